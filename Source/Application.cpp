@@ -59,21 +59,25 @@ juce::String describeBuild()
     return juce::String (ProgramVersion) + (commit.isEmpty() ? juce::String() : ", commit " + commit);
 }
 
-// Starts the log with the level that the settings name. Until somebody changes the settings, there is no log.
+// Starts the program's log, if the settings ask for one. They name the level of the least important messages that the
+// log contains, such as "warn".
 void startLog()
 {
+    // If the settings name no level, there is no log. They get the entry "off", so that somebody can change it.
     auto& config = *AppConfig::getInstance();
     const auto levelName = config.getValue ("log_level").toString();
     if (levelName.isEmpty())
         config.setValue ("log_level", "off");
 
-    const juce::StringArray levelNames { "trace", "debug", "info", "warn", "err", "critical" };  // in the order of their numbers
+    // The number of a level is its place in this list, which "off" isn't in.
+    const juce::StringArray levelNames { "trace", "debug", "info", "warn", "err", "critical" };
     const int level = levelNames.indexOf (levelName);
     if (level < 0)
-        return;                                          // "off"
+        return;
     createLogger ("log_name", platform::fileInRunFolder ("logs/daily.txt"), level);
 
-    getLogger().log (getLogger().level(), "version {}", describeBuild().toStdString());          // at the lowest level that is written
+    // The log begins with the version of the program. This message has the log's own level, so it is never left out.
+    getLogger().log (getLogger().level(), "version {}", describeBuild().toStdString());
 }
 
 // The program and the computer, as usage records name them.
@@ -95,15 +99,21 @@ Analytics::Properties describeInstallation()
     return properties;
 }
 
-// From now on the program records which pages the user opens, and sends this to the collection server, if there is one.
+// From now on, the program records how it is used, and sends this to a server that collects it. If the settings name no
+// such server, nothing is recorded.
 void startUsageRecords()
 {
+    // What can't be sent yet waits in a file.
     auto& analytics = *Analytics::getInstance();
     analytics.start ({ .queueFile = platform::fileInRunFolder ("UserCustom/sensor.temp"), .address = getAnalyticsUrl(),
                        .distinctId = CUserMgr::getInstance()->getDeviceId() });
+
+    // Each record also describes the program and the computer. The first one says that the program has started.
     analytics.registerProperties (describeInstallation());
     analytics.track ("$AppStart", { { "$is_first_time", false }, { "resume_from_background", false }, { "$screen_name", "" }, { "$title", "" } });
-    UsageRecords::getInstance()->start();                // sends how long each page was used
+
+    // Other records say how long the user stays on each page.
+    UsageRecords::getInstance()->start();
 }
 
 // Reads all formulas from their files. Before that, the formula store gets the lists of the program's own indicators and their groups.
@@ -153,13 +163,19 @@ bool askToEndOtherCopy()
 const juce::String TarnwickApplication::getApplicationName() { return ProductWindowTitle; }
 const juce::String TarnwickApplication::getApplicationVersion() { return ProgramVersion; }
 
-// If another copy of the program is running already, the user decides which one goes on. If it is the other one, initialise quits this one.
+// The toolkit calls this at the start, before it calls initialise(). If another copy of the program is running already,
+// the user decides here which of the two goes on.
 bool TarnwickApplication::moreThanOneInstanceAllowed()
 {
+    // The question to the user may open the program's first window. Windows need what is prepared here.
     desktopWindows = std::make_unique<platform::DesktopWindows>();
-    platform::setScaleOfWindows (MainWindow::smallestWidth, MainWindow::smallestHeight);         // before the question opens the first window
+    platform::setScaleOfWindows (MainWindow::smallestWidth, MainWindow::smallestHeight);
+
+    // If the other copy goes on, initialise() ends this one.
     mustQuit = platform::isAnotherInstanceRunning() && ! askToEndOtherCopy();
-    return true;                                         // With false, the toolkit might end this copy without asking the user.
+
+    // With false, the toolkit might end this copy without asking the user.
+    return true;
 }
 
 void TarnwickApplication::initialise (const juce::String& commandLine)
@@ -183,21 +199,35 @@ void TarnwickApplication::initialise (const juce::String& commandLine)
     CUpgrade::getInstance()->checkForUpdate();
 }
 
-// Starts what works without a user: the log, the market data library, usage records, formulas and panels.
+// Starts the parts of the program that work before a user has signed in.
 void TarnwickApplication::startServices()
 {
+    // From now on, each crash leaves a record that names the version. The last part of the version is the build number.
     const int buildNumber = juce::String (ProgramVersion).fromLastOccurrenceOf (".", false, false).getIntValue();
     platform::installCrashRecord (buildNumber, describeBuild());
     startLog();
-    dvx_init ("");                                       // the market data library, with the settings in dvex.ini
+
+    // Start the library with the data of the stock market. The empty text means that its settings are in dvex.ini.
+    dvx_init ("");
+
+    // If there are newer versions of the program's data files, this notes them in the log.
     resourceCheck = std::make_unique<CCheckDownload>();
+
+    // The skin has the colours and pictures of the windows.
     loadSkin();
     desktopWindows->setIcon (findPicture (productPicture));
     startUsageRecords();
+
+    // Formulas calculate what charts show beside the prices. Panels are the parts of which the program's pages consist.
     loadFormulas();
     registerPanels (*PanelFactory::getInstance());
+
+    // When the user changes to another network, the program has to end, which it does by this function. If he is signed
+    // in automatically at each start, that stays so.
     constexpr bool endAutoLogin = false;
     setQuitFunction ([] { postLogout (endAutoLogin); });
+
+    // While the computer sleeps, the connections to the servers are lost. These functions make new ones.
     sleepWatch = std::make_unique<platform::SleepWatch> ([this] { suspended(); }, [this] { resumed(); });
 }
 

@@ -40,15 +40,21 @@ void MainContentComponent::passOnChosenSector (const ComponentCommand& sectorCho
 
 static bool comesFromSearchField (const ComponentCommand& command) { return command.getSender() == "KEYBOARDSPIRIT"; }
 
-// Shows the stock that the user has chosen. One found with the search field is shown on the stock page, which opens if it isn't on show.
+// The user has chosen a security, such as a share, in a list or with the search field. This shows it.
 void MainContentComponent::showChosenStock (const ComponentCommand& stockChosen)
 {
+    // A security from the search field always appears on the stock page. If this page isn't on show, it opens.
     const auto code = stockChosen.getText ("Code");
     if (comesFromSearchField (stockChosen) && ! pages.isStockPageShown())
         return openStockMinute ({ .sender = "MainComponent", .params = { .code = code } });
+
+    // Otherwise, the panels that follow the sender of the command show the security. If there are any, the page also
+    // shows it when the user comes back to the page later.
     const bool hasReachedAnyPanel = CComponentMgr::getInstance()->broadcast (stockChosen);
     if (hasReachedAnyPanel && code.isNotEmpty())
         pages.setShownCode (code);
+
+    // The tab of the page may show the name of the security.
     updateCaptionOfTabSoon();
 }
 
@@ -62,7 +68,8 @@ static bool isOnShow (const PageHost& pages, const juce::String& file, const Com
     return shown.code == wanted.code && (! isListWanted || shown.stockList == wanted.stockList);
 }
 
-// Reads which security a page is to show, and the list in which the user has chosen it.
+// Reads from a command which security (a share, for instance) a page is to show, and in which list the user has found
+// it. This list has a name, a kind (it may be one of the user's own lists), and the codes of its securities.
 static ComponentParams readWantedSecurity (const ComponentCommand& request)
 {
     const auto code = request.getText ("Code"), nameOfList = request.getText ("SourceLinkage");
@@ -70,15 +77,19 @@ static ComponentParams readWantedSecurity (const ComponentCommand& request)
     return { .code = code, .sourceLinkage = nameOfList, .typeLinkage = kindOfList, .stockList = request.getTexts ("StockList") };
 }
 
-// Opens the page that a panel asks for. If the stock page shows the wanted security already, only its view changes.
+// Opens the page for which another part of the program asks by a command.
 void MainContentComponent::openRequestedPage (const ComponentCommand& request)
 {
+    // If a visitor may not see the page, mayOpen() asks him to sign in.
     const auto file = request.getText ("Page");
     if (! actions.mayOpen ({ .menu_name = pageTitleOf (file), .page_name = file }))
         return;
     const auto security = readWantedSecurity (request);
     const auto options = request.get ("extend");
-    const juce::String sameSecurity;                     // With an empty code, the page keeps its security.
+
+    // The stock page shows one security, such as a share, in several views. If it has the wanted one already, only the
+    // view changes: an empty code means that the security stays. "DetailType" is the number of the view.
+    const juce::String sameSecurity;
     if (isStockDetailPage (file) && isOnShow (pages, file, security))
         openStockDetail (static_cast<StockView> (readInt (options, "DetailType")), sameSecurity, options);
     else
@@ -131,11 +142,14 @@ void MainContentComponent::takeMessageCount (const ComponentCommand& unread)
     mainMenu.setMessageState (user->hasUnreadMessages);
 }
 
-// Opens the login window that a panel asks for. It can sign the current user in again at once.
+// Opens the login window for which another part of the program asks by a command.
 void MainContentComponent::showRequestedLogin (const ComponentCommand& request)
 {
+    // The usage records note who has asked for the window.
     const auto source = request.getText ("Source");
     const bool showsFirstPageAfterwards = request.getInt ("BackToHome", 1) != 0;
+
+    // The window can sign the current user in again at once, without waiting for a click.
     const bool signsInAtOnce = request.getInt ("DirectlyLogin") != 0;
     const auto* userToSignIn = signsInAtOnce ? CUserMgr::getInstance()->getCurrentUser() : nullptr;
     showLoginWindow ({ .source = source.isNotEmpty() ? source : "登录对话框"_s, .showHomePage = showsFirstPageAfterwards,

@@ -40,11 +40,15 @@ juce::String firstAccountPage (const UserRecord& user)
     return juce::String (UserCenterPath) + "?isfirst=1&pid=" + (isTrial ? "1" : "0") + "&duotou_endtime=" + urlEncode (user.longPositionEndTime);
 }
 
-// The address of a page of 用户中心, the user's account. An empty path means the first page. The web window replaces #token# and #style#.
+// Makes the address of a web page on which the user sees his account, for instance until when it is paid for. Without a
+// path, it is the first of these pages.
 juce::String makeAccountAddress (const juce::String& path)
 {
     const auto* user = CUserMgr::getInstance()->getCurrentUser();
     const auto page = path.isEmpty() && user != nullptr ? firstAccountPage (*user) : path;
+
+    // The window that shows the page replaces #token# by the proof that the user has signed in, and #style# by the name
+    // of the program's colours.
     const auto* separator = page.containsChar ('?') ? "&" : "?";
     const auto* identity = CUserMgr::getInstance()->isVisitor() ? "islogin=0" : "islogin=1&token=#token#";
     return WebPageBaseUrl.toString() + page + separator + identity + "&style=#style#";
@@ -66,12 +70,15 @@ std::unique_ptr<JsonFeed> makeSignInFeed (const std::string& userId, const std::
 }
 }
 
+// Makes the content of the main window. From top to bottom, it has the menu bar, the navigation bar, the tabs of the
+// open pages, the page on show, and the status bar.
 MainContentComponent::MainContentComponent() : BaseComponent ({ .componentName = "MAINCOMPONENT" })
 {
     setOpaque (true);
-    UserSettings::getInstance()->load();                 // the user's settings
+    UserSettings::getInstance()->load();
 
-    AddGMonitor (toMessageThread (*this, [] (MainContentComponent& self, bool isConnected) // called when the connection to the server changes
+    // The data on the page is loaded anew when the connection to the server is back, and when another day begins.
+    AddGMonitor (toMessageThread (*this, [] (MainContentComponent& self, bool isConnected)
     {
         self.statusBar.setConnected (isConnected);
         if (isConnected)
@@ -79,23 +86,32 @@ MainContentComponent::MainContentComponent() : BaseComponent ({ .componentName =
     }));
     newDayCallback = TradeCalendar_Mgr::getInstance()->dayBegan.subscribe ([this] { refreshDataSoon(); });
 
+    // The parts of the window report here what the user does in them.
     mainMenu.setListener (this);
     navigation.setListener (this);
     pages.onHistoryChanged = [this] { mainMenu.updateBackButton(); };
     statusBar.onMinuteTick = [this] (int minute) { onMinuteTick (minute); };
     statusBar.onIndicatorChosen = [this] (const juce::String& name) { actions.showIndicator (name); };
-    premarket.onFinished = [this] { premarketFinished(); };                      // premarket covers the page while the day's securities load
+
+    // `premarket` covers the whole window while the list of the day's shares is being loaded.
+    premarket.onFinished = [this] { premarketFinished(); };
     for (auto* child : std::initializer_list<juce::Component*> { &mainMenu, &navigation, &pageTabs, &pages, &statusBar, &premarket })
         addAndMakeVisible (child);
     premarket.setAlwaysOnTop (true);
 
+    // Keys that no part of the window has used come here.
     setWantsKeyboardFocus (true);
     setFocusContainerType (FocusContainerType::keyboardFocusContainer);
     addKeyListener (this);
 
-    tierQuestion.ask (marketing::getPagesOfPaidTiers);   // asks on which web pages the user can buy the paid editions, and keeps the answer
-    CBuriedPointMgr::getInstance()->startTimer (pauseBetweenUsageReports);       // reports which pages were opened
-    triggerAsyncUpdate();                                // handleAsyncUpdate opens the first page once the window is there
+    // Ask on which web pages the user can buy the paid editions of the program. readTierLinks() keeps the answer.
+    tierQuestion.ask (marketing::getPagesOfPaidTiers);
+
+    // From now on, reports on which pages were opened are sent at regular times.
+    CBuriedPointMgr::getInstance()->startTimer (pauseBetweenUsageReports);
+
+    // Once the window is there, this leads to handleAsyncUpdate(), which opens the first page.
+    triggerAsyncUpdate();
 }
 
 MainContentComponent::~MainContentComponent()
@@ -117,17 +133,22 @@ void MainContentComponent::readTierLinks (const juce::var& answer)
         tierQuestion.askAgainLater();
 }
 
-// Runs as soon as the main window has opened, and shows the first page.
+// Runs once, as soon as the main window has opened, and shows the first page.
 void MainContentComponent::handleAsyncUpdate()
 {
-    CWebComponentMgr::getInstance()->setParent (*this);  // starts the browsers for web pages
+    // Start the browsers for the web pages inside the window.
+    CWebComponentMgr::getInstance()->setParent (*this);
     pages.openFirstPage();
     listenToServerMessages();
     listenForUserChanges();
     warnOfFileProblems();
+
+    // The server can send the user notices. They appear with a sound, and the menu bar tells if there is one to read.
     pushedNotices.onUnread = [this] { mainMenu.setMessageState (true); };
     pushedNotices.onNotice = playNotificationSound;
-    premarket.reload();                                  // loads the day's securities, and covers the page meanwhile
+
+    // Load the list of the day's shares. Until that is done, `premarket` covers the window.
+    premarket.reload();
 }
 
 // The day's securities are up to date, or the user didn't want to wait for them. Uncovers the page. The first time, a window with offers opens, too.
@@ -247,7 +268,7 @@ void MainContentComponent::timerCallback()
     pages.getContent().reloadData();
 }
 
-// Called once a minute, with the number of the minute. The numbers begin at 0, and again after a week.
+// Called once a minute, with the number of the minute. The first one is 0, and after a week the numbers begin again.
 void MainContentComponent::onMinuteTick (int minute)
 {
     auto& users = *CUserMgr::getInstance();
@@ -255,10 +276,14 @@ void MainContentComponent::onMinuteTick (int minute)
         return;
     users.onMinuteTick (minute);
     Function_Mgr::getInstance()->onMinuteTick();
+
+    // At the start and then once a week, ask the server whether there is an agreement that the user has to sign.
     if (minute == 0)
-        pushedNotices.checkAgreement();                  // once a week: whether the user has an agreement to sign
+        pushedNotices.checkAgreement();
+
+    // The time at which the user leaves the program is also stored in advance, as the program may not end properly.
     if (minute % 5 == 0)
-        users.saveLastExitTime();                        // in case the program can't do so at its end
+        users.saveLastExitTime();
 }
 
 // Asks the user whether to leave. If he chooses to, the dialog itself ends the program. He may also choose to sign in with another account.
@@ -280,12 +305,15 @@ void MainContentComponent::showLoginWindow (const LoginRequest& request)
         loginWindow = showLoginDialog (request, *this);
 }
 
-// The user has closed the login window without signing in. If his session is over, the window opens once more, and then he becomes a visitor.
-// Both happen later, as the window still handles the click that closes it.
+// The user has closed the login window without signing in. This only matters if he has signed in on another device, as
+// that has ended his session here.
 void MainContentComponent::loginClosed()
 {
     if (! isSessionOver)
         return;
+
+    // The first time, the login window opens once more. The second time, he becomes a visitor, who has no account.
+    // Both happen later, because the window is still handling the click that closes it.
     if (hasClosedLoginOnce)
     {
         isSessionOver = false;
@@ -319,15 +347,18 @@ void MainContentComponent::restoreWindow()
         window->setMinimised (false);
 }
 
-// After a login, closes the live room. The windows with the former user's account close, too, or show the new user's account.
+// After a login, this closes or updates the windows with web pages that belong to the former user.
 void MainContentComponent::updateWebWindows (bool closesAccountWindows)
 {
+    // The live room is a window with lessons, which are sent live or were recorded.
     if (auto* liveRoom = CLiveWindow::getInstanceWithoutCreating())
         liveRoom->closeRoom();
+
+    // If the window with the user's account stays open, it changes to the first page of the new user's account.
     if (closesAccountWindows)
         closeAccountWindows();
     else if (accountWindow != nullptr && accountWindow->isVisible())
-        accountWindow->reload (makeAccountAddress ({})); // the first page of the account
+        accountWindow->reload (makeAccountAddress ({}));
 }
 
 // Closes these windows without inviting a visitor to register, as happens when he closes them himself.
@@ -388,24 +419,32 @@ void MainContentComponent::listenToServerMessages()
 
 static bool tellsOfSignIn (const NodePush& message) { return message.kind != NodePush::deleted && message.content.isNotEmpty(); }
 
-// From now on, the user is told when he signs in on another device.
+// If the user signs in on another device, his session here ends. From now on, the server reports such a sign-in, and
+// the user is told of it.
 void MainContentComponent::listenForOtherDevices (const UserRecord& user)
 {
     signInFeed = makeSignInFeed (user.userId.toStdString(), CUserMgr::getInstance()->getDeviceId().toStdString());
     signInFeed->addCallback ([this] (const std::string& message, const std::string&)
     {
-        // onSignedInElsewhere destroys the feed, which must not happen while the feed calls this function.
+        // onSignedInElsewhere() destroys `signInFeed`, which must not happen while the feed is calling this function.
         if (tellsOfSignIn (parsePush (message)))
             callLater (*this, [this, userName = CUserMgr::getInstance()->getUserName()] { onSignedInElsewhere (userName); });
     });
 }
 
-// Tells the user that his session is over, as he has signed in on another device, and lets him sign in again.
+// The user has signed in on another device, which ends his session here. This tells him so, and lets him sign in again,
+// with the same account or another one.
 void MainContentComponent::onSignedInElsewhere (const juce::String& userName)
 {
+    // By now, somebody else may be using the program.
     if (CUserMgr::getInstance()->getUserName() != userName)
         return;
+
+    // Ends the reports of sign-ins on other devices. The next login starts them again.
     signInFeed = nullptr;
+
+    // The notice waits for an answer. Meanwhile, the program may end, or another user may sign in. `self` is null if
+    // this object is gone by then.
     const SafePointer self (this);
     const bool wantsSameAccount = showSingleLoginNotice ("您的账号已在其他设备登录，如非本人操作请及时修改密码"_s) == dialogOk;
     const bool isStillSameUser = self != nullptr && ! isUserChanging() && CUserMgr::getInstance()->getUserName() == userName;
@@ -413,37 +452,53 @@ void MainContentComponent::onSignedInElsewhere (const juce::String& userName)
         showLoginAfterSignInElsewhere (wantsSameAccount);
 }
 
-// Opens the login window after the user has signed in on another device. For the same account, it is filled in, and his pages stay open.
+// Opens the login window after the user has signed in on another device. If he wants to go on with the same account,
+// his name is filled in, and his pages stay open.
 void MainContentComponent::showLoginAfterSignInElsewhere (bool withSameAccount)
 {
     isSessionOver = true;
-    hasClosedLoginOnce = false;                          // When he closes the login window for the first time, it opens again.
+
+    // When he closes the login window for the first time, it opens again.
+    hasClosedLoginOnce = false;
+
+    // The login window is filled in from this record. The empty one, of a visitor, leaves it empty.
     const auto* user = CUserMgr::getInstance()->getCurrentUser();
     const UserRecord emptyRecord { .loginType = LoginType::visitor };
     const auto* record = withSameAccount && user != nullptr ? user : &emptyRecord;
-    showLoginWindow ({ .source = "异地登录"_s, .showHomePage = ! withSameAccount, .user = record });    // Another user begins with the home page.
+
+    // With another account, the program begins again with the home page. `source` is only for statistics.
+    showLoginWindow ({ .source = "异地登录"_s, .showHomePage = ! withSameAccount, .user = record });
 }
 
-// Goes back to the previous entry in the side bar of the page on show. Without a side bar or a previous entry, the previous page opens.
+// Leads the user back to what he saw before. Some pages have a side bar, whose entries show different things. There, he
+// gets back to the entry that he chose before. Without such an entry, the previous page opens.
 void MainContentComponent::goBack()
 {
+    // The Escape key makes a side bar go back. keyPressed() returns false if it can't.
     auto* panel = pages.getMainPanel();
-    const juce::KeyPress escape (juce::KeyPress::escapeKey);                     // This key makes a side bar go back.
+    const juce::KeyPress escape (juce::KeyPress::escapeKey);
     const bool hasSidebarGoneBack = panel != nullptr && panel->keyPressed (escape);
     if (! hasSidebarGoneBack)
         pages.goBack();
 }
 
-// Returns the window for web pages of the account or the lessons, and makes it if there is none yet. Its pages may ask the program for these actions.
+// One window shows web pages about the user's account, and another one shows lessons. `window` is one of the two. This
+// returns it, and makes it first if it doesn't exist yet.
 WebUserCenter& MainContentComponent::getOrMakeWindow (std::unique_ptr<WebUserCenter>& window, const juce::String& title, uint32_t browserId)
 {
     if (window != nullptr)
         return *window;
     window = std::make_unique<WebUserCenter> (browserId);
+
+    // The web pages in the window can call these functions. `source` tells statistics where the user wanted to log in.
     window->onRegister = [this] { showRegisterWindow(); };
     window->onLogin = [this, title] { showLoginWindow ({ .source = title, .showHomePage = false }); };
+
+    // Opens a lesson, or an article beside the chart of a stock.
     window->onGrowthClass = [this] (const juce::String& path) { openUserCenter (path); };
     window->onExpertAnalysis = [this] (const juce::String& path) { openUrlInStockDetail (path); };
+
+    // Shows the price of a stock, minute by minute. From there, the user can go on to the other stocks in `codes`.
     window->onTimePage = [] (const juce::String& code, const juce::StringArray& codes)
     {
         openStockMinute ({ .sender = "MainComponent", .params = { .code = code, .stockList = codes } });
@@ -454,18 +509,24 @@ WebUserCenter& MainContentComponent::getOrMakeWindow (std::unique_ptr<WebUserCen
 // The path follows our web server's name, so ".other.host/" or "@other.host/" would send the user's token elsewhere. An empty one is the first page.
 static bool staysOnWebServer (const juce::String& path) { return path.isEmpty() || (path.startsWithChar ('/') && ! path.startsWith ("//")); }
 
-// "User centre" means 成长课堂 here, the lessons. Opens one of their pages in a window of its own: the first one if the path is empty. If the page
-// needs to know the user, a visitor is asked to sign in instead.
+// Despite its name, this opens a page with lessons, in a window of its own. They are web pages, and called 成长课堂,
+// "growth class". An empty path stands for the first page.
 void MainContentComponent::openUserCenter (const juce::String& path)
 {
+    // The path may come from a web page. It must not lead to another server, which would get the user's token.
     if (! staysOnWebServer (path))
         return;
+
+    // `pid` tells the page whether the account is on trial.
     const bool isTrial = CUserMgr::getInstance()->getUserLevel() == account_levels::trial;
-    const auto firstPage = juce::String (GrowthPagePath) + "&pid=" + (isTrial ? "1" : "0");              // pid: whether the account is on trial
+    const auto firstPage = juce::String (GrowthPagePath) + "&pid=" + (isTrial ? "1" : "0");
     const auto page = path.isNotEmpty() ? path : firstPage;
-    const bool needsUser = page.contains ("#token#");    // The window replaces #token# with the user's token.
+
+    // The window replaces #token# with the user's token, by which the server knows him. A visitor has none.
+    const bool needsUser = page.contains ("#token#");
     if (needsUser && CUserMgr::getInstance()->isVisitor())
         return showLoginWindow ({ .source = "成长课堂"_s, .showHomePage = false });
+
     constexpr int height = 630;
     getOrMakeWindow (lessonsWindow, "成长课堂"_s, lessonsBrowser).showUserCenterWindow (WebPageBaseUrl.toString() + page, height);
 }

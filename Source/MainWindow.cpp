@@ -55,37 +55,50 @@ void TaskbarComponent::mouseDoubleClick (const juce::MouseEvent& event)
         listener.onTrayDoubleClick();
 }
 
-// Adds the border by which the user resizes a window, in front of all else. A DocumentWindow accepts it only through its base class Component.
+// Adds the border by which the user resizes a window with the mouse. `window` is passed as a Component, because in
+// debug builds the toolkit complains if something is added to its own class, DocumentWindow.
 static void addBorder (juce::Component& window, juce::ResizableBorderComponent& border)
 {
+    // The border is 4 pixels wide. It lies in front of all else in the window, or else the mouse wouldn't reach it.
     border.setBorderThickness (juce::BorderSize<int> (4));
     border.setAlwaysOnTop (true);
-    window.addChildComponent (border);                   // hidden while the window fills the screen
+
+    // The border is hidden at first, while the window fills the screen. MainWindow::resized() shows it later.
+    window.addChildComponent (border);
 }
 
 // Opens the program's main window, which fills the screen at first.
 MainWindow::MainWindow (const juce::String& title) : DocumentWindow (title, juce::Colour (0xff282d39), allButtons, true)
 {
+    // From now on, other windows open on the same screen, and are minimised together with this one.
     platform::setMainWindow (*this);
+
+    // The window has no title bar. The menu bar in its content takes the place of that.
     setOpaque (true);
     setTitleBarHeight (0);
     setUsingNativeTitleBar (false);
     setResizable (true, true);
     limits.setSizeLimits (smallestWidth, smallestHeight, 10000, 10000);
     setConstrainer (&limits);
-    centreWithSize (smallestWidth, smallestHeight);      // the size to which it returns from full screen
+
+    // The window returns to this size when it no longer fills the screen.
+    centreWithSize (smallestWidth, smallestHeight);
 
     trayIcon = std::make_unique<TaskbarComponent> (static_cast<TaskbarComponent::Listener&> (*this));
     content = std::make_unique<MainContentComponent>();
     setContentNonOwned (content.get(), false);
     addBorder (*this, border);
-
     setFullScreen (true);
-    setWantsKeyboardFocus (false);                       // the content takes it
+
+    // The content takes the keyboard, not the window itself.
+    setWantsKeyboardFocus (false);
     setFocusContainerType (FocusContainerType::none);
     setVisible (true);
-    addMouseListener (this, true);                       // also of the menu bar, by which the user drags the window
 
+    // `true`: the window also hears of the mouse on everything inside it. So the user can drag it by the menu bar.
+    addMouseListener (this, true);
+
+    // The search field also finds indicators: figures that charts compute from prices by a formula.
     giveIndicatorsToSearch();
     CFormulaMgr::getInstance()->onFormulasChanged = giveIndicatorsToSearch;
 }
@@ -148,19 +161,25 @@ void MainWindow::minimisationStateChanged (bool isNowMinimised)
     }
 }
 
-// Closes a dialog in which a formula is edited. False: it is still open.
+// Before the program ends, the dialogs in which the user edits formulas must close. This closes one of them, unless he
+// decides to keep it open. Returns whether it is closed.
 static bool closeFormulaDialog (CModifiableTipDlg& dialog)
 {
+    // Another dialog lies in front of this one. It comes into view, and the user must close it first.
     if (dialog.isCurrentlyBlockedByAnotherModalComponent())
     {
-        juce::ModalComponentManager::getInstance()->bringModalComponentsToFront();                       // The user must close the other one first.
+        juce::ModalComponentManager::getInstance()->bringModalComponentsToFront();
         return false;
     }
-    dialog.closeButtonPressed();                         // asks about unsaved changes, and waits for the answer
-    const bool hasUserKeptIt = dialog.isCurrentlyModal (false);                  // A closed dialog isn't modal any more.
-    if (! hasUserKeptIt)
-        dialog.setVisible (false);                       // The function that opened the dialog removes it only later.
-    return ! hasUserKeptIt;
+
+    // Asks the user whether to save his changes, and waits for the answer. As long as a dialog is open, it is modal.
+    dialog.closeButtonPressed();
+    const bool isStillOpen = dialog.isCurrentlyModal (false);
+
+    // The function that opened the dialog removes it only later. Until then, it would stay in sight.
+    if (! isStillOpen)
+        dialog.setVisible (false);
+    return ! isStillOpen;
 }
 
 // Closes all dialogs in which formulas are edited. False: the user keeps one open.

@@ -49,16 +49,21 @@ std::string getEncodingOfUser()
     return encoding;
 }
 
-// Makes the program exchange texts with the desktop in UTF-8, because file dialogs would refuse Chinese titles in another encoding.
+// Makes the program exchange texts with the desktop in the encoding UTF-8. With another one, file dialogs would refuse
+// Chinese titles.
 void useUtf8()
 {
+    // The locale is the user's choice of language and encoding. If it isn't installed, LC_ALL replaces the whole of it.
+    // Otherwise LC_CTYPE replaces only the encoding, and the user keeps his language.
     const auto encoding = getEncodingOfUser();
-    const bool isLocaleInstalled = ! encoding.empty();   // Without an installed locale, getEncodingOfUser finds no encoding.
+    const bool isLocaleInstalled = ! encoding.empty();
     if (! isLocaleInstalled)
-        setenv ("LC_ALL", "C.UTF-8", 1);                 // replaces the whole locale, which isn't installed
+        setenv ("LC_ALL", "C.UTF-8", 1);
     else if (encoding != "UTF-8")
-        setenv ("LC_CTYPE", "C.UTF-8", 1);               // replaces only the encoding, and keeps the user's language
-    setenv ("_XKB_CHARSET", "UTF-8", 1);                 // the encoding of typed keys
+        setenv ("LC_CTYPE", "C.UTF-8", 1);
+
+    // The encoding of the characters that the user types.
+    setenv ("_XKB_CHARSET", "UTF-8", 1);
 }
 
 // Writes why the program can't start, and returns its exit code.

@@ -42,34 +42,55 @@ static WebKitWebContext* makeWebContext()
     return context;
 }
 
-// The view that shows the page. Pages have no context menu, can't print, and get no permissions, such as for the camera.
+// Makes the view in which WebKit shows a web page. Pages have no context menu, can't print, and get no permissions,
+// such as for the camera.
 static WebKitWebView* makeWebView (WebKitWebContext* context)
 {
+    // Hardware acceleration is only switched on while a video fills the screen. The font has Chinese characters.
     auto* preferences = webkit_settings_new_with_settings ("hardware-acceleration-policy", WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER,
         "enable-webgl", FALSE, "enable-page-cache", FALSE, "enable-developer-extras", FALSE, "enable-smooth-scrolling", FALSE,
         "default-font-family", "WenQuanYi Micro Hei", "sans-serif-font-family", "WenQuanYi Micro Hei", "default-charset", "utf-8", nullptr);
     auto* view = WEBKIT_WEB_VIEW (g_object_new (WEBKIT_TYPE_WEB_VIEW, "web-context", context, "settings", preferences, nullptr));
     g_object_unref (preferences);
+
+    // TRUE tells WebKit that the program has dealt with the matter. So WebKit does nothing more.
+    const auto doNothing = +[]() -> gboolean { return TRUE; };
     for (const char* unwantedAction : { "context-menu", "print" })
-        g_signal_connect (view, unwantedAction, G_CALLBACK (+[]() -> gboolean { return TRUE; }), nullptr);
-    g_signal_connect (view, "permission-request", G_CALLBACK (+[] (WebKitWebView*, WebKitPermissionRequest* request) -> gboolean
-                      { webkit_permission_request_deny (request); return TRUE; }), nullptr);
+        g_signal_connect (view, unwantedAction, G_CALLBACK (doNothing), nullptr);
+    const auto denyPermission = +[] (WebKitWebView*, WebKitPermissionRequest* request) -> gboolean
+    {
+        webkit_permission_request_deny (request);
+        return TRUE;
+    };
+    g_signal_connect (view, "permission-request", G_CALLBACK (denyPermission), nullptr);
     return view;
 }
 
-// Makes the window of the page. GTK would delete it when the main program moves it from one of its own windows into another.
+// Makes the window in which the user sees a web page. It is a "plug": a window that can lie inside a window of another
+// program. Here, this is the main program, which has started the browser.
 static GtkWidget* makePageWindow (WebKitWebView* view)
 {
-    auto* window = gtk_plug_new (0);
+    constexpr int notInsideAnyWindowYet = 0;
+    auto* window = gtk_plug_new (notInsideAnyWindowYet);
+
+    // GTK would delete the window when the main program moves it from one of its own into another. TRUE prevents this.
     g_signal_connect (window, "delete-event", G_CALLBACK (+[]() -> gboolean { return TRUE; }), nullptr);
     gtk_container_add (GTK_CONTAINER (window), GTK_WIDGET (view));
-    gtk_window_set_default_size (GTK_WINDOW (window), 1920, 1080);       // large, because a window that grows is black there at first
-    gtk_widget_grab_focus (GTK_WIDGET (view));           // otherwise the first press of Tab would only enter the page
+
+    // The window is large from the beginning. If it grew later, the new part would be black at first.
+    gtk_window_set_default_size (GTK_WINDOW (window), 1920, 1080);
+
+    // Without the focus, the first press of the Tab key would only enter the page, and not lead to a link.
+    gtk_widget_grab_focus (GTK_WIDGET (view));
+
+    // GTK creates the real window only now. It isn't visible yet.
     gtk_widget_realize (window);
     return window;
 }
 
-// Keeps WebKit from discarding its picture of the page while another window has the keyboard.
+// Ten seconds after painting a page, WebKit discards the picture if another window has the keyboard. Then parts
+// of the page could stay black, such as those that a closed menu had covered. So WebKit is told that the keyboard
+// has come to this window.
 static void keepPagePainted (GtkWidget* window)
 {
     GdkEventFocus keyboardArrived { .type = GDK_FOCUS_CHANGE, .window = gtk_widget_get_window (window), .send_event = FALSE, .in = TRUE };
@@ -77,38 +98,53 @@ static void keepPagePainted (GtkWidget* window)
     g_signal_emit_by_name (window, "focus-in-event", &keyboardArrived, &unusedResult);
 }
 
-// Shows the window outside the screen until the main program embeds it in its own. With a frame, it might stay hidden there.
+// Shows the window of a web page where nobody sees it: far outside the screen. Later, the main program takes it into
+// one of its own windows.
 static void showOutsideScreen (GtkWidget* window)
 {
-    gdk_window_set_override_redirect (gtk_widget_get_window (window), TRUE);     // no frame
+    // With TRUE, the desktop puts no frame around the window. Taken out of a frame, the window might stay hidden.
+    gdk_window_set_override_redirect (gtk_widget_get_window (window), TRUE);
     gtk_window_move (GTK_WINDOW (window), -4000, -4000);
     gtk_widget_show_all (window);
+
+    // Waits until the window is really there. Only then may the main program hear of it.
     gdk_display_sync (gtk_widget_get_display (window));
 }
 
-// Shows an empty page outside the screen, until the main program takes the window and asks for another page.
+// Makes a window with an empty page, outside the screen. The main program, another process, will take this window into
+// one of its own, and ask for other pages.
 Browser::Browser (Settings chosen)
     : settings (std::move (chosen)), webContext (makeWebContext()), webView (makeWebView (webContext)), pageWindow (makePageWindow (webView))
 {
+    // For the Escape key, which leads back to the page before
     pageKeys.goBack = [this] { goBack(); };
     pageKeys.isForeignPageOnShow = [this] { return navigation.isForeignPageOnShow(); };
     watchWebKit();
+
+    // The window takes its colour from backgroundStyle, into which setSkin() writes it.
     gtk_style_context_add_provider_for_screen (gdk_screen_get_default(), GTK_STYLE_PROVIDER (backgroundStyle),
                                                GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
     setSkin (settings.skin);
     showOutsideScreen (pageWindow);
     keepPagePainted (pageWindow);
+
+    // The empty page starts the process in which WebKit runs pages, so that the first real page needn't wait for it.
     webkit_web_view_load_uri (webView, blankPage);
     listenToMainProgram();
 }
 
-// Carries out the messages of the main program until it ends, and tells it that the page's window is ready.
+// Connects this browser with the main program, which has started it. From now on, the browser carries out its messages.
+// The main program hears that the window with the web page is ready, and takes it into one of its own.
 void Browser::listenToMainProgram()
 {
+    // This process ends with the main program. If `isClosing`, it ends by itself once the page has heard of it.
     const auto mainProgramEnded = [this] { if (! isClosing) gtk_main_quit(); };
     mainProgram.listen ([this] (const std::string& message) { handleMessage (message); }, mainProgramEnded);
-    mainProgram.setPageWindow (gtk_plug_get_id (GTK_PLUG (pageWindow)));       // Each message will carry the id of this window.
-    mainProgram.tell ("HWND");                           // The window is ready.
+
+    // Each message to the main program carries the id of the page's window, beginning with this one.
+    constexpr const char* windowIsReady = "HWND";
+    mainProgram.setPageWindow (gtk_plug_get_id (GTK_PLUG (pageWindow)));
+    mainProgram.tell (windowIsReady);
 }
 
 Browser::~Browser()
@@ -119,7 +155,8 @@ Browser::~Browser()
     g_object_unref (backgroundStyle);
 }
 
-// Carries out a message of the main program: the name of a command, for most commands with a value after it.
+// Carries out a message of the main program, which shows this browser in one of its windows. A message is the name of a
+// command, for most commands with a value after it: "qzAddress=https://web.x.test/a".
 void Browser::handleMessage (const std::string& message)
 {
     struct Command { const char* name; void (*run) (Browser& self, const std::string& value); };
@@ -127,23 +164,43 @@ void Browser::handleMessage (const std::string& message)
     {
         { "qzAddress=",     [] (Browser& self, const std::string& address) { self.open (address); } },
         { "qzLoadString=",  [] (Browser& self, const std::string& content) { self.openContent (content); } },
+
+        // Messages about the next page will carry this id. So they can't be taken for late ones about the former page.
         { "qzBrowserId=",   [] (Browser& self, const std::string& id) { self.browserIdOfNextPage = toNumber (id); } },
+
+        // How far down the next page is scrolled when it opens.
         { "qzPlace=",       [] (Browser& self, const std::string& pixels) { self.navigation.setStartPosition (std::atoi (pixels.c_str())); } },
         { "qzGoBack",       [] (Browser& self, const std::string&) { self.goBack(); } },
         { "qzReload",       [] (Browser& self, const std::string&) { self.loadAgain(); } },
+
+        // A new trading day begins, so the page needs new figures.
         { "qzNewDay",       [] (Browser& self, const std::string&) { self.perform (self.navigation.beginNewDay (self.getAddress())); } },
+
+        // A file that a page has asked for. The main program simulates some web servers, and answers in their place.
         { "qzFetched=",     [] (Browser& self, const std::string& answer) { self.pageRequests.answerArrived (answer); } },
+
+        // Data that pages can ask for at any time, such as the user's name, and "myStocks", the shares that he follows.
         { "qzUserInfo=",    [] (Browser& self, const std::string& value) { self.sendDataToPages ("userInfo", value); } },
         { "qzUserEvent=",   [] (Browser& self, const std::string& value) { self.sendDataToPages ("userEvent", value); } },
         { "qzClientData=",  [] (Browser& self, const std::string& value) { self.sendDataToPages ("myStocks", value); } },
+
+        // New prices. Pages that show prices have these JavaScript functions to receive them.
         { "qzQuotation=",   [] (Browser& self, const std::string& value) { self.callPage ("getHQdata", value); } },
         { "qzKData=",       [] (Browser& self, const std::string& value) { self.callPage ("pushKData", value); } },
         { "qzStyle=",       [] (Browser& self, const std::string& skin) { self.setSkin (skin); } },
+
+        // A page that the user can't see makes no sound.
         { "qzShown=",       [] (Browser& self, const std::string& isShown) { webkit_web_view_set_is_muted (self.webView, isShown != "1"); } },
-        { "qzPress=",       [] (Browser& self, const std::string& key)                   // the number of the key, with a "+" for Shift
+
+        // Presses a key in the page. The value is the number of the key, with a "+" after it if Shift is held down.
+        { "qzPress=",       [] (Browser& self, const std::string& key)
                             { self.pageKeys.pressKey (toNumber (key), key.ends_with ('+') ? GDK_SHIFT_MASK : 0); } },
+
+        // The Tab key has marked a link in the page. This mark disappears.
         { "qzUnmarkLink",   [] (Browser& self, const std::string&) { self.pageKeys.unmarkLink(); } },
         { "qzCopy",         [] (Browser& self, const std::string&) { self.copyMarkedText(); } },
+
+        // A video that fills the screen comes in front of all windows, or goes back to its place in the page.
         { "qzFilmInFront",  [] (Browser& self, const std::string&) { self.fullScreenVideo.bringForward(); } },
         { "qzFilmInPage",   [] (Browser& self, const std::string&) { self.fullScreenVideo.pageWindowCameForward(); } },
         { "qzCloseBrowser", [] (Browser& self, const std::string&) { self.close(); } },
@@ -176,13 +233,17 @@ void Browser::setSkin (const std::string& name)
     giveSkinToPage();
 }
 
-// Sets the colour that the user sees until the page is painted, also while this process is too busy to paint.
+// Sets the colour that the user sees until a page is painted. Otherwise he might see what stood there before.
 void Browser::setBackground (const std::string& colourCode)
 {
+    // The colour of the window, by a style sheet, and that of the page
     gtk_css_provider_load_from_data (backgroundStyle, ("window { background: " + colourCode + " }").c_str(), -1, nullptr);
     GdkRGBA colour;
     gdk_rgba_parse (&colour, colourCode.c_str());
     webkit_web_view_set_background_color (webView, &colour);
+
+    // While this process is too busy to paint, only this fills the window. GTK calls the function outdated, but
+    // has no other one for it.
     G_GNUC_BEGIN_IGNORE_DEPRECATIONS
     gdk_window_set_background_rgba (gtk_widget_get_window (pageWindow), &colour);
     G_GNUC_END_IGNORE_DEPRECATIONS
@@ -253,32 +314,38 @@ void Browser::load (const std::string& address, const std::string& content)
         webkit_web_view_load_html (webView, content.c_str(), address.c_str());
 }
 
-// Goes back by this number of pages, and remembers the page to which that leads.
+// Goes back by this number of pages. If that has to be tried again, the history may have changed, so formerPage keeps
+// the page to which it leads.
 void Browser::goBackInHistory (int pageCount)
 {
+    // In the history, the page on show has place 0, and the one before it -1.
     auto* history = webkit_web_view_get_back_forward_list (webView);
     g_set_object (&formerPage, webkit_back_forward_list_get_nth_item (history, -pageCount));
     webkit_web_view_go_to_back_forward_list_item (webView, formerPage);
 }
 
-// The addresses of the page on show and of those before it, the latest one first.
+// Lists the addresses of the page on show and of those before it, the latest one first.
 std::vector<std::string> Browser::getHistory() const
 {
     auto* history = webkit_web_view_get_back_forward_list (webView);
     std::vector<std::string> addresses;
+
+    // The page on show has place 0, and the one before it -1. Beyond the oldest page, the result is null.
     for (int place = 0; auto* page = webkit_back_forward_list_get_nth_item (history, place); --place)
         addresses.push_back (webkit_back_forward_list_item_get_uri (page));
     return addresses;
 }
 
-// The dialogs in which the page on show asks the user something. WebKit puts them into the web view, beside parts that are never visible.
+// Finds the dialogs in which the page on show asks the user something. WebKit makes them parts of the web view, which
+// has no other visible parts.
 std::vector<GtkWidget*> Browser::findDialogsOfPage() const
 {
+    // GTK calls the function for each part of the view, and hands it `&dialogs` as `list`.
     std::vector<GtkWidget*> dialogs;
-    gtk_container_forall (GTK_CONTAINER (webView), [] (GtkWidget* part, gpointer found)
+    gtk_container_forall (GTK_CONTAINER (webView), [] (GtkWidget* part, gpointer list)
     {
         if (gtk_widget_get_visible (part))
-            static_cast<std::vector<GtkWidget*>*> (found)->push_back (part);
+            static_cast<std::vector<GtkWidget*>*> (list)->push_back (part);
     }, &dialogs);
     return dialogs;
 }
@@ -308,14 +375,19 @@ void Browser::scrollTo (int pixels)
     runScript (script, ownWorld);
 }
 
-// Gives the page the colours of the skin, by its function setStyle, or by loading its address again with the name of the skin.
+// Gives the web page the colours that the user has chosen for the whole program. They are called a skin, which is
+// "black" or "white".
 void Browser::giveSkinToPage()
 {
+    // Some pages have a function setStyle, which changes their colours. Others have the skin in their address, as in
+    // "?style=black". They are loaded again from the address with the new skin.
     const auto script = "(skin => {"
                         "    if (typeof setStyle == 'function') return setStyle (skin);"
                         "    const address = location.href.replace (/([?&]style=)(black|white)/, '$1' + skin);"
                         "    if (address != location.href) location.replace (address);"
                         "}) (" + toJavaScript (settings.skin) + ")";
+
+    // In this "world", the script can call functions of the page.
     runScript (script, pageWorld);
 }
 
@@ -344,12 +416,17 @@ void Browser::watchWebKit()
     watchScrolling();
 }
 
-// Has each page tell how far down the user has scrolled.
+// Has each page tell how far down the user has scrolled, so that it can be shown at the same place again.
 void Browser::watchScrolling()
 {
+    // What a script sends to "scrolled" comes to pageScrolled(). Only scripts in ownWorld can do so,
+    // not those of the page.
     auto* manager = webkit_web_view_get_user_content_manager (webView);
     connect<&Browser::pageScrolled> (manager, "script-message-received::scrolled", this);
     webkit_user_content_manager_register_script_message_handler_in_world (manager, "scrolled", ownWorld);
+
+    // The script reports once the user hasn't scrolled for 100 milliseconds. It also sends the address, because WebKit
+    // may already name the next page by then.
     const auto* source = "let timer;"
                          "const report = () => webkit.messageHandlers.scrolled.postMessage (Math.round (scrollY) + ' ' + location.href);"
                          "addEventListener ('scroll', () => { clearTimeout (timer); timer = setTimeout (report, 100) })";
@@ -371,18 +448,24 @@ void Browser::pageProcessStarts()
     webkit_web_context_set_web_extensions_initialization_user_data (webContext, g_variant_builder_end (&builder));
 }
 
-// WebKit asks whether to load a page. False: WebKit decides by itself.
+// WebKit asks whether to load a page, and asks again when the server has answered. False: WebKit decides by itself.
 bool Browser::decideWhetherToLoad (WebKitPolicyDecision* decision, WebKitPolicyDecisionType type)
 {
+    // The server has answered.
     if (type == WEBKIT_POLICY_DECISION_TYPE_RESPONSE)
     {
         serverAnswered (WEBKIT_RESPONSE_POLICY_DECISION (decision));
         return false;
     }
+
+    // What is to be loaded, and why. "Redirect" means that a server has led on to this address.
     auto* action = webkit_navigation_policy_decision_get_navigation_action (WEBKIT_NAVIGATION_POLICY_DECISION (decision));
     const std::string address = webkit_uri_request_get_uri (webkit_navigation_action_get_request (action));
     const bool isRedirect = webkit_navigation_action_is_redirect (action);
     const bool opensNewWindow = type == WEBKIT_POLICY_DECISION_TYPE_NEW_WINDOW_ACTION;
+
+    // WebKit has nothing to load if followSpecialLink() has done what the link stands for. Of the files on this
+    // computer, pages may only open those that belong to the main program.
     if (followSpecialLink (address, isRedirect, opensNewWindow) || isForbiddenFile (address))
         webkit_policy_decision_ignore (decision);
     else
@@ -399,7 +482,8 @@ void Browser::allowPage (WebKitPolicyDecision* decision, const std::string& addr
     g_object_unref (policies);
 }
 
-// Tells PageNavigation from which server the next page comes, or a frame of the page on show.
+// A server has sent the next page, or a frame, which is a page inside the page on show. PageNavigation has to know
+// from where they come, because pages of foreign servers may do less.
 void Browser::serverAnswered (WebKitResponsePolicyDecision* response)
 {
     const auto* address = webkit_uri_response_get_uri (webkit_response_policy_decision_get_response (response));
@@ -410,14 +494,24 @@ void Browser::serverAnswered (WebKitResponsePolicyDecision* response)
         navigation.serverSentFrame (address);
 }
 
-// Follows a link that WebKit can't follow by itself. False: it is an ordinary link.
+// WebKit, which shows the web pages, is about to follow a link. If it can't do so by itself, this function follows the
+// link. False: it is an ordinary link, which is left to WebKit.
 bool Browser::followSpecialLink (const std::string& address, bool isRedirect, bool opensNewWindow)
 {
-    const auto internalAddress = toInternalAddress (address);    // "tarnwick://..." instead of "https://..." if the server is simulated
+    // The main program simulates some web servers. Inside the browser, their addresses begin with "tarnwick://" instead
+    // of "https://". All other addresses stay the same here.
+    const auto internalAddress = toInternalAddress (address);
+
+    // An error page has this link, with which the user can try again.
     if (address == loadAgainLink)
         loadAgain();
+
+    // "software://..." calls a function of the main program. Foreign web servers mustn't do that, so nothing happens if
+    // the link may come from one, as after a redirect.
     else if (address.starts_with (mainProgramLinks))
-        callMainProgram (address, isRedirect);           // does nothing if a server has redirected to the link
+        callMainProgram (address, isRedirect);
+
+    // The main program shows the page in a new window of its own.
     else if (opensNewWindow)
         mainProgram.tell ("software://toPopupWindow/" + toPublicAddress (address));
     else if (internalAddress != address)
@@ -440,26 +534,35 @@ void Browser::loadChanged (WebKitLoadEvent event)
     }
 }
 
-// A page couldn't be loaded. The result is true, so that WebKit shows no error page of its own.
+// WebKit, which shows the web pages, couldn't load one. `navigation` decides what to do then, such as to try again or
+// to show an error page.
 bool Browser::loadFailed (WebKitLoadEvent, const char* address, GError* error)
 {
+    // The page on show may have interrupted the next one by leading elsewhere.
     const bool isInterrupted = g_error_matches (error, WEBKIT_POLICY_ERROR, WEBKIT_POLICY_ERROR_FRAME_LOAD_INTERRUPTED_BY_POLICY_CHANGE);
+
+    // This is no failure: usually, another page loads instead.
     const bool isCancelled = g_error_matches (error, WEBKIT_NETWORK_ERROR, WEBKIT_NETWORK_ERROR_CANCELLED);
     if (isInterrupted)
         perform (navigation.loadInterrupted());
     else if (! isCancelled)
         perform (navigation.loadFailed (address));
+
+    // Keeps WebKit from showing an error page of its own.
     return true;
 }
 
-// Answers yes if a page asks whether the user wants to leave it. For all other dialogs, the result is false, and WebKit shows them.
+// A web page wants to open a dialog. If it asks whether the user really wants to leave it, the answer is yes, and he
+// sees no dialog. For all other dialogs, the result is false, and WebKit shows them.
 bool Browser::dialogOpened (WebKitScriptDialog* dialog)
 {
     const bool asksWhetherToLeave = webkit_script_dialog_get_dialog_type (dialog) == WEBKIT_SCRIPT_DIALOG_BEFORE_UNLOAD_CONFIRM;
+
+    // An open dialog may keep the next page from loading. This can only be checked later, when WebKit has opened it.
     if (asksWhetherToLeave)
         webkit_script_dialog_confirm_set_confirmed (dialog, TRUE);
     else
-        callLater<&Browser::endPageIfItBlocksNext> (this);       // An open dialog may keep the next page from loading.
+        callLater<&Browser::endPageIfItBlocksNext> (this);
     return asksWhetherToLeave;
 }
 
@@ -473,32 +576,45 @@ void Browser::endPageIfItBlocksNext()
         perform (navigation.endPageThatBlocksNext());
 }
 
-// One of the main program's own pages has called a function of the object qzClient. Calls that the main program carries out go on to it.
+// One of the main program's own web pages has called a JavaScript function such as qzClient.reload(). Pages run in
+// another process, so the call arrives as a message. Most calls go on to the main program, which carries them out.
 bool Browser::pageCalled (WebKitUserMessage* message)
 {
+    // False: this is another kind of message.
     if (std::strcmp (webkit_user_message_get_name (message), callMessage) != 0)
         return false;
-    const char *name, *arguments;
-    g_variant_get (webkit_user_message_get_parameters (message), "(&s&s)", &name, &arguments);
-    const std::string function = name;
+
+    // The message consists of two texts. With "(&s&s)", they still belong to it, and needn't be freed.
+    const char *functionName, *arguments;
+    g_variant_get (webkit_user_message_get_parameters (message), "(&s&s)", &functionName, &arguments);
+    const std::string function = functionName;
+
+    // At "juceBack", the main program goes back to what it showed before.
     if (function == "reload")
         webkit_web_view_reload (webView);
     else if (function == "closeCurrentPage")
-        mainProgram.tell ("juceBack");                   // It goes back to what it showed before.
-    else if (isForMainProgram (name))
+        mainProgram.tell ("juceBack");
+    else if (isForMainProgram (functionName))
         mainProgram.tell ("messageId=" + function + "@;" + arguments);
     return true;
 }
 
-// Loads a crashed page again. If it crashed during a full-screen video, this process ends, because WebKit could open no more full-screen videos.
+// The process that runs the web page has ended. If the page has crashed, it is loaded again.
 void Browser::pageProcessEnded (WebKitWebProcessTerminationReason reason)
 {
+    // After a crash during a full-screen video, WebKit could open no more full-screen videos. So the whole browser
+    // ends, and the main program starts it again.
     if (fullScreenVideo.isOpen())
     {
         fullScreenVideo.close();
-        return gtk_main_quit();                          // The main program starts this process again.
+        return gtk_main_quit();
     }
-    if (reason != WEBKIT_WEB_PROCESS_TERMINATED_BY_API)
+
+    // If the page hasn't crashed, the browser itself has ended it, for example because it hung.
+    const bool hasCrashed = reason != WEBKIT_WEB_PROCESS_TERMINATED_BY_API;
+
+    // The time in seconds matters because a page that crashes twice within a minute isn't loaded again.
+    if (hasCrashed)
         perform (navigation.pageCrashed (getAddress(), g_get_monotonic_time() / G_TIME_SPAN_SECOND));
 }
 
@@ -525,12 +641,17 @@ static bool isLostAtEnd (const GdkEventOwnerChange& copy)
     return ! isFromOtherProgram && ! gdk_display_supports_clipboard_persistence (gdk_display_get_default());
 }
 
-// The clipboard has new content. If this content would be lost when this process ends, the main program keeps the copied text.
+// The clipboard has new content. A text that the user has copied in a page stays in this process, and other programs
+// get it from here. So the main program keeps it, too, for the time after the end of this process.
 void Browser::clipboardChanged (GdkEventOwnerChange* copy)
 {
+    // This isn't needed if the content comes from another program, or if the desktop keeps it.
     if (! isLostAtEnd (*copy))
         return letMainProgramForgetText();
-    gtk_clipboard_request_text (gtk_clipboard_get (GDK_SELECTION_CLIPBOARD), [] (GtkClipboard*, const char* text, gpointer self)
-                                { static_cast<Browser*> (self)->letMainProgramKeepText (text != nullptr ? text : ""); }, this);
+
+    // Null: what was copied isn't a text.
+    const auto textArrived = [] (GtkClipboard*, const char* text, gpointer self)
+                             { static_cast<Browser*> (self)->letMainProgramKeepText (text != nullptr ? text : ""); };
+    gtk_clipboard_request_text (gtk_clipboard_get (GDK_SELECTION_CLIPBOARD), textArrived, this);
 }
 }

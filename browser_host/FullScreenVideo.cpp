@@ -37,14 +37,23 @@ constexpr const char* exitFullScreen =
 FullScreenVideo::FullScreenVideo (WebKitWebView* view, GtkWidget* windowOfPage, MainProgram& program)
     : webView (view), pageWindow (windowOfPage), mainProgram (program)
 {
+    // WebKit, which shows the page, sends this signal when a video is to fill the screen.
     connect<&FullScreenVideo::open> (webView, "enter-fullscreen", this);
+
+    // If the user double-clicks the full-screen button, the second click may bring another window in front.
     bringVideoToFrontAfterClickOn (GTK_WIDGET (webView));
     bringVideoToFrontAfterClickOn (pageWindow);
-    runInEachPage (webView, doubleClickScript, scriptWorld);     // A double click on the full-screen button counts as a single click.
-    runInEachPage (webView, jumpToEndScript, scriptWorld);       // A video doesn't hang if the user drags its slider to the end.
+
+    // Both scripts run in each page, but in a "world" where the page can't reach them. The first one ignores the second
+    // click of such a double click, which would hit what the first click has brought under the mouse.
+    runInEachPage (webView, doubleClickScript, scriptWorld);
+
+    // Without this one, a video would hang if the user drags its slider to the end.
+    runInEachPage (webView, jumpToEndScript, scriptWorld);
 }
 
-// Moves the page into a new window, where a video fills the screen.
+// Lets a video of the web page fill the screen. The page lies inside a window of the main program, and can't become
+// larger than that. So it moves into a new window.
 void FullScreenVideo::open()
 {
     if (isOpen())
@@ -63,17 +72,24 @@ void FullScreenVideo::open()
     movePageTo (videoWindow);
     hasWindowAppeared = false;
     gtk_widget_show (videoWindow);
-    openingTime = g_get_monotonic_time();                // Clicks soon after it may belong to the double click that opened the video.
-    mainProgram.tell ("qzFilm=1");                       // A video fills the screen.
+
+    // Clicks soon after this time may belong to the double click that opened the video.
+    openingTime = g_get_monotonic_time();
+
+    // Tells the main program that a video fills the screen, so that none of its windows covers the video.
+    mainProgram.tell ("qzFilm=1");
 }
 
-// Gives the video's window the size and place of the screen on which the page is. WebKit does the same, but takes seconds on a busy machine.
+// Gives the window of a full-screen video the size and place of the screen on which the page is. WebKit does the same,
+// but takes seconds on a busy machine.
 void FullScreenVideo::fitVideoWindowToScreen()
 {
-    int x, y;
-    gdk_window_get_origin (gtk_widget_get_window (pageWindow), &x, &y);
+    // Where the page is on the desktop, which may extend over several screens
+    int pageX, pageY;
+    gdk_window_get_origin (gtk_widget_get_window (pageWindow), &pageX, &pageY);
+
     GdkRectangle screen;
-    gdk_monitor_get_geometry (gdk_display_get_monitor_at_point (gtk_widget_get_display (pageWindow), x, y), &screen);
+    gdk_monitor_get_geometry (gdk_display_get_monitor_at_point (gtk_widget_get_display (pageWindow), pageX, pageY), &screen);
     gtk_window_set_default_size (GTK_WINDOW (videoWindow), screen.width, screen.height);
     gtk_window_move (GTK_WINDOW (videoWindow), screen.x, screen.y);
 }
@@ -85,12 +101,16 @@ void FullScreenVideo::bringForward()
         gtk_window_present_with_time (GTK_WINDOW (videoWindow), gdk_x11_get_server_time (gtk_widget_get_window (videoWindow)));
 }
 
-// Brings the video's window forward when it first appears. The user may have clicked another window while it opened.
+// The window of a full-screen video has appeared. Brings it forward, because the user may have clicked another
+// window while it opened.
 void FullScreenVideo::windowAppeared (GdkEvent*)
 {
+    // It appears again when the user comes back from another virtual desktop.
     if (hasWindowAppeared)
         return;
     hasWindowAppeared = true;
+
+    // Clicks soon after this time may belong to the double click that opened the video.
     openingTime = g_get_monotonic_time();
     bringForward();
 }
@@ -113,9 +133,11 @@ bool FullScreenVideo::keyPressed (GdkEventKey* key)
     return isEscape;
 }
 
-// The video's own button or a key of the desktop may have ended the full screen.
+// Ends the full-screen video when its window doesn't fill the screen any more. The video's own button or a key of the
+// desktop may have caused that.
 void FullScreenVideo::windowStateChanged (GdkEventWindowState* event)
 {
+    // changed_mask says which states have changed, and new_window_state which ones the window has now.
     const bool hasFullScreenChanged = (event->changed_mask & GDK_WINDOW_STATE_FULLSCREEN) != 0;
     const bool fillsScreen = (event->new_window_state & GDK_WINDOW_STATE_FULLSCREEN) != 0;
     if (hasFullScreenChanged && ! fillsScreen)
@@ -134,14 +156,18 @@ void FullScreenVideo::close()
     endAcceleratedPaintingSoon();
 }
 
-// Ends accelerated painting, but only after the page has taken its new size: WebKit would crash if both happened at once.
-// The page runs the empty script as soon as it has taken the size.
+// While a video fills the screen, WebKit paints with hardware acceleration. This ends after the video, but only when
+// the page has taken its new size: WebKit would crash if both happened at once.
 void FullScreenVideo::endAcceleratedPaintingSoon()
 {
-    const auto* emptyScript = "0";
-    const auto scriptEnded = [] (GObject*, GAsyncResult*, gpointer self) { static_cast<FullScreenVideo*> (self)->endAcceleratedPainting(); };
+    // Gives the page its new size.
     gtk_container_check_resize (GTK_CONTAINER (pageWindow));
-    webkit_web_view_evaluate_javascript (webView, emptyScript, -1, nullptr, nullptr, nullptr, scriptEnded, this);
+
+    // The page runs this script as soon as it has taken the size. The script does nothing: only its end matters.
+    const auto* emptyScript = "0";
+    constexpr int wholeScript = -1;
+    const auto scriptEnded = [] (GObject*, GAsyncResult*, gpointer self) { static_cast<FullScreenVideo*> (self)->endAcceleratedPainting(); };
+    webkit_web_view_evaluate_javascript (webView, emptyScript, wholeScript, nullptr, nullptr, nullptr, scriptEnded, this);
 }
 
 // Ends accelerated painting, unless the user has opened a video again.
@@ -169,13 +195,18 @@ void FullScreenVideo::bringVideoToFrontAfterClickOn (GtkWidget* widget)
 
 struct MousePress { long time, x, y; };
 
-// The latest press in a window of the main program, which leaves time and place of each press in a property of the screen.
+// Finds out when and where the mouse was last pressed in a window of the main program, which is another process. It
+// leaves this in a property of the screen: named data that all programs can read.
 static std::optional<MousePress> readLatestPressInMainProgram()
 {
+    // The root window stands for the whole screen. GDK_NONE: the data may have any type. FALSE: the
+    // property isn't deleted.
     guchar* data = nullptr;
     gint size = 0;
     gdk_property_get (gdk_get_default_root_window(), gdk_atom_intern_static_string (platform::pressProperty),
                       GDK_NONE, 0, sizeof (MousePress), FALSE, nullptr, nullptr, &size, &data);
+
+    // Before the first press, there is no such property, and `size` is 0.
     std::optional<MousePress> press;
     if (size == sizeof (MousePress))
         press = *reinterpret_cast<const MousePress*> (data);
@@ -191,25 +222,34 @@ static bool isSoonAfter (guint32 timeOfFirst, guint32 timeOfSecond)
     return timeOfSecond - timeOfFirst < doubleClickTime;
 }
 
-// Whether the first press of this double click was in a window of the main program.
+// The user has pressed a mouse button in a web page. This tells whether it is the second press of a double click that
+// began in a window of the main program. The first press may have opened the page under the mouse.
 static bool wasFirstPressInMainProgram (const GdkEventButton& secondPress)
 {
+    // The main program is another process. It notes the time and place of each press in its windows.
     const auto firstPress = readLatestPressInMainProgram();
     if (! firstPress || ! isSoonAfter (static_cast<guint32> (firstPress->time), secondPress.time))
         return false;
-    constexpr int tolerance = 8;                         // pixels
-    return std::abs (secondPress.x_root - firstPress->x) < tolerance && std::abs (secondPress.y_root - firstPress->y) < tolerance;
+
+    // The mouse may have moved a little between the two presses. Their places are counted on the whole screen.
+    constexpr int pixelsTooFar = 8;
+    return std::abs (secondPress.x_root - firstPress->x) < pixelsTooFar && std::abs (secondPress.y_root - firstPress->y) < pixelsTooFar;
 }
 
-// Whether this press is the second one of a double click that began in another window.
+// Whether this press of a mouse button is the second one of a double click that began in another window. The page
+// mustn't get it: if the first click has let a video fill the screen, the second one would stop the video.
 bool FullScreenVideo::isRestOfDoubleClick (const GdkEventButton& press)
 {
+    // While a video fills the screen, the page is in another window than usual.
     const auto* presentWindow = gtk_widget_get_parent (GTK_WIDGET (webView));
     const bool isSecondPressInBrowser = isSoonAfter (lastPressTime, press.time);
     lastPressTime = press.time;
+
+    // Null stands for a window of the main program, which is another process. At a second press in the browser, the
+    // window stays that was noted at the first one.
     if (wasFirstPressInMainProgram (press))
-        windowOfFirstPress = nullptr;                    // null stands for the main program's window
-    else if (! isSecondPressInBrowser)                   // At a second press, the window noted at the first one stays.
+        windowOfFirstPress = nullptr;
+    else if (! isSecondPressInBrowser)
         windowOfFirstPress = presentWindow;
     return windowOfFirstPress != presentWindow;
 }

@@ -70,11 +70,15 @@ static std::string readText (std::istream& file, bool hasPercentCodes)
     return word == "%" ? "" : decodePercentCodes (word);
 }
 
-// Takes over the texts of all users from the content of their file. Throws where the file is damaged.
+// Reads the texts that pages keep for each user, by their keys, from the content of a file. If the file is damaged,
+// this throws, and `texts` has what stands before the damage.
 static void parseFileContent (const std::string& content, KeptTexts& texts)
 {
+    // With this setting, the stream throws when the content ends too early.
     std::istringstream file (content);
     file.exceptions (std::ios::failbit);
+
+    // The file begins with its version. In newer files, a text is always one word: its blanks are written as "%20".
     const bool hasPercentCodes = readNumber (file) == versionWithPercentCodes;
     const long userCount = readNumber (file);
     for (long i = 0; i < userCount; ++i)
@@ -90,14 +94,17 @@ static void parseFileContent (const std::string& content, KeptTexts& texts)
     }
 }
 
-// Reads the texts that pages keep. False: the file is damaged, and `texts` holds what could still be read.
+// Reads the texts that pages keep beyond their life. False: the file is damaged or can't be read, and `texts` holds
+// what could still be read.
 static bool read (const std::string& file, KeptTexts& texts)
 {
     std::string content;
     if (safe_file::read (file, content) == safe_file::Reading::failed)
         return false;
+
+    // No page has kept a text yet.
     if (content.empty())
-        return true;                                     // no page has kept a text yet
+        return true;
     try
     {
         parseFileContent (content, texts);
@@ -124,22 +131,28 @@ std::string findKeptText (const std::string& file, const std::string& user, cons
     return texts[user][key];
 }
 
-// Keeps a text for a page, which finds it again by user and key. False: nothing was written.
+// Keeps a text for a web page, which can find it again by user and key, even after the program was restarted. One file
+// holds the texts of all pages. False: nothing was written.
 bool keepText (const std::string& file, const std::string& user, const std::string& key, const std::string& text)
 {
+    // Pages in other processes keep their texts in the same file. Only the process that has locked this second, empty
+    // file may write. The others wait for it in flock().
     constexpr int onlyForOwner = 0600;
     const int lock = open ((file + ".lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, onlyForOwner);
     if (lock < 0)
         return false;
     bool isKept = false;
-    const bool isLocked = flock (lock, LOCK_EX) == 0;    // pages in other processes keep their texts in the same file
+    const bool isLocked = flock (lock, LOCK_EX) == 0;
     if (isLocked)
     {
+        // If the old file is damaged, replace() renames it instead of overwriting it.
         KeptTexts texts;
-        const bool isOldFileDamaged = ! read (file, texts);      // If so, replace() renames the damaged file instead of overwriting it.
+        const bool isOldFileDamaged = ! read (file, texts);
         texts[user][key] = text;
         isKept = safe_file::replace (file, toFileContent (texts), onlyForOwner, isOldFileDamaged);
     }
+
+    // This also ends the lock.
     close (lock);
     return isKept;
 }

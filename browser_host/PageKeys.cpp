@@ -24,12 +24,17 @@ bool PageKeys::mayPageGet (const GdkEventKey& key) const
     return key.keyval != GDK_KEY_Escape || (! isForeignPageOnShow() && webkit_web_view_get_is_web_process_responsive (webView));
 }
 
-// Offers a key to the page. False: the page has no use for it. WebKit sometimes misses a key that was just pressed, so the page gets a second offer.
+// Offers a key that the user has pressed to the web page. False: the page has no use for it.
 bool PageKeys::offerToPage (GdkEventKey& key)
 {
     bool isTaken = gtk_window_propagate_key_event (GTK_WINDOW (pageWindow), &key);
+
+    // WebKit, which shows the page, sometimes misses a key that was just pressed. So the page gets a second offer.
     if (! isTaken && isNewKeyPress (key))
         isTaken = gtk_window_propagate_key_event (GTK_WINDOW (pageWindow), &key);
+
+    // WebKit takes a key before it knows whether the page uses it, and may give it back later. isNewKeyPress() then
+    // recognises the key by this time.
     if (isTaken)
         lastTakenKeyTime = key.time;
     return isTaken;
@@ -42,9 +47,11 @@ bool PageKeys::isNewKeyPress (const GdkEventKey& key) const
     return key.time != GDK_CURRENT_TIME && millisecondsSinceLastKey > 0;
 }
 
-// The number by which the main program knows a key that it uses: a letter, a digit, F1, F2 or F5. 0: it has no use for the key.
+// The main program gets some of the keys that a web page has no use for. This is the number by which it knows such a
+// key. 0: the main program has no use for the key either.
 static guint32 numberForMainProgram (const GdkEventKey& key)
 {
+    // Letters and digits have the number of their ASCII character, which is below 128.
     const auto character = gdk_keyval_to_unicode (key.keyval);
     const bool isLetterOrDigit = character < 128 && g_ascii_isalnum (static_cast<char> (character));
     if (isLetterOrDigit)
@@ -53,12 +60,15 @@ static guint32 numberForMainProgram (const GdkEventKey& key)
     return isUsed ? key.keyval : 0;
 }
 
-// Goes back, undoes what the user has typed, or gives the key to the main program. False: the key means nothing outside the page.
+// Uses a key that the page has no use for: Escape goes back, Control+Z undoes what the user has typed (with Shift, it
+// brings this back), and the main program gets letters, digits and some others. False: the key has no use here either.
 bool PageKeys::useOutsidePage (const GdkEventKey& key)
 {
     const bool isControlDown = (key.state & GDK_CONTROL_MASK) != 0;
     const bool isShiftDown = (key.state & GDK_SHIFT_MASK) != 0;
     const bool isAltDown = (key.state & GDK_MOD1_MASK) != 0;
+
+    // 0: the main program has no use for the key.
     const auto number = numberForMainProgram (key);
     if (key.keyval == GDK_KEY_Escape)
         goBack();
@@ -71,12 +81,13 @@ bool PageKeys::useOutsidePage (const GdkEventKey& key)
     return true;
 }
 
-// Asks the page whether the user can type where he has clicked, and tells the main program.
-// WebKit lets a page open a full-screen video only after a click, and a script would use up this permission. So the page gets a message instead.
+// Asks the web page whether the user can type where he has clicked, and tells the main program. If he can, the main
+// program gives the keyboard to the page.
 void PageKeys::reportWhetherUserCanType()
 {
     const auto pageAnswered = [] (GObject* view, GAsyncResult* result, gpointer self)
     {
+        // There is no answer if the page has crashed, for example.
         auto* answer = webkit_web_view_send_message_to_page_finish (WEBKIT_WEB_VIEW (view), result, nullptr);
         if (answer == nullptr)
             return;
@@ -84,14 +95,21 @@ void PageKeys::reportWhetherUserCanType()
         static_cast<PageKeys*> (self)->mainProgram.tell (canUserType ? "qzTyping" : "qzClicked");
         g_object_unref (answer);
     };
+
+    // WebKit lets a page open a full-screen video only after a click. A script in the page could find the answer, too,
+    // but would use up this permission. So the page gets a message instead.
     webkit_web_view_send_message_to_page (webView, webkit_user_message_new (typingMessage, nullptr), nullptr, pageAnswered, this);
 }
 
-// Presses and releases a key in the page. If WebKit misses the key, it is pressed once more.
+// Presses and releases a key in the web page, although the main program has the keyboard. `modifiers` tells whether
+// Shift is held down.
 void PageKeys::pressKey (unsigned keyValue, unsigned modifiers)
 {
+    // Tab leads to the next link. Pages mark this link only while they have the keyboard focus.
     if (keyValue == GDK_KEY_Tab)
-        pretendFocus (true);                             // Pages mark the link to which Tab leads only while they have the focus.
+        pretendFocus (true);
+
+    // WebKit, which shows the page, sometimes misses a key. Then the key is pressed once more.
     if (! sendKeyToPage (GDK_KEY_PRESS, keyValue, modifiers))
         sendKeyToPage (GDK_KEY_PRESS, keyValue, modifiers);
     sendKeyToPage (GDK_KEY_RELEASE, keyValue, modifiers);
@@ -108,13 +126,18 @@ static guint16 findKeyCode (GdkKeymap* keyboard, unsigned keyValue)
     return static_cast<guint16> (code);
 }
 
-// Presses or releases a key in the page, as if the user did it on the keyboard. False: the page doesn't accept the key.
+// Presses or releases a key in the web page, as if the user did it on the keyboard. False: the page doesn't accept it.
 bool PageKeys::sendKeyToPage (GdkEventType type, unsigned keyValue, unsigned modifiers)
 {
+    // A key has two numbers: `keyValue` says what it means, such as Tab, and `keyCode` which key of the keyboard it is.
     auto* display = gtk_widget_get_display (pageWindow);
     const auto keyCode = findKeyCode (gdk_keymap_get_for_display (display), keyValue);
+
+    // The keyboard has no such key.
     if (keyCode == 0)
         return false;
+
+    // Makes the same event as a real key. It holds a reference to the window, which gdk_event_free() releases.
     auto* event = gdk_event_new (type);
     g_set_object (&event->key.window, gtk_widget_get_window (GTK_WIDGET (webView)));
     event->key.keyval = keyValue;

@@ -27,35 +27,52 @@ static std::string withoutStyleParameter (std::string address)
 // The address of the page alone, without the heading in it to which a link may lead.
 static std::string withoutHeading (const std::string& address) { return withoutStyleParameter (address.substr (0, address.find ('#'))); }
 
-// Opens a page for the main program, at once or as soon as the browser has started.
+// The main program wants to show another web page. The result lists what the browser has to do for this. `content`
+// holds the page itself if the main program has written it, and is empty otherwise.
 BrowserActions PageNavigation::open (const std::string& address, const std::string& content)
 {
+    // The main program simulates some web servers. Inside the browser, their pages have another address.
     openedAddress = toInternalAddress (address);
     contentFromMainProgram = content;
     wantedPage = { openedAddress };
+
+    // If the browser is still starting, it loads the wanted page as soon as it is ready.
     auto actions = state == State::browserStarts ? nothingToDo : loadWantedPage();
-    actions.push_back (noteAndTellScrollPosition());     // how far down the page begins once it has loaded
+
+    // Notes how far down the page is to be scrolled once it has loaded, and has the browser tell the main program.
+    actions.push_back (noteAndTellScrollPosition());
     return actions;
 }
 
-// Has the opened page begin at startPosition, which the main program has set. Forgets how far the user has scrolled in earlier pages.
+// The main program opens a page, and may have set startPosition before: how far down the page begins, in pixels. Notes
+// this for the time when the page has loaded, and forgets how far the user has scrolled in earlier pages.
 BrowserAction PageNavigation::noteAndTellScrollPosition()
 {
+    // The position is only for this page: the next one begins at its top again.
     const int pixels = std::exchange (startPosition, 0);
     scrollPositions = { { withoutStyleParameter (openedAddress), pixels } };
     restoresScrollPosition = pixels > 0;
+
+    // The main program may still have the position of the page before.
     return tellScrollPosition (pixels);
 }
 
-// Loads the page again that the user sees or is waiting for, and then scrolls to where he was in it.
+// Loads the web page again that the user sees or is waiting for, and then scrolls to where he was in it. The result
+// lists what the browser has to do for this.
 BrowserActions PageNavigation::loadAgain (const std::string& webKitAddress)
 {
+    // The first page is still to come, and will load by itself.
     if (state == State::browserStarts)
         return nothingToDo;
+
+    // `webKitAddress` is the address of the page on show. If that is an error page, getPresentAddress() returns the
+    // address of the page that failed.
     if (! isUserWaitingForNextPage())
-        wantedPage = { getPresentAddress (webKitAddress) };      // the page that the user sees; if it is an error page, the page that failed
+        wantedPage = { getPresentAddress (webKitAddress) };
     restoresScrollPosition = true;
-    if (! canReloadPageOnShow())                         // A page can be reloaded if it is complete and the main program's own.
+
+    // Only a page that is complete and the main program's own can be reloaded. All others are loaded like a new page.
+    if (! canReloadPageOnShow())
         return loadWantedPage();
     state = State::waitsForWantedPage;
     return { { BrowserAction::reload } };
@@ -68,26 +85,41 @@ BrowserActions PageNavigation::beginNewDay (const std::string& webKitAddress)
     return isOpenedPageOnShow ? loadAgain (webKitAddress) : nothingToDo;
 }
 
-// Goes back to the page before. If there is none, the main program goes back to what it showed before the browser.
+// Goes back to the web page before. The result lists what the browser has to do for this. `history` has the addresses
+// of the pages that the user has visited, the latest first.
 BrowserActions PageNavigation::goBack (const std::string& webKitAddress, const std::vector<std::string>& history)
 {
+    // The user has asked for this before, and the browser is still on its way.
     if (isStillGoingBack (history))
         return nothingToDo;
+
+    // `webKitAddress` is what WebKit takes for the address of the page on show. While a page loads, this may be wrong,
+    // and getPresentAddress() corrects it.
     const auto place = findPageToGoBackTo (getPresentAddress (webKitAddress), history);
+
+    // There is no such page. Instead, the main program goes back to what it showed before the browser.
     if (! place.has_value())
         return { goBackInMainProgram() };
     return goBackTo (*place, history);
 }
 
-// Goes back to the page at this place in the history, where the page on show has place 0. Then scrolls to where the user was in it.
+// Has the browser go back to an earlier page, and scroll to where the user was in it.
+// In the history, the page on show has place 0, the one before it has place 1, and so on.
 BrowserActions PageNavigation::goBackTo (size_t place, const std::vector<std::string>& history)
 {
     wantedPage = { .address = history[place], .isFormerPage = true };
+
+    // As long as the present page is still on show, goBack() ignores further requests.
     addressBeforeGoingBack = history.front();
+
     state = State::waitsForWantedPage;
     restoresScrollPosition = true;
-    auto actions = endPageIfForeign();                   // A foreign page could open another page, and so keep the browser from going back.
-    actions.push_back ({ .kind = BrowserAction::goBack, .number = static_cast<int> (place) });
+
+    // A foreign page, not the main program's own, could open another one, and so keep the browser from going back.
+    auto actions = endPageIfForeign();
+
+    const int pagesToGoBack = static_cast<int> (place);
+    actions.push_back ({ .kind = BrowserAction::goBack, .number = pagesToGoBack });
     return actions;
 }
 
@@ -103,14 +135,19 @@ bool PageNavigation::hasLeftPageOpenedByMainProgram (const std::string& presentA
     return isLinkLoading() || withoutHeading (presentAddress) != withoutHeading (openedAddress);
 }
 
-// Finds the page to go back to, as its place in the history, which begins with the latest page. The result is empty if there is no such page.
+// Finds the page to show when the user goes back, as its place in the history, which begins with the latest page.
+// If there is none, the result is empty, and the main program shows again what it showed before the browser.
 std::optional<size_t> PageNavigation::findPageToGoBackTo (const std::string& presentAddress, const std::vector<std::string>& history) const
 {
+    // The user is still in the page that the main program has opened, which is his first one in the browser.
     if (! hasLeftPageOpenedByMainProgram (presentAddress))
-        return std::nullopt;                             // The user is still in the page that the main program has opened.
+        return std::nullopt;
+
+    // Some pages are skipped, such as those that only report an error.
     for (size_t place = 0; place < history.size(); ++place)
         if (leadsBackTo (history[place], presentAddress))
             return place;
+
     return std::nullopt;
 }
 
@@ -149,26 +186,37 @@ BrowserActions PageNavigation::endPage()
 BrowserActions PageNavigation::loadWantedPage() { return join (endPageIfForeign(), requestWantedPage()); }
 BrowserActions PageNavigation::endPageAndLoadWanted() { return join (endPage(), requestWantedPage()); }
 
-// Has the browser go back to the wanted page, show content that the main program has sent for it, or load it from its address.
+// Has the browser show the wanted page, which the main program or the user has asked for.
 BrowserActions PageNavigation::requestWantedPage()
 {
     state = State::waitsForWantedPage;
+
+    // The browser was already told to go back to this page, and remembers which one it is.
     if (wantedPage.isFormerPage)
         return { { BrowserAction::goToFormerPage } };
+
+    // The main program has written this page itself. The browser shows it as if it came from the address.
     if (hasContentFromMainProgram())
         return { { .kind = BrowserAction::load, .text = wantedPage.address, .content = contentFromMainProgram } };
+
+    // An address such as "javascript:..." leads to no page, but could run a script inside the page on show.
     if (! trustedPages.isPageAddress (wantedPage.address))
-        return showErrorPage (wantedPage.address);       // No page can be loaded from an address like "javascript:...".
+        return showErrorPage (wantedPage.address);
+
     return { { BrowserAction::load, wantedPage.address } };
 }
 
 static bool isOnWebServer (const std::string& address) { return parseAddress (address).scheme.starts_with ("http"); }
 
-// Whether a page that loads can be the wanted one. A web server may send a page of another address, and WebKit may write other percent codes.
+// Whether a page that loads can be the wanted one. The page that the user is leaving may lead elsewhere at the last
+// moment, so that another one comes.
 bool PageNavigation::isWantedPage (const std::string& address) const
 {
+    // Web servers may answer with a page of another address.
     if (isOnWebServer (wantedPage.address) && isOnWebServer (address))
         return true;
+
+    // WebKit may write the same address with other codes such as "%20".
     return decodePercentCodes (address) == decodePercentCodes (wantedPage.address);
 }
 
@@ -197,17 +245,21 @@ void PageNavigation::serverSentFrame (const std::string& address)
         kindOnShow = PageKind::foreign;
 }
 
-// Notes that a page begins to load, because the browser was told to load it, or because of a link in the page on show.
+// A page has begun to load: either the wanted page, which the browser was told to load,
+// or one to which the page on show leads, mostly because the user has chosen a link.
 BrowserActions PageNavigation::loadBegan()
 {
+    // A page that the main program has written itself is trusted. serverSentPage() corrects this if a server answers.
     const bool hasMainProgramSentContent = ! contentFromMainProgram.empty();
-    kindOfLoadingPage = hasMainProgramSentContent ? PageKind::trusted : PageKind::unknown;   // serverSentPage() corrects this if a server answers.
+    kindOfLoadingPage = hasMainProgramSentContent ? PageKind::trusted : PageKind::unknown;
+
     if (state == State::waitsForWantedPage)
         return wantedPageBegan();
     return linkBegan();
 }
 
-// Notes that a link begins to load. If the page with the link is still loading itself, the main program knows already that it has to wait.
+// The page on show has begun to load another one, mostly because the user chose a link. Tells the main program that it
+// has to wait, unless it is waiting already, because the page with the link isn't complete yet.
 BrowserActions PageNavigation::linkBegan()
 {
     const bool wasPageComplete = state == State::complete;
@@ -223,18 +275,29 @@ BrowserActions PageNavigation::wantedPageBegan()
     return wantedPage.address == blankPage ? nothingToDo : BrowserActions { tell ("OnLoadStart") };
 }
 
-// Does what comes next when a first part of a page has appeared. The main program is told if it is the wanted page.
+// The first part of a page can be seen. If the user was waiting for it, the main program is told, and ends its spinner.
+// But the wanted page, which the main program or the user has asked for, may still be to come.
 BrowserActions PageNavigation::pageAppeared (const std::string& address)
 {
+    // The wanted page hasn't begun to load. This one was on its way before.
     if (! hasWantedPageBegun())
-        return earlierPageAppeared();                    // The wanted page is still to come.
-    kindOnShow = address == blankPage ? PageKind::blank : kindOfLoadingPage;     // the kind of the page that has just appeared
+        return earlierPageAppeared();
+
+    // The page that was loading is now the page on show.
+    kindOnShow = address == blankPage ? PageKind::blank : kindOfLoadingPage;
+
+    // Nobody waits for the blank page with which the browser starts, or for the page that reports an error.
     if (isLoadingStartOrErrorPage())
-        return nothingToDo;                              // The main program waits for neither of these two pages.
+        return nothingToDo;
+
+    // The wanted page may come after a blank one.
     if (kindOnShow == PageKind::blank)
-        return blankPageAppeared();                      // The wanted page may come after a blank one.
+        return blankPageAppeared();
+
+    // Another page has come instead of the wanted one.
     if (shouldRetryWantedPageAfter (address))
-        return loadWantedPage();                         // Another page has come instead of the wanted one.
+        return loadWantedPage();
+
     state = State::partlyShown;
     return { tell ("OnLoadShown") };
 }
@@ -253,30 +316,43 @@ BrowserActions PageNavigation::blankPageAppeared()
     return nothingToDo;
 }
 
-// Loads the wanted page again if the page on show may have interrupted it by leading elsewhere. After a second interruption, the page on show stays.
+// WebKit has broken off loading a page. The page on show may have caused this by leading elsewhere at the last moment.
+// So the wanted page, which the main program or the user has asked for, gets a second attempt, but no third one.
 BrowserActions PageNavigation::loadInterrupted()
 {
+    // A blank page on show can't have led elsewhere.
     if (state != State::wantedPageLoads || kindOnShow == PageKind::blank)
-        return nothingToDo;                              // A blank page can't interrupt another one.
+        return nothingToDo;
+
     const bool wasInterruptedBefore = wantedPage.lastObstacle == "interruption";
     wantedPage.lastObstacle = "interruption";
     if (! wasInterruptedBefore)
         return loadWantedPage();
+
+    // The page on show stays, and the main program needn't wait any longer.
     state = State::complete;
-    return { tell ("OnLoadEnd") };                       // The main program needn't wait any longer.
+    return { tell ("OnLoadEnd") };
 }
 
-// Does what comes next when the browser has stopped loading, with or without success.
+// The browser has stopped loading, with or without success. What follows depends on how far it had come.
 BrowserActions PageNavigation::loadEnded (const std::string& address)
 {
+    // The browser has started with a blank page, and is ready for the first real one.
     if (state == State::browserStarts)
         return loadFirstPage();
+
+    // The user went back to another heading of the same page, for which nothing had to load.
     if (hasGoneBackWithinPage())
-        return stayOnSamePage();                         // The user went back to another heading of the same page.
+        return stayOnSamePage();
+
+    // The wanted page hasn't appeared, or else pageAppeared() would have changed the state.
     if (state == State::wantedPageLoads)
-        return wantedPageDidNotAppear();                 // If the page had appeared, pageAppeared() would have changed the state.
+        return wantedPageDidNotAppear();
+
+    // The page on show is complete. If a link was loading, its page has not appeared, and the page with the link stays.
     if (state == State::linkLoads || state == State::partlyShown)
-        return finishVisiblePage (address);              // If a link was loading, its page has not appeared, and the page with the link stays.
+        return finishVisiblePage (address);
+
     return nothingToDo;
 }
 
@@ -295,20 +371,25 @@ BrowserActions PageNavigation::stayOnSamePage()
     return nothingToDo;
 }
 
-// Waits for the wanted page after an attempt to load it has failed. The user can go back instead.
+// The browser has stopped loading, but the wanted page hasn't appeared. It may still come by another attempt.
 BrowserActions PageNavigation::wantedPageDidNotAppear()
 {
     state = State::waitsForWantedPage;
+
+    // While the browser is going back, it ignores a further wish to go back. From now on, the user can go back again.
     letUserGoBack();
     return nothingToDo;
 }
 
-// Tells the main program that the page is complete, and leads the user to his former place in it.
+// The page on show is complete. Tells the main program, and scrolls to the place in it where the user was before.
 BrowserActions PageNavigation::finishVisiblePage (const std::string& address)
 {
+    // The main program doesn't wait for a blank page.
     state = State::complete;
     if (kindOnShow == PageKind::blank)
         return nothingToDo;
+
+    // A page that the user has newly opened by a link stays at its top.
     BrowserActions actions { tell ("OnLoadEnd") };
     if (restoresScrollPosition)
         actions.push_back ({ .kind = BrowserAction::scroll, .number = scrollPositions[withoutStyleParameter (address)] });
@@ -316,13 +397,17 @@ BrowserActions PageNavigation::finishVisiblePage (const std::string& address)
     return actions;
 }
 
-// Shows an error page if a page can't be loaded. If this wasn't the wanted page, the browser first tries once more to load the wanted page.
+// A page can't be loaded. If the user is waiting for it, he gets an error page instead.
 BrowserActions PageNavigation::loadFailed (const std::string& failedAddress)
 {
+    // The user isn't waiting for the page that failed.
     if (isLoadingStartOrErrorPage() || hasUserLeft (failedAddress))
-        return nothingToDo;                              // The user isn't waiting for the page that failed.
+        return nothingToDo;
+
+    // Another page has got in the way of the wanted one, which the main program or the user has asked for.
     if (shouldRetryWantedPageAfter (failedAddress))
         return loadWantedPage();
+
     return showErrorPage (failedAddress);
 }
 
@@ -333,30 +418,40 @@ BrowserActions PageNavigation::endPageThatBlocksNext()
     return isPageOnShow && isUserWaitingForNextPage() ? endPageAndLoadWanted() : nothingToDo;
 }
 
-// Loads a crashed page again, or the next page if the user is waiting for one. After a second crash within a minute, he gets an error page.
+// The page on show has crashed. Loads it again, or the next page if the user is already waiting for one. After a
+// second crash within a minute, he gets an error page.
 BrowserActions PageNavigation::pageCrashed (const std::string& webKitAddress, int64_t seconds)
 {
+    // `webKitAddress` is the page that WebKit names as the one on show, `seconds` the time of the crash.
     if (! isUserWaitingForNextPage())
         wantedPage = { getPresentAddress (webKitAddress) };
     kindOnShow = PageKind::blank;
+
+    // There is nothing to load.
     if (wantedPage.address.empty() || wantedPage.address == blankPage)
     {
         state = State::complete;
         return nothingToDo;
     }
+
     const bool isSecondWithinMinute = lastCrash && seconds - *lastCrash < 60;
     lastCrash = seconds;
     if (isSecondWithinMinute)
         return showErrorPage (wantedPage.address);
+
+    // Once loaded, the page scrolls to where the user was in it.
     restoresScrollPosition = true;
     return loadWantedPage();
 }
 
-// Remembers how far down the user has scrolled. The main program does the same for the page that it opened.
+// Remembers how far down the user has scrolled in a page, so that he finds the same place when he comes back to it.
 BrowserActions PageNavigation::pageScrolled (const std::string& address, int pixels)
 {
+    // An address can also name the colours of the page, black or white. They make no difference here.
     const auto page = withoutStyleParameter (address);
     scrollPositions[page] = pixels;
+
+    // The main program remembers the place as well, in case it has to open its page again.
     const bool isOpenedByMainProgram = page == withoutStyleParameter (openedAddress);
     return isOpenedByMainProgram ? BrowserActions { tellScrollPosition (pixels) } : nothingToDo;
 }

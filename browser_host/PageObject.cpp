@@ -33,25 +33,32 @@ std::string toText (JSCValue* value)
     return result;
 }
 
-// Finds a member of a JavaScript object. Null: the value is no object, or has no such member.
+// Finds a member of a JavaScript object. Null: the value is no object, or has no such member. The object may be null
+// itself, so a member of a member can be found by two calls in one.
 ScriptValue findMember (const ScriptValue& object, const char* name)
 {
     if (object == nullptr || ! jsc_value_is_object (object.get()))
         return nullptr;
+
+    // JavaScript has two values for "nothing": undefined and null.
     ScriptValue member (jsc_value_object_get_property (object.get(), name));
     const bool isThere = member != nullptr && ! jsc_value_is_undefined (member.get()) && ! jsc_value_is_null (member.get());
     return isThere ? std::move (member) : nullptr;
 }
 
-// Finds a value in the JSON text about the user: in {"user":{"token":"..."}}, "user" is a group and "token" a name. Null: there is no such value.
+// Finds a value in what the main program has told about its user, for a web page that asks for it.
+// This is a JSON text: in {"user":{"token":"..."}}, "user" is a group and "token" a name. Null: there is no such value.
 ScriptValue findUserInfo (JSCContext* context, const char* group, const char* name)
 {
     const auto& userInfo = mainProgramData["userInfo"];
     if (userInfo.empty())
         return nullptr;
+
     const ScriptValue groups (jsc_value_new_from_json (context, userInfo.c_str()));
     auto value = findMember (findMember (groups, group), name);
-    jsc_context_clear_exception (context);               // the page mustn't hear of a text that isn't JSON
+
+    // If the text isn't JSON, this has caused an error in the page, which mustn't hear of it.
+    jsc_context_clear_exception (context);
     return value;
 }
 
@@ -74,18 +81,22 @@ std::string escapeSigns (std::string_view signs, const std::string& text)
     return result;
 }
 
-// Writes a number for the main program: whole numbers without decimals, all others with four.
+// Writes a number of a web page for the main program: whole numbers without decimals, all others with four.
 std::string toDecimalText (double number)
 {
-    constexpr double largestSafeInteger = 9'007'199'254'740'991;                 // of JavaScript
+    // Beyond this, JavaScript can't tell neighbouring whole numbers apart.
+    constexpr double largestSafeInteger = 9'007'199'254'740'991;
     const bool isInteger = std::floor (number) == number && std::abs (number) <= largestSafeInteger;
     const int decimals = isInteger ? 0 : 4;
-    char text[400];                                      // the largest number has 309 digits
+
+    // The largest number has 309 digits. to_chars() writes a decimal point in any country.
+    char text[400];
     const auto end = std::to_chars (text, std::end (text), number, std::chars_format::fixed, decimals).ptr;
     return { text, end };
 }
 
-// Writes the texts in a JavaScript list for the main program, with "@" between them.
+// Writes the texts in a JavaScript list as one text for the main program, with "@" between them. Elements that
+// aren't texts are left out.
 std::string joinTexts (JSCValue* list)
 {
     std::string joined;
@@ -93,10 +104,13 @@ std::string joinTexts (JSCValue* list)
     const auto count = static_cast<unsigned> (jsc_value_to_int32 (length.get()));
     for (unsigned i = 0; i < count; ++i)
     {
+        // If a text itself has a sign that divides texts, escapeSigns() puts a backslash before it.
         const ScriptValue element (jsc_value_object_get_property_at_index (list, i));
         if (jsc_value_is_string (element.get()))
             joined += escapeSigns (";\\@", toText (element.get())) + "@";
     }
+
+    // Removes the "@" after the last text.
     if (! joined.empty())
         joined.pop_back();
     return joined;
@@ -133,10 +147,14 @@ void keepTextForPage (const std::string& user, const std::string& key, const std
 
 std::string getText (GPtrArray* arguments, guint index) { return toText (static_cast<JSCValue*> (arguments->pdata[index])); }
 
-// Carries out a function with which a page keeps a text, or gets back one that it has kept.
+// Web pages can have the program keep texts for them, for example which messages the user has read.
+// A page has called a function that saves such a text under a user and a key, or finds it again by them.
 std::string keepOrFindText (const std::string& function, GPtrArray* arguments)
 {
+    // The functions "...BrowserInfoWithUser" have no argument for the key, and always use this one.
     constexpr const char* usualKey = "qz_MessageInfo";
+
+    // The arguments are the user, the key if the function has one, and the text if it is to be saved.
     const auto count = arguments->len;
     if (function == "saveBrowserInfoWithUser" && count == 2)
         keepTextForPage (getText (arguments, 0), usualKey, getText (arguments, 1));
@@ -149,12 +167,15 @@ std::string keepOrFindText (const std::string& function, GPtrArray* arguments)
     return {};
 }
 
-// Gives a page a text about the user or the program. A page can also store texts of its own here, and get them back.
+// A web page has called a function that answers with a text, mostly about the user or the program.
 std::string getTextForPage (const std::string& function, JSCContext* context, GPtrArray* arguments)
 {
+    // The main program has sent these texts as they are. "MyStocks" are the codes on the user's watch list.
     if (function == "getUserInfo")    return mainProgramData["userInfo"];
     if (function == "getMyStocks")    return mainProgramData["myStocks"];
     if (function == "getUserEvent")   return mainProgramData["userEvent"];
+
+    // These are single values from the text "userInfo", each with its group and name there.
     if (function == "getLoginDetail") return findUserText (context, "login_detail", "detail");
     if (function == "getToken")       return findUserText (context, "user", "token");
     if (function == "getUserId")      return findUserText (context, "user", "userId");
@@ -162,22 +183,29 @@ std::string getTextForPage (const std::string& function, JSCContext* context, GP
     if (function == "getDeviceId")    return findUserText (context, "product", "macAddr");
     if (function == "getProductName") return findUserText (context, "product", "productName");
     if (function == "getAppVersion")  return findUserText (context, "product", "version");
+
+    // With the other functions, a page saves texts of its own, and gets them back.
     return keepOrFindText (function, arguments);
 }
 
-// Tells a page whether the user has signed in, or whether his watch list has a share.
+// Answers a yes-or-no question of a web page: whether the user has signed in, or whether a share is on his watch list.
 bool getTruthForPage (const std::string& function, JSCContext* context, GPtrArray* arguments)
 {
+    // Somebody who uses the program without signing in is a visitor.
     if (function == "isLogin")
     {
         const auto isVisitor = findUserInfo (context, "user", "isVisitor");
         return isVisitor != nullptr && ! jsc_value_to_boolean (isVisitor.get());
     }
+
+    // The other question has one argument, the code of the share.
     if (arguments->len != 1)
         return false;
-    const auto code = getText (arguments, 0);
-    const auto& watchListCodes = mainProgramData["myStocks"];            // one text, such as "SH600000,SZ000001"
-    return ! code.empty() && watchListCodes.find (code) != std::string::npos;
+    const auto shareCode = getText (arguments, 0);
+
+    // The codes on the watch list are one text, such as "SH600000,SZ000001".
+    const auto& watchListCodes = mainProgramData["myStocks"];
+    return ! shareCode.empty() && watchListCodes.find (shareCode) != std::string::npos;
 }
 
 // Hands a call of a page on to the main program, which carries it out. False: the page is gone.
@@ -201,10 +229,11 @@ double findChannelNumber (JSCContext* context)
     return channel != nullptr ? jsc_value_to_double (channel.get()) : 0.0;
 }
 
-// A page calls a function of the object qzClient. If the page isn't the main program's own, nothing happens, and the answer is empty.
-JSCValue* answerPage (GPtrArray* arguments, gpointer pointer)
+// A web page has called a function of the JavaScript object qzClient, through which pages talk to the program.
+// Only the main program's own pages are trusted. For others, nothing happens, and the answer is empty, false or 0.
+JSCValue* answerPage (GPtrArray* arguments, gpointer pointerToCall)
 {
-    const auto& call = *static_cast<PageFunctionCall*> (pointer);
+    const auto& call = *static_cast<PageFunctionCall*> (pointerToCall);
     const auto* function = call.function->name;
     const bool isTrusted = call.isPageTrusted;
     auto* context = jsc_context_get_current();
@@ -212,7 +241,11 @@ JSCValue* answerPage (GPtrArray* arguments, gpointer pointer)
     {
         case Answer::text:          return jsc_value_new_string (context, isTrusted ? getTextForPage (function, context, arguments).c_str() : "");
         case Answer::truth:         return jsc_value_new_boolean (context, isTrusted && getTruthForPage (function, context, arguments));
+
+        // The number of the sales channel from which this copy of the program comes.
         case Answer::channelNumber: return jsc_value_new_number (context, isTrusted ? findChannelNumber (context) : 0.0);
+
+        // The main program carries out the call. The page only learns whether the call was sent there.
         case Answer::isForwarded:   return jsc_value_new_boolean (context, isTrusted && sendToMainProgram (call, arguments));
     }
     return jsc_value_new_undefined (context);
@@ -221,9 +254,11 @@ JSCValue* answerPage (GPtrArray* arguments, gpointer pointer)
 // Adds the function RegisterFunc, which pages expect. It does nothing.
 void addRegisterFunc (JSCContext* context) { g_object_unref (jsc_context_evaluate (context, "RegisterFunc = () => true", -1)); }
 
-// Adds a function to a JavaScript object. When a page calls it, answerPage() runs.
+// Adds a function to a JavaScript object. When a page calls it, answerPage() runs, and gets `call`, which says which
+// function it is, and of which page.
 void addFunction (JSCContext* context, JSCValue* object, const PageFunctionCall& call)
 {
+    // JavaScript keeps a copy of `call`, and deletes it together with the function.
     const auto* name = call.function->name;
     const auto deleteCall = [] (gpointer pointer) { delete static_cast<PageFunctionCall*> (pointer); };
     const ScriptValue function (jsc_value_new_function_variadic (context, name, G_CALLBACK (answerPage), new PageFunctionCall (call), deleteCall,
@@ -231,35 +266,47 @@ void addFunction (JSCContext* context, JSCValue* object, const PageFunctionCall&
     jsc_value_object_set_property (object, name, function.get());
 }
 
-// Gives a new page the JavaScript functions that it expects of this program.
-// A script asks the page for its address, because webkit_web_page_get_uri() may already return the address of the next page.
+// Gives a new web page, or a frame in it, the JavaScript object qzClient, whose functions call the program.
 void addPageObject (WebKitScriptWorld* world, WebKitWebPage* page, WebKitFrame* frame, gpointer)
 {
     const ScriptContext context (webkit_frame_get_js_context_for_script_world (frame, world));
+
+    // The functions serve only trusted pages, the main program's own. A script asks the page for its address,
+    // because webkit_web_page_get_uri() may already return the address of the next page.
     const ScriptValue address (jsc_context_evaluate (context.get(), "location.href", -1));
     const bool isTrusted = trustedPages->isTrusted (toText (address.get()));
+
     const ScriptValue qzClient (jsc_value_new_object (context.get(), nullptr, nullptr));
     for (const auto& function : browser_host::pageFunctions)
         addFunction (context.get(), qzClient.get(), { .function = &function, .pageId = webkit_web_page_get_id (page), .isPageTrusted = isTrusted });
     jsc_context_set_value (context.get(), "qzClient", qzClient.get());
-    addRegisterFunc (context.get());                     // Pages also expect a function RegisterFunc, which does nothing.
+
+    // Pages also expect a function RegisterFunc, which does nothing.
+    addRegisterFunc (context.get());
 }
 
-// Whether the keyboard focus of a page is in a field where the user can type. A frame of the page may have such a field, so it counts as one.
+// Whether the user can type at the place in a web page that has the keyboard focus, such as a text field.
+// If he can't, the main program takes the keyboard back after a click into the page.
 bool canUserType (WebKitWebPage* page)
 {
+    // A frame inside the page (IFRAME) may have a text field of its own, so it counts as one.
     constexpr const char* script = "(element => !! element && (element.isContentEditable"
                                    " || ['INPUT', 'TEXTAREA', 'SELECT', 'IFRAME'].includes (element.tagName))) (document.activeElement)";
-    G_GNUC_BEGIN_IGNORE_DEPRECATIONS                     // there is no newer function that finds the main frame of a page
+
+    // The function that finds the main frame of a page is deprecated, but there is no newer one.
+    G_GNUC_BEGIN_IGNORE_DEPRECATIONS
     const ScriptContext context (webkit_frame_get_js_context (webkit_web_page_get_main_frame (page)));
     G_GNUC_END_IGNORE_DEPRECATIONS
+
     const ScriptValue answer (jsc_context_evaluate (context.get(), script, -1));
     return jsc_value_to_boolean (answer.get());
 }
 
-// The browser asks whether the user can type in the page, or has new data of the main program for it.
+// Runs in the process of the web pages, when a message comes from the process of the browser's window: either a
+// question, or data that pages may ask for later. FALSE: the message is neither.
 gboolean messageArrived (WebKitWebPage* page, WebKitUserMessage* message, gpointer)
 {
+    // The question whether the keyboard is in a field of the page where the user can type
     const std::string messageName = webkit_user_message_get_name (message);
     if (messageName == browser_host::typingMessage)
     {
@@ -269,6 +316,8 @@ gboolean messageArrived (WebKitWebPage* page, WebKitUserMessage* message, gpoint
     }
     if (messageName != browser_host::dataMessage)
         return FALSE;
+
+    // Data of the main program, such as the user's name. The message holds two texts.
     const char *name, *value;
     g_variant_get (webkit_user_message_get_parameters (message), "(&s&s)", &name, &value);
     mainProgramData[name] = value;
@@ -281,17 +330,24 @@ void pageCreated (WebKitWebExtension*, WebKitWebPage* page, gpointer)
 }
 }
 
-// WebKit calls this once in each process that runs pages, with the data that the browser has for them.
+// WebKit runs web pages in processes of their own, and loads this library into each of them.
+// There it calls this function once, with the data that the browser has for the pages.
 extern "C" G_MODULE_EXPORT void webkit_web_extension_initialize_with_user_data (WebKitWebExtension* newExtension, GVariant* data)
 {
     extension = newExtension;
+
+    // The data are pairs of texts: a name and a value.
     GVariantIter iterator;
     g_variant_iter_init (&iterator, data);
     const char *name, *value;
     while (g_variant_iter_next (&iterator, "{&s&s}", &name, &value))
         mainProgramData[name] = value;
+
+    // Only pages from these hosts and this folder may ask for the user's data, and have texts kept in the file.
     trustedPages = std::make_unique<browser_host::TrustedPages> (mainProgramData["trustedHosts"], mainProgramData["folderOfLocalPages"]);
     keptTextsFile = mainProgramData["keptTextsFile"];
+
+    // From now on, each new page gets functions by which it can call the program, and messages from the browser.
     g_signal_connect (webkit_script_world_get_default(), "window-object-cleared", G_CALLBACK (addPageObject), nullptr);
     g_signal_connect (extension, "page-created", G_CALLBACK (pageCreated), nullptr);
 }

@@ -7,7 +7,8 @@
 
 namespace browser_host
 {
-// The type of a content that a server has sent, by the ending of its path. Without a known ending, the first character tells JSON from a page.
+// Finds the type of what a simulated web server has sent, such as a page or a picture.
+// WebKit has to know the type, and these servers don't tell it.
 static const char* findContentType (const std::string& path, std::string_view content)
 {
     constexpr std::pair<const char*, const char*> types[] { { ".css", "text/css" }, { ".js", "text/javascript" }, { ".json", "application/json" },
@@ -16,16 +17,21 @@ static const char* findContentType (const std::string& path, std::string_view co
     for (const auto& [ending, type] : types)
         if (path.ends_with (ending))
             return type;
+
+    // Without a known ending, it is a page or JSON data. The first character tells which.
     const bool isJson = content.starts_with ('{') || content.starts_with ('[');
     return isJson ? "application/json" : "text/html";
 }
 
-// From now on, WebKit asks this object for all addresses of the web servers that the main program simulates.
+// The main program simulates some web servers, whose addresses begin with "tarnwick://" instead of "https://".
+// From now on, WebKit asks this object for everything at such addresses.
 PageRequests::PageRequests (WebKitWebContext* context, MainProgram& program, std::string fileOfErrorPage)
     : mainProgram (program), errorPageFile (std::move (fileOfErrorPage))
 {
-    webkit_web_context_register_uri_scheme (context, simulatedScheme, [] (WebKitURISchemeRequest* request, gpointer self)
-                                            { static_cast<PageRequests*> (self)->requestArrived (request); }, this, nullptr);
+    const auto passOn = [] (WebKitURISchemeRequest* request, gpointer self) { static_cast<PageRequests*> (self)->requestArrived (request); };
+    webkit_web_context_register_uri_scheme (context, simulatedScheme, passOn, this, nullptr);
+
+    // These addresses count as safe, like "https://", and a page from one server may fetch data from another.
     auto* security = webkit_web_context_get_security_manager (context);
     webkit_security_manager_register_uri_scheme_as_secure (security, simulatedScheme);
     webkit_security_manager_register_uri_scheme_as_cors_enabled (security, simulatedScheme);
@@ -42,9 +48,11 @@ void PageRequests::requestArrived (WebKitURISchemeRequest* request)
     mainProgram.tell ("qzFetch=" + std::to_string (lastNumber) + ";" + toPublicAddress (address));
 }
 
-// The main program answers the request of a page: "12;1;" and the content for request 12, or "12;0;" if there is no content.
+// Pages get their files from the main program, which answers request 12 with "12;1;" and the content, or with "12;0;"
+// if there is no such file. Hands the answer on to the page.
 void PageRequests::answerArrived (const std::string& answer)
 {
+    // strtoul() reads the number up to the first ";".
     const auto found = waitingRequests.find (static_cast<unsigned> (std::strtoul (answer.c_str(), nullptr, 10)));
     if (found == waitingRequests.end())
         return;
@@ -61,6 +69,8 @@ void PageRequests::answerArrived (const std::string& answer)
         webkit_uri_scheme_request_finish_error (request, error);
         g_error_free (error);
     }
+
+    // requestArrived() had seen to it that the request lives until now.
     g_object_unref (request);
 }
 
@@ -75,11 +85,14 @@ void PageRequests::sendContent (WebKitURISchemeRequest* request, std::string_vie
     g_bytes_unref (bytes);
 }
 
-// The page that tells the user that the wanted page can't be loaded, in the colours of the skin.
+// Gives the page that says that the wanted page couldn't be loaded. In its file, "#style#" stands where the name of the
+// program's skin belongs, on which the colours depend.
 std::string PageRequests::readErrorPage() const
 {
     char* fileContent = nullptr;
     const bool isRead = g_file_get_contents (errorPageFile.c_str(), &fileContent, nullptr, nullptr);
+
+    // If the file can't be read, either, the page is just a sentence: "The page couldn't be loaded".
     std::string page = isRead ? fileContent : "<meta charset=utf-8>页面加载失败";
     g_free (fileContent);
     const std::string skinMark = "#style#";

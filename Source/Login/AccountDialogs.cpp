@@ -55,19 +55,29 @@ public:
     }
 
 private:
-    // Adds the box by which the user accepts the terms of use, a link to these terms, and a link to the login.
+    // Adds the last row of the form in which a new user registers: a box by which he accepts the terms of use, a link
+    // to these terms, and a link to the login, for somebody who has an account already.
     void addConsentAndLinks()
     {
-        consentBox.onClick = [this] { showError ({}); }; // An error may have asked the user to tick this box.
+        // An error may have asked the user to tick this box. A click on the box removes the error.
+        consentBox.onClick = [this] { showError ({}); };
+
+        // While the box has the keyboard, Return sends the form, as it does in the text fields.
         consentBox.onReturnKey = [this] { button.onClick(); };
+
+        // "#addr#" stands for the address of the web server.
         makeLink (termsLink);
         termsLink.onClick = [] { WebDialog::getInstance()->showUrl ("#addr#/agreement?style=white", BaseAddress::none, "用户协议"_s); };
+
+        // This closes the form. Its result `wantsLogin` tells whoever has opened the form to show the login.
         makeLink (loginLink);
         loginLink.onClick = [this] { endDialog (*this, wantsLogin); };
+
         lastRow.addAndMakeVisible (consentBox);
         lastRow.addAndMakeVisible (termsLink);
         lastRow.addAndMakeVisible (loginLink);
-        addRow (lastRow, 30);
+        constexpr int height = 30;
+        addRow (lastRow, height);
     }
 
     void submit() override
@@ -253,13 +263,15 @@ UserRecord showBindPhoneDialog (const UserRecord& user)
     return form.getUser();
 }
 
-// Lets the user change his password, and sign in with the new one. A visitor has none: he signs in first.
+// Lets the user change his password, and then sign in with the new one. A visitor uses the program without an account,
+// and so without a password: he is asked to sign in. `source` tells the usage records who has opened the dialog.
 void showChangePasswordDialog (const juce::String& source)
 {
     if (CUserMgr::getInstance()->isVisitor())
         return requestLoginDialog (source);
     ChangeForm form;
-    if (runForm (form, "修改密码"_s, 460, 300) != dialogOk)
+    const bool isPasswordChanged = runForm (form, "修改密码"_s, 460, 300) == dialogOk;
+    if (! isPasswordChanged)
         return;
     showOkTip (textForChangedPassword);
     requestLoginDialog (source);

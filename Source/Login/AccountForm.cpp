@@ -73,16 +73,28 @@ void FormField::resized()
     error.setBounds (area.removeFromTop (errorHeight));
 }
 
+// Makes the field for a verification code. The server sends such a code to the user's phone, and by typing it here he
+// proves that the number in `phoneField` is his. `codePurpose` is what he needs the code for, such as to sign in.
 CodeField::CodeField (FormField& phoneField, Purpose codePurpose) : FormField ("验证码"_s), phone (phoneField), purpose (codePurpose), button ("获取验证码"_s)
 {
+    // Phone numbers have 11 digits.
     phone.getEditor().setInputRestrictions (11, "0123456789");
-    isRetypedAsWhole = true;                             // After a wrong code, the next key replaces all of it.
+
+    // After a wrong code, the next key replaces all of it.
+    isRetypedAsWhole = true;
+
+    // The button asks the server for a code. When it is clicked, the cursor stays in its text field.
     button.setFont (makeYaHeiFont (16.0f));
-    button.setMouseClickGrabsKeyboardFocus (false);      // the cursor stays in its field
+    button.setMouseClickGrabsKeyboardFocus (false);
     button.onClick = [this] { askForCode(); };
+
+    // Codes have 6 digits.
     getEditor().setInputRestrictions (6, "0123456789");
     addAndMakeVisible (button);
-    addChildComponent (picture);                         // a captcha, which appears only if the server asks for it
+
+    // The picture shows digits that the user has to type before he gets a code (a "captcha"). It stays hidden until the
+    // server asks for that.
+    addChildComponent (picture);
 }
 
 // At the right end of the line stands the button that asks for a code and, if the server wants it, the picture with digits.
@@ -111,23 +123,31 @@ bool CodeField::canAskForCode()
     return false;
 }
 
-// Asks the server to send a code to the user's phone.
+// Asks the server to send a verification code to the user's phone. By typing this code into the form, he will prove
+// that the phone number is his.
 void CodeField::askForCode()
 {
+    // The button is disabled while the server is asked, and for some time after it has sent a code.
     const bool isAskedAlready = ! button.isEnabled();
     if (isAskedAlready || ! canAskForCode())
         return;
 
+    // The type says what the code is for, such as to sign in. A registration has a request of its own, without a type.
     RequestFields fields { { "phone", phone.getText() } };
-    if (purpose != Purpose::registration)                // Without a type, the server takes the code to be for a registration.
+    if (purpose != Purpose::registration)
         fields.emplace_back ("type", codeTypes[static_cast<size_t> (purpose)]);
-    if (needsCaptcha)
-        fields.emplace_back ("picture", getCaptcha());   // the digits that the user has read in a picture
 
+    // The server may first want the digits that the user has read in a picture (a "captcha").
+    if (needsCaptcha)
+        fields.emplace_back ("picture", getCaptcha());
+
+    // The cursor goes to this field, where the user will type the code.
     setError ({});
-    focus();                                             // The user will type the code here.
+    focus();
     button.setEnabled (false);
     phoneWithCode = phone.getText();
+
+    // The form may be closed before the server answers.
     sendAccountRequest (getRequestForCode(), fields, [self = SafePointer (this)] (const AccountAnswer& answer)
     {
         if (self == nullptr)
@@ -146,34 +166,45 @@ int CodeField::getRequestForCode() const
     return purpose == Purpose::registration ? registrationSmsRequest : smsRequest;
 }
 
-// The server hasn't sent a code, because the phone number is wrong or the user has to solve a captcha first.
+// The server hasn't sent a verification code to the user's phone. The reason appears below the phone number if that is
+// wrong, and otherwise below this field.
 void CodeField::codeRefused (const AccountAnswer& answer)
 {
+    // The user first has to type the digits that he reads in a picture (a "captcha"), or he has mistyped them.
     if (answer.code == wrongCaptcha)
         showCaptcha();
     button.setEnabled (true);
     const bool isPhoneWrong = answer.code == unknownPhone || answer.code == takenPhone;
     auto& wrongField = isPhoneWrong ? phone : *this;
     wrongField.setError (answer.message);
-    if (hasKeyboardFocus (true))                         // The user hasn't gone on to another field meanwhile.
+
+    // The cursor goes to the wrong field, unless the user has gone on to another one while the server was asked.
+    if (hasKeyboardFocus (true))
         wrongField.focus();
 }
 
-// The user gets a code on his phone, and types it here. For a minute, he can't ask for another one.
+// The server has sent a verification code to the user's phone, and he will type it into this field. He has to wait for
+// some time, usually a minute, before he can ask for another code.
 void CodeField::codeSent (const juce::var& details)
 {
+    // Before, the user had to type digits that he read in a picture (a "captcha"), also into this field. Now the
+    // picture goes and leaves its place to the field, which is emptied for the code.
     if (needsCaptcha)
     {
         needsCaptcha = false;
         picture.setVisible (false);
-        setText ({});                                    // The captcha was typed into this field. Now the code belongs here.
+        setText ({});
         resized();
     }
+
+    // An error that the form still shows was about the former code.
     if (auto* form = findParentComponentOfClass<AccountForm>())
-        form->showError ({});                            // The error was about the former code.
+        form->showError ({});
     setNotice (readText (details, "notice"));
+
+    // The button shows how many seconds are left: now, and again each second.
     secondsLeft = readInt (details, "wait", 60);
-    timerCallback();                                     // This shows the seconds on the button.
+    timerCallback();
     startTimer (1000);
 }
 

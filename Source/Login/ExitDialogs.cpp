@@ -161,7 +161,8 @@ static void signOutAndQuit()
     callAfterDelay (longestLogout, platform::quitProgram);
 }
 
-// Signs the user out and ends the program. With automatic login, he stays signed in for next time, unless endAutoLogin is true.
+// Ends the program, and signs the user out before. If he has chosen automatic login, he stays signed in for next time,
+// unless `endAutoLogin` is true.
 void postLogout (bool endAutoLogin)
 {
     auto& users = *CUserMgr::getInstance();
@@ -169,8 +170,10 @@ void postLogout (bool endAutoLogin)
     if (user != nullptr && endAutoLogin)
         user->autoLogin = false;
     users.saveLastExitTime();
+
+    // Visitors use the program without an account, so there is nobody to sign out.
     const bool staysSignedIn = user != nullptr && user->autoLogin;
-    if (users.isSignedIn() && ! staysSignedIn)           // Visitors aren't signed in.
+    if (users.isSignedIn() && ! staysSignedIn)
         signOutAndQuit();
     else
         platform::quitProgram();

@@ -33,21 +33,25 @@ void ExitPicture::show (const juce::Image& image, const juce::String& newLink)
     repaint();
 }
 
-// The server has named the present advertisement. Its picture is fetched unless it was kept from last time.
+// The server has told which advertisement to show in the dialog that asks whether the user wants to leave the program.
+// Its picture is downloaded, unless it was kept from last time.
 void ExitPicture::dataArrived()
 {
-    const auto advert = readNested (data.getAdvertsForUser(), "1");              // pictures are numbered, and the exit dialog shows the first
-    const auto address = readText (advert, imageKey);
+    // The advertisements are numbered, and this dialog shows the first one. A click on its picture opens the link.
+    const auto advert = readNested (data.getAdvertsForUser(), "1");
+    const auto pictureAddress = readText (advert, imageKey);
     const auto newLink = readText (advert, linkKey);
-    if (address.isEmpty())
+    if (pictureAddress.isEmpty())
         return;
 
-    if (const auto kept = cache.find (address); kept.isValid())
-        return showAndRemember (kept, address, newLink);
-    cache.fetch (address, [self = SafePointer (this), address, newLink] (const juce::Image& image)
+    if (const auto keptPicture = cache.find (pictureAddress); keptPicture.isValid())
+        return showAndRemember (keptPicture, pictureAddress, newLink);
+
+    // The dialog may be closed before the picture arrives, and a picture that can't be had is invalid.
+    cache.fetch (pictureAddress, [self = SafePointer (this), pictureAddress, newLink] (const juce::Image& image)
     {
         if (self != nullptr && image.isValid())
-            self->showAndRemember (image, address, newLink);
+            self->showAndRemember (image, pictureAddress, newLink);
     });
 }
 

@@ -36,18 +36,27 @@ public:
         resized();
     }
 
-    // Opens the dialog, ready for typing. After the first login, the program has web windows that are always on top, so this dialog is, too.
+    // Opens the login dialog, ready for typing. The user can go on with the program's other windows meanwhile.
     void open()
     {
+        // An open menu or list would get the keys.
         closePopUps();
+
+        // After the first login, the program has web pages in windows that are always on top. They would cover this
+        // dialog if it weren't on top, too.
         setAlwaysOnTop (! isFirstLoginSinceStart());
         platform::DesktopWindows::keepUncovered (*this);
         showNonModal();
-        if (getCurrentlyModalComponent() != nullptr)     // Another modal dialog would block this one, unless this one is modal, too.
-            enterModalState (true);
+
+        // A modal dialog blocks the other windows until it closes. If one is open, it would block this dialog, too,
+        // unless this one is modal as well.
+        constexpr bool takesKeyboard = true;
+        if (getCurrentlyModalComponent() != nullptr)
+            enterModalState (takesKeyboard);
     }
 
-    // Lets the user click wherever the dialog below this one allows it. Without such a dialog, he can click anywhere.
+    // The login dialog is "modal" when it opens over a dialog that blocks the other windows. Then the toolkit asks here
+    // whether the user may click something outside the login dialog. He may, wherever the dialog below allows it.
     bool canModalEventBeSentToComponent (const juce::Component* clicked) override
     {
         constexpr int secondFromTop = 1;
@@ -58,13 +67,17 @@ public:
         return isInDialogBelow || dialogBelow->canModalEventBeSentToComponent (clicked);
     }
 
-    // This dialog is modal only while another modal dialog is open, which would block it otherwise. The focus changes when the other one closes.
+    // The login dialog is modal only while another modal dialog is open, which would block it otherwise. When that one
+    // closes, the keyboard focus changes, and the toolkit calls this function.
     void globalFocusChanged (juce::Component* focused) override
     {
         CQZCommonDialog::globalFocusChanged (focused);
+        constexpr int noResult = 0;
         const bool isOnlyModalDialog = isCurrentlyModal() && getNumCurrentlyModalComponents() == 1;
+
+        // This leaves the dialog open. If it stayed modal, it would get the keyboard whenever a menu closes.
         if (isOnlyModalDialog)
-            exitModalState (0);                          // leaves the dialog open; a modal one would get the keyboard whenever a menu closes
+            exitModalState (noResult);
     }
 
     void resized() override

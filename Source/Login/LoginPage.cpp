@@ -87,16 +87,22 @@ public:
                            .type = LoginType::password, .autoLogin = autoLogin.getToggleState() });
     }
 
-    // Tells the user why the login has failed. If the server has refused it, he types his password again, and first his name if that is unknown.
+    // Tells the user why he couldn't sign in with his name and password. If the server has refused them, he has to type
+    // the password again.
     void showRefusal (int reason, const juce::String& message) override
     {
         AccountForm::showRefusal (reason, message);
+
+        // Without an answer from the server, the password may be right, and stays.
         constexpr int serverNotReached = 0;
         if (reason == serverNotReached)
             return;
         password.setText ({});
+
+        // If the server doesn't know the name, which can be a phone number, the cursor goes there first.
         const bool isNameUnknown = reason == unknownPhone;
-        (isNameUnknown ? name : password).focus();
+        auto& fieldToRetype = isNameUnknown ? name : password;
+        fieldToRetype.focus();
     }
 
 private:
@@ -157,19 +163,26 @@ private:
     LoginPage& page;
 };
 
+// Makes the page on which the user signs in: by his password, by a code that is sent to his phone, or through WeChat.
+// He can also go on as a visitor, without an account.
 LoginPage::LoginPage (const LoginRequest& request)
-    : flow (request.showHomePage),                       // whether the home page opens after the login
-      picture (findPicture (pagePicture)), titleFont (makeYaHeiFont (24.0f, juce::Font::bold))
+    // `flow` carries out the login. Afterwards, it opens the home page if the request wants that.
+    : flow (request.showHomePage), picture (findPicture (pagePicture)), titleFont (makeYaHeiFont (24.0f, juce::Font::bold))
 {
+    // The forms begin with the name and phone number of the user in the request, or else of the last user, who is the
+    // first in the list. For `asAnotherUser`, they begin empty.
     const auto& users = CUserMgr::getInstance()->getUsers();
     const auto* lastUser = request.asAnotherUser || users.empty() ? nullptr : &users.front();
-    const auto* user = request.user != nullptr ? request.user : lastUser;        // The forms begin with his name and phone number.
+    const auto* user = request.user != nullptr ? request.user : lastUser;
     passwordForm = std::make_unique<PasswordForm> (*this, user);
     codeForm = std::make_unique<CodeForm> (*this, user);
     weChatForm = std::make_unique<WeChatForm> (*this);
-    for (auto* form : std::initializer_list<juce::Component*> { passwordForm.get(), codeForm.get(), weChatForm.get() })
-        form->setExplicitFocusOrder (1);                 // The cursor begins in the form, and not at the tabs above.
 
+    // Components with a number get the keyboard first. So the cursor begins in the form, not at the tabs above it.
+    for (auto* form : std::initializer_list<juce::Component*> { passwordForm.get(), codeForm.get(), weChatForm.get() })
+        form->setExplicitFocusOrder (1);
+
+    // The form for the password is open. The tabs lead to the other two.
     setUpTabs();
     setUpButtons();
     addAndMakeVisible (*passwordForm);
@@ -177,6 +190,7 @@ LoginPage::LoginPage (const LoginRequest& request)
     addChildComponent (*weChatForm);
     setSize (pageWidth, pageHeight);
 
+    // The request can ask to sign the user in at once. This is possible if he was a visitor, who needs no password.
     const bool wasVisitor = user != nullptr && user->loginType == LoginType::visitor;
     if (request.directLogin && wasVisitor)
         signInAsVisitor();
@@ -200,14 +214,17 @@ void LoginPage::setUpTabs()
     addAndMakeVisible (tabs);
 }
 
-// Below the forms, the user can register or go on as a visitor. While the servers are asked, there is a button to cancel the login instead.
+// Makes the buttons below the forms of the login page. One is for new users, and one for visitors, who use the program
+// without an account. The third one cancels a login.
 void LoginPage::setUpButtons()
 {
     for (auto* button : { &registerButton, &visitorButton, &cancelButton })
         makeLink (*button);
+
+    // When the user comes back from the registration, the forms show no old errors.
     registerButton.onClick = [this]
     {
-        passwordForm->prepareForTyping();                // The forms show no old errors when the user comes back.
+        passwordForm->prepareForTyping();
         codeForm->prepareForTyping();
         showRegisterDialog (flow.showHomePage);
     };
@@ -215,6 +232,8 @@ void LoginPage::setUpButtons()
     cancelButton.onClick = [this] { cancel(); };
     addAndMakeVisible (registerButton);
     addAndMakeVisible (visitorButton);
+
+    // This button stays hidden until a login begins.
     addChildComponent (cancelButton);
 }
 
@@ -295,9 +314,11 @@ void LoginPage::resumeLogin (const UserRecord& user)
     flow.connectAs (user, [this] (const LoginFlow::Result& result) { showResult (result); });
 }
 
-// Tells the user why the login has failed, or that it waits until he closes the formula window.
+// An attempt to sign in is over. If it has failed, the login page says why. Otherwise, the program closes this page by
+// itself, but the user first has to close the window in which he edits formulas, as he might lose his work there.
 void LoginPage::showResult (const LoginFlow::Result& result)
 {
+    // One of the three forms is always visible.
     AccountForm* const forms[] { passwordForm.get(), codeForm.get(), weChatForm.get() };
     auto* openForm = *std::ranges::find_if (forms, &AccountForm::isVisible);
     const bool isFormulaWindowOpen = UserChangeBlocker::isActive();

@@ -89,21 +89,29 @@ SpecialFeatures findSpecialFeatures (int id)
     return special != nullptr ? *special : SpecialFeatures();
 }
 
-// Sends a request to the account server, and gives its answer to onAnswer, which may be empty.
+// Sends a request, such as a login, to the server that `endpoint` names. `onAnswer` gets the answer, and is
+// empty if the caller needs none.
 void send (const ServerEndpoint& endpoint, const juce::String& path, RequestFields fields, OnAnswer onAnswer)
 {
+    // The address is empty if the program's settings don't name this server.
     const auto server = endpoint.base.toString().toStdString();
     if (server.empty())
         return failLater (std::move (onAnswer), "未配置服务器地址"_s);
-    const auto features = findSpecialFeatures (endpoint.id);             // An ordinary request has none.
+
+    // Some requests are special: they need more fields than the caller gives, or are sent as JSON, not as a form.
+    const auto features = findSpecialFeatures (endpoint.id);
     addFieldsAboutProgram (fields, features);
     const auto content = (features.isSentAsJson ? makeJson (fields) : makeForm (fields)).toStdString();
+
+    // The answer comes on another thread. `onAnswer` may change windows, so it has to run on the message thread.
     const auto takeAnswer = toMessageThread ([onAnswer] (const std::string& json, const std::string&, dvex::getter_indicator status)
     {
         if (onAnswer)
             onAnswer (readAnswer (json, status));
     });
     getLogger().info ("account request {}", path.toStdString());
+
+    // The answer to a login may take longer than others.
     if (features.isLogin)
         dvex::QZdata_postLogin (server, endpoint.port, path.toStdString(), content, takeAnswer);
     else

@@ -7,6 +7,8 @@
 
 JUCE_IMPLEMENT_SINGLETON (QZEvent_Mgr)
 
+// Follows the activities for users, such as promotions. The server has a list of them, and announces when one of them
+// begins or ends.
 QZEvent_Mgr::QZEvent_Mgr() : feed (userActivities::subscribe, userActivities::unsubscribe)
 {
     feed.addCallback ([this] (const std::string& json, const std::string&)
@@ -17,9 +19,14 @@ QZEvent_Mgr::QZEvent_Mgr() : feed (userActivities::subscribe, userActivities::un
         if (isKnown)
             setState (id, readInt (change, "status"));
         else if (id.isNotEmpty())
-            reload();                                    // a new activity: its number and link are needed too
+        {
+            // The activity is new. Its number and link are needed, too, so the whole list is loaded again.
+            reload();
+        }
     });
-    feed.resumed.add ([this] { reload(); });             // changes may have been missed
+
+    // After an interruption, announcements may have been missed.
+    feed.resumed.add ([this] { reload(); });
     reload();
 }
 
@@ -29,24 +36,27 @@ void QZEvent_Mgr::reload()
     question.ask ([] (JsonCallback callback) { userActivities::get (CUserMgr::getInstance()->getUserId().toStdString(), std::move (callback)); });
 }
 
-// Takes the server's list of activities, which is never empty, and tells the listeners which of them are new or have another state.
+// Takes the list of activities for users, such as promotions, from the server's answer. Then tells the listeners which
+// activities are new or have another state, because they have begun or ended.
 void QZEvent_Mgr::readActivities (const juce::var& answer)
 {
+    // There always are some activities, so an empty list is a failure, too.
     const auto entries = readElements (readNested (answer, "data"));
     const bool hasFailed = readInt (answer, "code") != 200 || entries.isEmpty();
     if (hasFailed)
         return question.askAgainLater();
 
-    std::vector<Activity> newActivities;
+    std::vector<Activity> listedActivities;
     for (auto& entry : entries)
-        newActivities.push_back ({ readText (entry, "eventId"), readText (entry, "link"), readInt (entry, "number"), readInt (entry, "status") });
+        listedActivities.push_back ({ readText (entry, "eventId"), readText (entry, "link"), readInt (entry, "number"), readInt (entry, "status") });
     const auto formerActivities = activities;
-    activities = newActivities;
+    activities = listedActivities;
 
-    for (auto& activity : newActivities)
+    for (auto& activity : listedActivities)
     {
         const auto former = std::ranges::find (formerActivities, activity.id, &Activity::id);
-        if (former == formerActivities.end() || former->state != activity.state)
+        const bool isNew = former == formerActivities.end();
+        if (isNew || former->state != activity.state)
             callbacks.call (activity.id, activity.state);
     }
 }

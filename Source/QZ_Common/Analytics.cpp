@@ -103,10 +103,13 @@ private:
         return oldest;
     }
 
-    // Puts unsent events back at the front of the queue, in their old order. If the queue has no room for all of them, the oldest are lost.
+    // The program reports to a server what its users do. Events that couldn't be sent return to the front of the queue,
+    // in their old order.
     void putBack (const juce::StringArray& unsentEvents)
     {
         const std::lock_guard lock (mutex);
+
+        // This begins with the latest event. If the queue has no room for all of them, the oldest are lost.
         for (int i = unsentEvents.size() - 1; i >= 0 && events.size() < queueLimit; --i)
             events.push_front (unsentEvents[i]);
     }

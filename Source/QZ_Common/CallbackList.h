@@ -66,17 +66,25 @@ public:
         });
     }
 
-    // Calls all callbacks. Each may add or remove callbacks, or destroy this list.
+    // Calls all callbacks of this list, in the order in which they were added. Each may add or remove callbacks, or
+    // even destroy the list.
     void call (Arguments... arguments)
     {
-        const auto entriesKeptAlive = entries;               // in case a callback destroys this list
+        // If a callback destroys the list, the entries live on until this function ends.
+        const auto entriesKeptAlive = entries;
         const auto& callbacks = entriesKeptAlive->callbacks;
-        const int lastIdToCall = entriesKeptAlive->lastId;   // Callbacks that are added during the calls get higher ids, and aren't called.
-        int id = 0;
-        for (auto next = callbacks.begin(); next != callbacks.end() && next->first <= lastIdToCall; next = callbacks.upper_bound (id))
+
+        // Callbacks that are added during the calls get higher ids, and aren't called.
+        const int lastIdToCall = entriesKeptAlive->lastId;
+
+        // If a callback removes itself, `next` becomes invalid. So the following callback is found by this id.
+        int idOfLastCall = 0;
+        for (auto next = callbacks.begin(); next != callbacks.end() && next->first <= lastIdToCall; next = callbacks.upper_bound (idOfLastCall))
         {
-            id = next->first;
-            const auto copyOfCallback = next->second;        // in case the callback removes itself, which makes `next` invalid
+            idOfLastCall = next->first;
+
+            // The copy stays valid while it runs, even if the callback removes itself.
+            const auto copyOfCallback = next->second;
             copyOfCallback (arguments...);
         }
     }

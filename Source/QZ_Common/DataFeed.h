@@ -60,9 +60,13 @@ private:
         subscribeAtLibrary (passOnLatest (*this, subscriptionNumber, &DataFeed::answerArrived));
     }
 
+    // Ends the subscription by which the market data library sends new data, such as prices.
     void stopSubscription()
     {
+        // If the library has ended the subscription before, a new one may be planned.
         renewal.cancel();
+
+        // Data that are still on their way from the library's thread no longer count.
         subscriptionNumber.ignoreAnswers();
         if (subscribed)
         {

@@ -147,7 +147,8 @@ std::optional<std::string> readOwnFile (const juce::File& file)
     return {};
 }
 
-// Reads a JSON file. It counts as damaged if it has anything else where the example has an object or an array.
+// Reads a JSON file that the program has written before. The file counts as damaged if it has something else where
+// `example`, also a JSON text, has an object or an array.
 juce::var readJsonFile (const juce::File& file, const juce::String& example)
 {
     const auto content = readOwnFile (file);
@@ -156,6 +157,8 @@ juce::var readJsonFile (const juce::File& file, const juce::String& example)
     auto json = parseJson (*content);
     if (isBuiltLike (json, parseJson (example)))
         return json;
+
+    // A damaged file is renamed. Otherwise, the program would overwrite it the next time it saves.
     setFileAside (file);
     return {};
 }

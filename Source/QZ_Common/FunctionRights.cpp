@@ -22,7 +22,8 @@ int getSources (int origin)
     return isKnown ? sources[origin - 1] : accountSource;
 }
 
-// Reads a function of the program: how the user got it (its sources), whether he may use it, and the web page or phone number that offers it.
+// Reads what the server tells about a function of the program, such as an indicator for charts: whether the user may
+// use it, how he got it (`sources`), and which web page or phone number offers it to those who may not.
 FunctionRecord readFunction (const juce::var& entry)
 {
     FunctionRecord function;
@@ -31,9 +32,9 @@ FunctionRecord readFunction (const juce::var& entry)
     function.type = readInt (entry, "ptype");
     function.sources = getSources (readInt (entry, "pfrom"));
     function.usable = ! readBool (entry, "disabled");
-    const bool leadsToPhone = readInt (entry, "clickType") == static_cast<int> (ClickAction::phone);
-    function.clickAction = leadsToPhone ? ClickAction::phone : ClickAction::address;
-    function.addressOrPhone = readText (entry, leadsToPhone ? "phone" : "link");
+    const bool isOfferedByPhone = readInt (entry, "clickType") == static_cast<int> (ClickAction::phone);
+    function.clickAction = isOfferedByPhone ? ClickAction::phone : ClickAction::address;
+    function.addressOrPhone = readText (entry, isOfferedByPhone ? "phone" : "link");
     return function;
 }
 }
@@ -78,9 +79,10 @@ void Function_Mgr::requestPermission()
     });
 }
 
-// Takes the user's rights from the server's answer. Everybody has some rights, even a visitor, so an empty list is a failure.
+// Takes the user's rights from the server's answer: the functions of the program that are meant for him.
 void Function_Mgr::readRights (const juce::var& answer)
 {
+    // Everybody has some rights, even a visitor without an account. So an empty list is a failure, too.
     const auto entries = readElements (readNested (answer, "data"));
     const bool hasFailed = readInt (answer, "code") != 200 || entries.isEmpty();
     if (hasFailed)
@@ -88,11 +90,15 @@ void Function_Mgr::readRights (const juce::var& answer)
         getLogger().warn ("the rights could not be read, the former ones stay");
         return rightsLoader.askAgainLater();
     }
+
     functions.clear();
     for (auto& entry : entries)
         if (auto function = readFunction (entry); function.code.isNotEmpty())
             functions.push_back (std::move (function));
-    if (std::exchange (isAccountLevelOutdated, false))   // is set when the server reports new rights, as these can come with a new level
+
+    // If the server has reported a change of the rights, the account may also have another level now.
+    const bool mustRenewLevel = std::exchange (isAccountLevelOutdated, false);
+    if (mustRenewLevel)
         CUserMgr::getInstance()->renewTokenAndLevel();
     callbacks.call();
 }

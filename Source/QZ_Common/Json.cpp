@@ -13,16 +13,20 @@ std::optional<double> toDouble (const juce::var& value)
     return text.getDoubleValue();
 }
 
+// Reads a whole number from a JSON value. Servers also write numbers as texts, or with decimals, which are dropped.
 std::optional<int64_t> toInt64 (const juce::var& value)
 {
     if (value.isInt() || value.isInt64())
         return (juce::int64) value;
-    // A double would lose the last digits of a long number.
+
+    // A whole number in a text is read directly. By way of a double, a long one would lose its last digits.
     constexpr int mostDigits = 19;
     const auto text = value.isString() ? value.toString().trim() : juce::String();
     const bool isWholeNumber = text.isNotEmpty() && text.length() <= mostDigits && text.containsOnly ("-0123456789");
     if (isWholeNumber)
         return text.getLargeIntValue();
+
+    // Anything else is read as a double. There is no result if it isn't a number, or too large for 64 bits.
     constexpr double largestInt64 = 9.2e18;
     const auto number = toDouble (value);
     if (! number || ! std::isfinite (*number) || std::abs (*number) >= largestInt64)
@@ -62,9 +66,11 @@ static bool isTooDeep (const juce::String& json)
     return depth > deepest;
 }
 
-// The parser has split some emoji into two halves. Converting a text to UTF-16 and back joins them. This is done for all texts in the value.
+// Repairs the emoji in all texts of a JSON value. JSON may write an emoji as two codes, which are its halves in UTF-16.
+// The toolkit's parser takes each half for a character of its own.
 static void repairEmoji (juce::var& value)
 {
+    // Converting a text to UTF-16 and back joins the halves.
     if (value.isString())
         value = juce::String (value.toString().toUTF16());
     else if (auto* elements = value.getArray())
@@ -186,7 +192,8 @@ bool isBuiltLike (const juce::var& value, const juce::var& example)
     return true;
 }
 
-// Reads a message of the library that something at a path was made, changed or deleted. Any other message gives an empty result.
+// The server keeps data in nodes, each of which has a path, like a file. This reads a message that a node was set,
+// changed or deleted. Any other message gives an empty result.
 NodePush parsePush (const std::string& json)
 {
     const auto push = parseJson (json);
@@ -195,6 +202,8 @@ NodePush parsePush (const std::string& json)
     const bool isNodePush = code == NodePush::changed || code == NodePush::deleted || code == NodePush::set;
     if (! isNodePush || ! data.isObject())
         return {};
+
+    // The content may be a plain text, an object or array, or an object or array that is written as a text.
     const auto contentAsText = readText (data, "nodeContent");
     const auto contentAsObject = readNested (data, "nodeContent");
     return { static_cast<NodePush::Kind> (code), readText (data, "nodePath"), contentAsText, contentAsObject };

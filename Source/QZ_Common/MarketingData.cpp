@@ -18,16 +18,21 @@ void CMarketingDataBase::arrived (const juce::var& answer)
         listener->dataArrived();
 }
 
-// Returns the adverts for the group of the current user: visitors, registered users, or those who have paid for one of the editions.
+// Returns what the program advertises to the current user. There are different adverts for visitors, who have no
+// account, for registered users, and for those who have paid for one of the program's editions.
 juce::var CMarketingDataBase::getAdvertsForUser() const
 {
     constexpr int visitors = 1, registeredUsers = 2, noPaidEdition = 0;
     const int level = CUserMgr::getInstance()->getUserLevel(), paidEdition = editionOfLevel (level);
+
+    // Those who have paid form a group with the same number as their edition.
     int group = visitors;
     if (paidEdition != noPaidEdition)
-        group = paidEdition;                             // The group has the same number as the edition.
+        group = paidEdition;
     else if (level == account_levels::registered)
         group = registeredUsers;
+
+    // `result` is the server's answer, which has the adverts of each group under its number.
     return result[juce::Identifier (juce::String (group))];
 }
 

@@ -12,15 +12,18 @@ template <typename Object> auto makeWeakReference (Object& object)
         return juce::WeakReference<Object> (&object);
 }
 
-// Returns a function that any thread may call. It runs the given function on the message thread, if the receiver still lives then.
+// Returns a function that any thread may call. Each call has the given function run later on the message thread, where
+// all code for windows must run, but only if the receiver still lives then.
 template <typename Receiver, typename Function> auto toMessageThread (Receiver& receiver, Function function)
 {
-    const auto sharedFunction = std::make_shared<Function> (std::move (function));               // not copied for each call
+    // All calls share the function, so that it isn't copied each time.
+    const auto sharedFunction = std::make_shared<Function> (std::move (function));
     return [weakReceiver = makeWeakReference (receiver), sharedFunction] (const auto&... arguments)
     {
         juce::MessageManager::callAsync ([weakReceiver, sharedFunction, ...copies = arguments]
         {
-            if (auto* livingReceiver = weakReceiver.get())                       // The pointer is a juce::Component* for every kind of component.
+            // If the receiver is a component, this is a juce::Component*. The function needs the receiver's own type.
+            if (auto* livingReceiver = weakReceiver.get())
                 (*sharedFunction) (static_cast<Receiver&> (*livingReceiver), copies...);
         });
     };
@@ -76,11 +79,14 @@ private:
     int latest = 0;
 };
 
-// Starts a new request. Returns a function that passes the answer on to the receiver, unless there has been a newer request by then.
+// Starts a new request, and returns the function that is to be called with its answer. This passes the answer on to
+// `takeAnswer`, a member function of the receiver, unless a newer request was started meanwhile.
 template <typename Receiver, typename Member> auto passOnLatest (Receiver& receiver, RequestNumber& requests, Member takeAnswer)
 {
     const int number = requests.startNew();
-    // `requests` is a member of the receiver. toMessageThread calls this function with the receiver, and only while the receiver lives.
+
+    // `requests` is a member of the receiver. It still exists then, because toMessageThread calls this function only
+    // while the receiver lives.
     return toMessageThread (receiver, [&requests, number, takeAnswer] (Receiver& livingReceiver, const auto&... answer)
     {
         if (requests.isLatest (number))

@@ -126,10 +126,11 @@ juce::String formatFixed (double value, int decimals)
     return juce::String (isNegativeZero ? text + 1 : text);
 }
 
-// Writes an amount with the unit 万 (10,000), 亿 (100 million) or 万亿 (a million million). Small amounts have no unit.
+// Writes an amount, such as a sum of money, with the units that are usual in China: 万 (10,000), 亿 (100 million) or 万亿
+// (a million million). An amount below 10,000 has no unit, and has decimals only with `keepDecimals`.
 juce::String formatAmount (double value, int decimals, bool keepDecimals)
 {
-    // A missing value is NaN, -DBL_MAX or the lowest 64-bit integer.
+    // In the data, a missing value is NaN, -DBL_MAX or the lowest 64-bit integer.
     const bool isMissing = ! std::isfinite (value) || value <= (double) std::numeric_limits<int64_t>::min();
     if (isMissing)
         return "--";

@@ -31,13 +31,17 @@ CallbackList<bool> signInCallbacks;
 
 CallbackList<>& getCallbacks (UserChangeStep step) { static CallbackList<> lists[2]; return lists[(int) step]; }
 
-// All later usage records name the type of the user. The levels 1, 2, 4, 8 and so on belong to the types in the list, in this order.
+// The program reports to a server what its users do. From now on, each report also names the type of the current user,
+// which follows from the level of his account.
 void recordUserType()
 {
+    // The levels 1, 2, 4, 8 and so on belong to the 1st, 2nd, 3rd, 4th type. `bit_width` finds this place in the list.
     const auto level = static_cast<unsigned> (CUserMgr::getInstance()->getUserLevel());
-    const size_t positionInList = std::bit_width (level);      // level 1: 1, level 2: 2, level 4: 3, level 8: 4; level 0, which has no type: 0
-    if (positionInList > 0 && positionInList <= std::size (UserTypeNames))
-        Analytics::getInstance()->registerProperties ({ { "all_user_type", juce::String (UserTypeNames[positionInList - 1]) } });
+    const size_t placeInList = std::bit_width (level);
+
+    // Level 0 has no type.
+    if (placeInList > 0 && placeInList <= std::size (UserTypeNames))
+        Analytics::getInstance()->registerProperties ({ { "all_user_type", juce::String (UserTypeNames[placeInList - 1]) } });
 }
 
 // Whether the user stays the same, for example because he has signed in once more.
@@ -88,7 +92,8 @@ void switchUser (const Change& change)
     UserSettings::getInstance()->load();
 }
 
-// Signs in another user, or the same one again, or changes to the visitor, who isn't signed in. Then the whole program is updated for him.
+// Signs in another user, or the same one again, or signs the user out, which leaves a visitor without an account. Then
+// the whole program is updated for whoever uses it now.
 void carryOutPendingChange()
 {
     const auto change = *pendingChange;
@@ -98,8 +103,10 @@ void carryOutPendingChange()
     else
         switchUser (change);
     loadUserData();
+
+    // The market data come by a connection in the user's name. Whoever signs in has one already, but not the visitor.
     const bool isVisitor = ! change.newUser;
-    if (isVisitor)                                       // Any other user was connected to the market before he was signed in.
+    if (isVisitor)
         connectMarketForCurrentUser();
     tellStatisticsWhoUsesProgram();
     signInCallbacks.call (change.showHomePage);

@@ -180,17 +180,21 @@ void CUserMgr::updateStoredToken (const UserRecord& user)
         removeSecret (user.userName);
 }
 
-// Asks the server whether it still accepts the user's token. If so, onAnswer gets the user with his new token and level.
+// Asks the server whether it still accepts the user's token, a secret text that signs him in without his password. If
+// so, `onAnswer` gets the user with his new token and level.
 static void checkToken (const UserRecord& user, const juce::String& token, std::function<void (bool isAccepted, const UserRecord&)> onAnswer)
 {
     if (token.isEmpty())
         return onAnswer (false, user);
     sendAccountRequest (TokenAndLevelPath, { { "token", token } }, [user, token, onAnswer] (const AccountAnswer& answer)
     {
+        // A refused token is of no more use. After any other failure, it stays stored for the next time.
         if (answer.isTokenRefused())
             removeSecret (user.userName);
         if (! answer.ok)
             return onAnswer (false, user);
+
+        // If the server sends no new token, the present one stays valid.
         auto acceptedUser = user;
         const auto newToken = readText (answer.data, "token");
         acceptedUser.token = newToken.isNotEmpty() ? newToken : token;

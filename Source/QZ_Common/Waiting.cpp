@@ -5,12 +5,17 @@ namespace
 std::vector<std::function<void()>> postponed;
 }
 
-// Closes a list or call-out, as if the user had clicked elsewhere.
+// Closes a pop-up, such as an open list, as if the user had clicked elsewhere.
 static void closePopUp (juce::Component& component)
 {
     const juce::Component::SafePointer popUp (&component);
-    popUp->inputAttemptWhenModal();                      // The toolkit calls this after a click elsewhere. It may close or destroy the pop-up.
-    if (popUp != nullptr && popUp->isCurrentlyModal (false))  // The pop-up is still open.
+
+    // The toolkit calls this after a click elsewhere. It may close or even destroy the pop-up.
+    popUp->inputAttemptWhenModal();
+
+    // Close the pop-up if it is still open, even if another one is in front of it.
+    constexpr bool onlyIfInFront = false;
+    if (popUp != nullptr && popUp->isCurrentlyModal (onlyIfInFront))
         popUp->exitModalState (0);
 }
 

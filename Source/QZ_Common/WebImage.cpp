@@ -50,12 +50,15 @@ bool decodeInTime (GdkPixbufLoader* loader, std::string_view content, size_t pie
     return true;
 }
 
-// Decodes a picture with GTK's library. Callers make sure that it isn't too large, because some versions of the library don't.
+// Decodes a picture with GTK's library. Callers first make sure that the picture isn't too large, because some versions
+// of the library don't check this.
 juce::Image decodeWithGtk (const char* format, std::string_view content, size_t pieceLength = usualPieceLength)
 {
     const std::unique_ptr<GdkPixbufLoader, void (*) (void*)> loader (gdk_pixbuf_loader_new_with_type (format, nullptr), g_object_unref);
     if (loader == nullptr)
         return {};
+
+    // Decoding is given up if it takes too long. The loader must be closed in any case.
     const bool isDecoded = decodeInTime (loader.get(), content, pieceLength);
     const bool isComplete = gdk_pixbuf_loader_close (loader.get(), nullptr);
     const auto* picture = isDecoded && isComplete ? gdk_pixbuf_loader_get_pixbuf (loader.get()) : nullptr;
@@ -221,17 +224,25 @@ static juce::String getPath (const juce::String& address)
     return address.fromFirstOccurrenceOf ("://", false, false).fromFirstOccurrenceOf ("/", true, false);
 }
 
-// Downloads a picture, and stores it for the next time. If that fails, onFetched gets a null image.
+// Downloads a picture from the web, and stores it for the next time. `onFetched` gets the picture later, or a null
+// image if that fails.
 void WebImageCache::fetch (const juce::String& address, std::function<void (const juce::Image&)> onFetched) const
 {
-    const auto path = getPath (address);                 // is empty if the address names a server, but no picture
-    const bool mayBeIpv6 = address.retainCharacters (":").length() > 2;  // "https://server:443/1.png" has two, "https://[2001:db8::1]/1.png" more.
-    const auto answerLater = toMessageThread (onFetched);        // calls onFetched after the present event
-    if (path.isEmpty() || mayBeIpv6)                     // IPv6 addresses aren't supported.
+    // The path is empty if the address names a server, but no picture.
+    const auto path = getPath (address);
+
+    // IPv6 addresses aren't supported. "https://[2001:db8::1]/1.png" has more colons than "https://server:443/1.png".
+    const bool mayBeIpv6 = address.retainCharacters (":").length() > 2;
+    const auto answerLater = toMessageThread (onFetched);
+    if (path.isEmpty() || mayBeIpv6)
         return answerLater (juce::Image());
+
+    // If the address names no port, its protocol (http or https) has a usual one.
     const juce::URL url (address);
     const auto server = url.getScheme() + "://" + url.getDomain();
     const int usualPort = url.getScheme() == "http" ? 80 : 443, port = url.getPort() != 0 ? url.getPort() : usualPort;
+
+    // The picture is only stored if it can be decoded.
     const auto takeAnswer = [file = getFile (address), onFetched] (const std::string& content, const std::string&, dvex::getter_indicator status)
     {
         const auto image = status == dvex::getter_indicator::failed ? juce::Image() : readWebImage (content.data(), content.size());

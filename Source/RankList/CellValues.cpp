@@ -173,7 +173,8 @@ juce::String format (Form form, double value, int decimals)
 
 CellTone priceTone (const v1::Dyna& quote) { return toneOf (quote.last - quote.previousClose); }
 
-// The colour of a number in a list. Some columns have one colour for all numbers, others show by the colour what has risen or fallen.
+// Chooses the colour of a number in a list of shares. Some columns have one colour for all numbers. In others, the
+// colour shows whether something has risen or fallen.
 CellTone getTone (Colouring colouring, double value, const juce::String& text, const v1::Dyna& quote)
 {
     switch (colouring)
@@ -182,28 +183,43 @@ CellTone getTone (Colouring colouring, double value, const juce::String& text, c
         case Colouring::special: return CellTone::special;
         case Colouring::rise: return CellTone::rise;
         case Colouring::fall: return CellTone::fall;
-        case Colouring::sign: return toneOf (text.getDoubleValue());             // "0.00" has neither risen nor fallen
+
+        // The number counts as it is shown: 0.001 is shown as "0.00", which has neither risen nor fallen.
+        case Colouring::sign: return toneOf (text.getDoubleValue());
+
+        // Compares the latest price of the share with yesterday's.
         case Colouring::price: return priceTone (quote);
+
+        // The value is a price itself, such as the highest of the day. It is compared with yesterday's price.
         case Colouring::comparison: return toneOf (value - quote.previousClose);
     }
     return CellTone::text;
 }
 
-// A value about the money that buyers and sellers have moved today by orders of one size, such as large ones.
+// Lists show how much money was traded today by orders of one size, such as large ones. Finds the value for one of the
+// columns about it. The result is empty if the value isn't known, or if there is no such column.
 std::optional<CellValue> getValueOfOrderSize (const OrderSize& size, const juce::String& column, const quote_data::stFullQuote& quote)
 {
     const auto& amounts = size.selectAmounts (quote.flow);
+    const auto bought = static_cast<double> (amounts.in), sold = static_cast<double> (amounts.out);
     const auto net = static_cast<double> (amounts.net()), total = static_cast<double> (amounts.total());
     if (column == boughtColumn)
-        return CellValue { formatAmount (static_cast<double> (amounts.in)), CellTone::rise };
+        return CellValue { formatAmount (bought), CellTone::rise };
     if (column == soldColumn)
-        return CellValue { formatAmount (static_cast<double> (amounts.out)), CellTone::fall };
+        return CellValue { formatAmount (sold), CellTone::fall };
     if (column == netColumn)
         return CellValue { formatAmount (net), toneOf (net) };
+
+    // Percentages aren't known until something was traded.
     if (column == netPercentColumn && total != 0)
-        return CellValue { formatFixed (net / total * 100, 2), size.isNetPercentColouredLikePrice ? priceTone (quote.dyna) : toneOf (net) };
+    {
+        const auto netPercent = formatFixed (net / total * 100, 2);
+        return CellValue { netPercent, size.isNetPercentColouredLikePrice ? priceTone (quote.dyna) : toneOf (net) };
+    }
     if (column == totalColumn)
         return CellValue { formatAmount (total) };
+
+    // quote.dyna.amount is the money of all trades today, by orders of any size.
     if (column == percentOfTradingColumn && quote.dyna.amount > 0)
         return CellValue { formatFixed (total / quote.dyna.amount * 100, 2) };
     return std::nullopt;
@@ -241,22 +257,26 @@ std::optional<CellValue> getFinancialValue (const juce::String& columnKey, const
     return CellValue { format (column->form, value, decimals) };
 }
 
-// The value of a column about money flows: through all large orders together, or through orders of one size.
+// Money flows tell for how much money a share was bought and sold by large orders, or by orders of another size. Finds
+// the value of a list's column about them. The result is empty if the column or its value isn't known.
 std::optional<CellValue> getFundFlowValue (const juce::String& columnKey, const quote_data::stFullQuote& quote)
 {
+    // Some columns show the net amount (bought less sold) of all large orders together, today or over some days.
     if (const auto* column = findColumn (flowCells, columnKey))
     {
-        const auto value = static_cast<double> (quote.flow.*column->value);
-        return CellValue { formatAmount (value), toneOf (value) };
+        const auto netAmount = static_cast<double> (quote.flow.*column->value);
+        return CellValue { formatAmount (netAmount), toneOf (netAmount) };
     }
 
+    // The others are about orders of one size, with which their keys begin: "DaDan" (large) in "DaDanLiuRu".
     for (const auto& size : orderSizes)
         if (columnKey.startsWith (size.prefix))
             return getValueOfOrderSize (size, columnKey.replaceFirstOccurrenceOf (size.prefix, {}), quote);
     return std::nullopt;
 }
 
-// The page around a list has given this text for a column. Numbers get the form and colour of their column, other texts stay as they are.
+// Some columns of a list show what the exchange's quotes don't have, such as forecasts. The page around the list gives
+// these values as texts. Numbers get the form and colour of their column, other texts stay as they are.
 CellValue getProvidedValue (const juce::String& columnKey, const juce::String& text)
 {
     const auto* numberColumn = findColumn (columnsOfProvidedNumbers, columnKey);
@@ -264,6 +284,8 @@ CellValue getProvidedValue (const juce::String& columnKey, const juce::String& t
         return { text };
     const double value = text.getDoubleValue();
     const auto formattedText = format (numberColumn->form, value, numberColumn->decimals);
-    const v1::Dyna noQuote {};                           // The colours of these columns don't depend on a quote.
+
+    // getTone wants a quote, but the colours of these columns don't depend on it.
+    const v1::Dyna noQuote {};
     return { formattedText, getTone (numberColumn->colouring, value, formattedText, noQuote) };
 }

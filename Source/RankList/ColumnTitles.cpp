@@ -145,11 +145,13 @@ bool needsValueProvider (int fieldId)
     return isCategoryWithoutQuotes || fieldId == mainForceNetOfPeriodField;
 }
 
-// The field by which a click on the column's title sorts the list. 0: the list can't be sorted by this column.
+// A click on a column's title sorts the list by a field, such as the price. Finds the number of that field, or 0 if the
+// list can't be sorted by this column.
 int fieldOfColumn (const juce::String& key)
 {
+    // Two columns have this key. findColumnByKey would find the one with the wrong field.
     constexpr auto columnOfFiveMinuteChange = "ZhangSu%";
-    if (key == columnOfFiveMinuteChange)                 // findColumnByKey would find another column that has the same key.
+    if (key == columnOfFiveMinuteChange)
         return changeFiveMinutesField;
     const auto* column = findColumnByKey (key);
     return column != nullptr ? column->fieldId : 0;

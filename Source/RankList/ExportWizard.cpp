@@ -18,17 +18,21 @@ static bool isCodeOrName (const juce::String& columnKey) { return columnKey == "
 // A list only has quotes for its rows on screen. All rows are exported if the user has chosen nothing but code and name, which need no quotes.
 bool exportsAllRows (const juce::StringArray& columnKeys) { return std::ranges::all_of (columnKeys, isCodeOrName); }
 
-// What a list shows of a security in one column. Codes are written with their market ("SH600000"), which the list leaves out.
+// The user exports a list to a file. Finds what the file says of a security in one column: the same as the list shows.
 static juce::String getExportedValue (CQuotationViewBase& view, const std::string& code, const juce::String& columnKey)
 {
+    // Only the column of codes ("DaiMa") differs: the list leaves out the market, which is "SH" in "SH600000".
     if (columnKey == "DaiMa")
         return juce::String (code);
-    constexpr int anyRow = 0;                            // row numbers aren't exported
+
+    // createCell only needs the row for the column of row numbers, which isn't exported.
+    constexpr int anyRow = 0;
     const auto cell = view.createCell (code, columnKey, anyRow);
     return cell != nullptr ? cell->text : juce::String();
 }
 
-// Writes the titles of the chosen columns, and a line for each exported row.
+// Makes the text of the file to which the user exports a list: the titles of the columns that he has chosen, and then
+// a line for each row. Tabs separate the columns in a .txt file, and commas in any other.
 juce::String makeExportText (CQuotationViewBase& view, const juce::StringArray& columnKeys, const juce::File& target)
 {
     const juce::juce_wchar separator = target.hasFileExtension ("txt") ? '\t' : ',';
@@ -38,7 +42,8 @@ juce::String makeExportText (CQuotationViewBase& view, const juce::StringArray& 
             text << juce::String (column->title) << separator;
     text << "\n";
 
-    // Only the rows on screen have quotes. All rows are exported if the chosen columns are only code and name, which need no quotes.
+    // The list knows prices and the like only for the rows on screen, so only these are exported. All rows are
+    // exported if the user has chosen no other columns than code and name.
     const auto rows = exportsAllRows (columnKeys) ? view.getModel().getAllRows() : view.getModel().getVisibleRows();
     for (const auto& row : rows)
     {

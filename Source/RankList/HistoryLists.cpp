@@ -26,13 +26,19 @@ juce::var CQuotationWithHistory::getPageState() const
     return state;
 }
 
-// Lists the members of a sector with the quotes of today, or of the past day that the user has chosen.
+// Lists the members of a block, such as a sector, with their prices of today (isLive), or of the past day that the
+// user has chosen. When they have arrived, the security codeToSelect is selected, or else the row rowToSelect.
 void CQuotationWithHistory::setBlock (const juce::String& blockId, const juce::String& codeToSelect, int rowToSelect)
 {
+    // If an answer for the former block or day is still on its way, it is ignored.
     historyQuestion.cancel();
-    setEmptyNotice (isLive() ? noDataText : juce::String());                     // no notice while a past day loads
+
+    // While a past day loads, the empty list must not say that there is no data.
+    setEmptyNotice (isLive() ? noDataText : juce::String());
     if (isLive())
         return CQuotationViewBase::setBlock (blockId, codeToSelect, rowToSelect);
+
+    // The list stays empty until the answer for the past day arrives.
     resetToTop (codeToSelect, rowToSelect);
     model->reset();
     refreshRows();
@@ -40,13 +46,16 @@ void CQuotationWithHistory::setBlock (const juce::String& blockId, const juce::S
     askForPastDay();
 }
 
-// The market data library only sorts by the quotes of today. Rows of a past day are sorted here.
+// Sorts the list by a column. The market data library only sorts by the prices of today, so the rows of a past day are
+// sorted by the program itself.
 void CQuotationWithHistory::sortByColumn (int columnId, bool descending)
 {
     if (isLive())
         return CQuotationViewBase::sortByColumn (columnId, descending);
+
+    // Some columns have no field by which the list could be sorted.
     const int field = getColumnFieldId (columnId);
-    if (field != 0)                                      // 0: no column to sort by
+    if (field != 0)
         model->sortRows (field, descending);
 }
 
@@ -107,12 +116,16 @@ void CBlockListComponent::commandArrived (const ComponentCommand& command)
         selectSector (command.getText ("BlockPath"));
 }
 
-// Loads the list of sectors again for another day. The linked panels show the members that the selected sector had on that day.
+// The user has chosen another day, or today again (day 0). Loads the list of sectors with the prices of that day. The
+// linked panels, such as the list beside this one, show the members that the selected sector had on that day.
 void CBlockListComponent::showDay (int64_t day)
 {
-    const auto selectedSector = selectedCode;            // setBlock may change selectedCode.
+    // setBlock may change selectedCode.
+    const auto selectedSector = selectedCode;
     chosenDay = day;
-    setBlock (getShownBlock(), selectedSector);          // loads the same list of sectors for the new day, and selects this sector in it
+
+    // Loads the same list of sectors for the new day, and selects the same sector in it.
+    setBlock (getShownBlock(), selectedSector);
     showInLinkedPanels (selectedSector);
 }
 
@@ -142,23 +155,31 @@ void CBlockListComponent::updateLinkedPanels()
         showInLinkedPanels (selectedCode);
 }
 
-// Lists the members of a sector, if one is known already. Otherwise, the list waits for a command that names one.
+// Prepares this list, which shows the members of a sector. If the sector is known already, its members are listed at
+// once. Otherwise, the list waits for a command that names a sector.
 void CStarStockComponent::applyLayoutParams (const juce::var& settings)
 {
-    CQuotationWithHistory::applyLayoutParams (settings); // puts the sector that the settings name, or that was shown last, into the model's request
-    if (! model->getRequest().blockId.empty())
+    // Puts the sector into the model's request: the one that was on show when the user left the page, or else the one
+    // that the settings name.
+    CQuotationWithHistory::applyLayoutParams (settings);
+    const bool isSectorKnown = ! model->getRequest().blockId.empty();
+    if (isSectorKnown)
         showInitialList();
 }
 
-// Lists the members of a sector that the user has chosen in another panel. A page that he comes back to opens with its former list.
+// The user has chosen a sector in another panel. Lists the members of that sector.
 void CStarStockComponent::commandArrived (const ComponentCommand& command)
 {
+    // A page also sends a command when it opens. If the user comes back to the page, the list stays as he left it.
     const bool keepsFormerList = isReopened() && wasSentOnOpeningThisPage (command);
     if (keepsFormerList)
         return;
-    if (command.is (HubCommand::stockChosen))            // A list of sectors sends the same command as a list of stocks, with the code of the sector.
+
+    // A list of sectors sends stockChosen, like a list of stocks, but with the code of a sector. A chart of sectors
+    // sends selectSector, which doesn't name a day.
+    if (command.is (HubCommand::stockChosen))
         showMembers (command.getText ("Code"), command.getInt64 ("Time"));
-    else if (command.is (HubCommand::selectSector))      // A sector was clicked in a chart, not in a list.
+    else if (command.is (HubCommand::selectSector))
         showMembers (command.getText ("BlockPath"), chosenDay);
 }
 
@@ -168,13 +189,17 @@ void CStarStockComponent::requestHistory (const std::string& blockId, const std:
     pastQuotes::getStockDynaWithBlockId (blockId, date, changePercentField, std::move (onAnswer), first, all);
 }
 
-// Lists the members of a sector, live (day 0) or on a past day. Without a sector, this list and the panels that follow it become empty.
+// Lists the members of a sector with their prices of today (day 0) or of a past day. Without a sector, this list and
+// the panels that follow it become empty.
 void CStarStockComponent::showMembers (const juce::String& sector, int64_t day)
 {
+    // The sector is on show already, or the code isn't that of a sector.
     if (sector.isNotEmpty() && ! isNewSector (sector, day))
         return;
     chosenDay = day;
-    setBlock (sector);                                   // lists the members, and selects the first, which the linked panels then show
+
+    // This also selects the first member, which the linked panels then show. Without a sector, they become empty.
+    setBlock (sector);
     if (sector.isEmpty())
         showInLinkedPanels ({});
 }

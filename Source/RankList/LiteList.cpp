@@ -52,7 +52,8 @@ CLiteQuotationComponent::CLiteQuotationComponent (const PanelContext& context)
 
 CLiteQuotationComponent::~CLiteQuotationComponent() { model->listener = nullptr; }
 
-// The user has looked at another security. If he has chosen it in this list, the rows keep their order, so that none moves under his mouse.
+// This list shows the securities that the user has looked at last, the newest first. Now he has looked at another one.
+// If he has chosen it in this list, the rows keep their order, so that none moves under his mouse.
 void CLiteQuotationComponent::recentStocksChanged()
 {
     const auto recentStocks = CRecentBrowseDataMgr::getInstance()->getRecentBrowse();
@@ -110,17 +111,22 @@ void CLiteQuotationComponent::commandArrived (const ComponentCommand& command)
         showGroup (GroupName (command.getText ("GroupName")));
 }
 
-// Selects the security that the page shows, or the first row if the page shows none. Scrolls there, unless it was selected already.
+// Selects the security that the page around this list shows, or the first row if the page shows none.
 void CLiteQuotationComponent::selectStock (const juce::String& code)
 {
     codeOnPage = code;
     constexpr int firstRow = 0;
     const int row = code.isEmpty() ? firstRow : model->rowOfCode (code.toStdString());
-    if (row < 0)                                         // The list doesn't have this security.
+
+    // The list doesn't have this security. If it gets the security later, it scrolls there.
+    if (row < 0)
         return scrollAtNextSelection();
+
+    // The toolkit's list scrolls to the selected row unless it is told not to. If the security was selected already,
+    // the user may have scrolled elsewhere since.
     const bool dontScroll = code == selectedCode;
     selectedCode = code;
-    list.selectRow (row, dontScroll);                    // The toolkit's list scrolls to the selected row unless it is told not to.
+    list.selectRow (row, dontScroll);
 }
 
 juce::String CLiteQuotationComponent::codeAt (int row) const
@@ -163,27 +169,35 @@ void CLiteQuotationComponent::rowChanged (const std::string& code)
         list.repaintRow (row);
 }
 
+// Opens the menu of a row, and does what the user chooses there. He can put the row's security into groups of his
+// watch list or take it out, or open the data of its company.
 void CLiteQuotationComponent::showRowMenu (const juce::String& code)
 {
     PopupMenu menu (this);
     GroupMenus groupMenus;
     addRowItems (menu, groupMenus, code);
+
+    // While the menu is open, this list may be closed, or show another group.
     const SafePointer thisList (this);
     const auto groupOfMenu = group;
-    const int id = menu.show();
+    const int chosenId = menu.show();
     const bool isClosedMeanwhile = thisList == nullptr;
     if (isClosedMeanwhile)
         return;
+
+    // The right click has selected the row under the mouse. Now the security that the page shows is selected again.
     restoreSelection();
-    if (const auto chosen = groupMenus.find (id))
+
+    // The menus inside the menu offer the groups of the watch list. Their ids are known to groupMenus.
+    if (const auto chosen = groupMenus.find (chosenId))
         changeGroup (code, chosen->group, chosen->change);
-    else if (id == removeItem)
+    else if (chosenId == removeItem)
         changeGroup (code, groupOfMenu, GroupChange::remove);
-    else if (id == companyDataItem)
+    else if (chosenId == companyDataItem)
         openStockF10 ({ .sender = getComponentName(), .params = { .code = code } });
-    else if (id == batchItem)
+    else if (chosenId == batchItem)
         openBatchOperation (code);
-    else if (id == groupsItem)
+    else if (chosenId == groupsItem)
         getWatchLists().manageGroups();
 }
 
@@ -236,6 +250,7 @@ void CLiteQuotationComponent::openBatchOperation (const juce::String& marked)
 // Opens the page of watch lists, which shows this list with more columns, and selects a security there.
 void CLiteQuotationComponent::openFullList (const juce::String& code)
 {
+    // This list shows either the securities that the user has looked at last, or a group of his watch list.
     const auto kindOfList = listsRecentStocks ? ComponentParams::recentlyBrowsed : ComponentParams::watchListGroup;
     const auto nameOfGroup = listsRecentStocks ? juce::String() : group.text;
     openMyStockPage ({ .sender = getComponentName(), .params = { .code = code, .sourceLinkage = nameOfGroup, .typeLinkage = kindOfList } });

@@ -34,16 +34,23 @@ juce::StringArray findSecuritiesOfSameKind (const juce::String& code)
 
 MultiStockComponent::MultiStockComponent (const PanelContext& context) : BaseComponent (context) { setWantsKeyboardFocus (true); }
 
-// Makes as many charts as the settings ask for, or as there were when the user left the page.
+// Prepares this panel, which shows several small charts. There are as many as the settings ask for, or as there were
+// when the user left the page.
 void MultiStockComponent::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
-    isMainModule = true;                                 // The page takes its title and its security from this panel.
-    tabBar = nullptr;                                    // This panel doesn't use the tabs that BaseComponent::applyLayoutParams may have made.
+
+    // The page takes its title and its security from this panel.
+    isMainModule = true;
+
+    // This panel has tabs of its own kind, in place of those that BaseComponent::applyLayoutParams may have made.
+    tabBar = nullptr;
     if (const auto& tabs = settings["GroupTabBar"]; tabs.isObject())
         setTabBar (std::make_unique<CGroupTabBarComponent> (this), tabs);
     readSettings (settings);
-    if (const auto pageState = getStateToRestore(); pageState["Cells"].isArray())      // one element for each chart
+
+    // If the user comes back to the page, "Cells" has an element for each chart that he left.
+    if (const auto pageState = getStateToRestore(); pageState["Cells"].isArray())
         restoreCountAndPeriod (pageState);
     rebuildCells();
 }
@@ -71,12 +78,15 @@ void MultiStockComponent::restoreCountAndPeriod (const juce::var& pageState)
 
 int MultiStockComponent::getColumns() const { return static_cast<int> (std::sqrt (cellCount)); }
 
-// The period of a chart, such as a day for each bar. If all charts show the same security, each shows it in a period of its own.
+// Finds the period of one of the small charts, such as an hour or a day for each bar. Usually all charts have the
+// period that the user has chosen. If they all show the same security, each has another period.
 int MultiStockComponent::periodOfCell (int index) const
 {
     if (! showsPeriodsOfOneSecurity)
         return getPeriodById (periodId);
-    if (cellCount == 4)                                  // too few charts for all periods
+
+    // Four charts are too few for all periods, so they show a choice of them.
+    if (cellCount == 4)
         return periodsOfFourCharts[index];
     return getPeriodById (firstPeriodId + index);
 }
@@ -94,20 +104,28 @@ void MultiStockComponent::rebuildCells()
     repaint();
 }
 
-// Makes one of the small charts. It has no security yet.
+// Makes one of the small charts ("cells") of this panel. It has no security yet.
 std::unique_ptr<InnerPanel> MultiStockComponent::makeChart (int index)
 {
     const int period = periodOfCell (index);
     const bool isMinuteChart = period == minuteChart;
+
+    // The first part of the name, up to the "_", decides which kind of chart is made.
     const auto name = (isMinuteChart ? "MinuteView_cell" : "KChart_cell") + juce::String (index + 1);
+
+    // A chart with "isCell" leaves the mouse wheel to this panel.
     const auto settings = cellSettings.clone();
     settings.getDynamicObject()->setProperty ("isCell", true);
     if (! isMinuteChart)
         settings.getDynamicObject()->setProperty ("Period", period);
+
+    // Only this panel tells the chart which security to show.
     auto chart = std::make_unique<InnerPanel> (*this);
     chart->followsOtherPanels = false;
+
+    // A chart that can't be made leaves its place empty. From any other, this panel also gets the clicks and keys.
     const bool isMade = chart->show ({ .componentName = name, .pageTitle = getPageTitle() }, settings);
-    if (isMade)                                          // A chart that can't be made leaves its place empty.
+    if (isMade)
     {
         chart->get()->addMouseListener (this, true);
         chart->get()->addKeyListener (this);
@@ -200,41 +218,55 @@ void MultiStockComponent::selectCellOf (const juce::String& code)
         select (static_cast<int> (cell - cells.begin()));
 }
 
-// Shows the chosen security in all charts, or in one, with its neighbours from the list in the others. A page that opens sends this command, too.
+// The user has chosen a security in another panel, or has opened this page with one. Either all charts show it, each
+// in another period, or one chart shows it, and the others show its neighbours in the list.
 void MultiStockComponent::commandArrived (const ComponentCommand& command)
 {
     const auto code = command.getText ("Code");
     if (! command.is (HubCommand::stockChosen) || code.isEmpty())
         return;
     readList (command);
+
+    // If the user comes back to the page, the charts show what they showed when he left it.
     if (showsPeriodsOfOneSecurity)
         showInAllCharts (code);
-    else if (isUserComingBack())                         // The page opens again: its charts show what they showed when the user left it.
+    else if (isUserComingBack())
         restoreCells (stateToRestore);
     else
         showFrom (code);
-    stateToRestore = juce::var();                        // The next command is a new choice of the user.
+
+    // The next command is a new choice of the user.
+    stateToRestore = juce::var();
     updateOtherPanels();
 }
 
-// Remembers the list in which the user has chosen a security, and where the list came from.
+// Remembers the list in which the user has chosen a security. The charts show the securities of this list.
 void MultiStockComponent::readList (const ComponentCommand& stockChosen)
 {
-    params.typeLinkage = stockChosen.getInt ("TypeLinkage");             // what kind of list it is, such as a watch list
-    params.sourceLinkage = stockChosen.getText ("SourceLinkage");        // which list of this kind, such as the name of a watch-list group
-    if (stockChosen.get ("StockList").isArray())         // else the former list stays, even if it lacks the security
+    // typeLinkage is the kind of the list, such as a watch list. sourceLinkage says which one of this kind it is.
+    params.typeLinkage = stockChosen.getInt ("TypeLinkage");
+    params.sourceLinkage = stockChosen.getText ("SourceLinkage");
+
+    // If the command brings no list, the former one stays, even if it lacks the security.
+    if (stockChosen.get ("StockList").isArray())
         codeList = stockChosen.getTexts ("StockList");
+
+    // Without any list, all securities of the same kind take its place. A watch list may lack the user's last changes.
     if (codeList.isEmpty())
         codeList = findSecuritiesOfSameKind (stockChosen.getText ("Code"));
     else if (showsWatchList())
-        updateFromWatchList();                           // The list may lack the user's latest changes of his watch list.
+        updateFromWatchList();
 }
 
-// The user may have renamed the watch-list group from which the list came, and added or deleted shares. New shares are put at the top.
+// The charts show the shares of a group of the user's watch list. He may have changed the group since codeList was
+// made: shares that he has deleted are taken out, and new ones are put at the top. The others keep their order.
 void MultiStockComponent::updateFromWatchList()
 {
-    const GroupName group (getPresentGroupName (params.sourceLinkage)); // sourceLinkage may be the group's old name.
+    // If he has renamed the group, sourceLinkage still is its old name.
+    const GroupName group (getPresentGroupName (params.sourceLinkage));
     const auto codesOfGroup = getStocksOfGroup (group);
+
+    // If the group is empty or gone, the charts keep their list.
     if (codesOfGroup.isEmpty())
         return;
     codeList.strings.removeIf ([&] (const juce::String& code) { return ! codesOfGroup.contains (code); });
@@ -250,9 +282,11 @@ void MultiStockComponent::updateOtherPanels()
                             .nameOfList = params.sourceLinkage, .kindOfList = params.typeLinkage });
 }
 
-// Remembers which part of the list the charts show, and which securities the user has put into single charts.
+// Describes what the charts show, for when the user comes back to the page. Usually these are the securities of a list,
+// from firstRow on, but he can put others into single charts.
 juce::var MultiStockComponent::getPageState() const
 {
+    // Only those others are kept by their codes. For the rest, an empty text is enough.
     const juce::String sameAsInList;
     juce::Array<juce::var> usersCodes;
     for (int i = 0; i < static_cast<int> (cells.size()); ++i)
@@ -388,15 +422,20 @@ void MultiStockComponent::selectAlongRows (int step)
             return select (cell);
 }
 
-// Selects the next chart with a security (step 1), or the one before (step -1), column by column. The charts stand in a square, numbered row by row.
+// The keys ↑ and ↓ lead through the small charts column by column. Selects the next chart that shows a security, or the
+// previous one if `step` is -1.
 void MultiStockComponent::selectAlongColumns (int step)
 {
+    // The charts stand in a square and are numbered row by row. So with two columns, the order is 0, 2, 1, 3.
+    // The selected one counts even if it is empty, as the step begins there.
     const int numColumns = getColumns(), numCells = numColumns * numColumns;
     juce::Array<int> cellsInUse;
     for (int column = 0; column < numColumns; ++column)
         for (int cell = column; cell < numCells; cell += numColumns)
             if (cell == selectedCell || hasSecurity (cell))
                 cellsInUse.add (cell);
+
+    // Before the first chart and after the last one, there is none to select.
     const int next = cellsInUse.indexOf (selectedCell) + step;
     if (juce::isPositiveAndBelow (next, cellsInUse.size()))
         select (cellsInUse[next]);

@@ -51,7 +51,8 @@ std::shared_ptr<v1::Financial> readCompanyFigures (const std::string& code, cons
     return figures;
 }
 
-// Reads what is known of a share on a past day: its prices, the money that flowed into it, and the figures of the company.
+// Reads what is known of a share on a past day: its prices, the money that flowed into it, and the figures of its
+// company, such as the profit per share.
 PastQuote readPastQuote (const juce::var& row)
 {
     const auto code = readText (row, "stockCode").toStdString();
@@ -59,7 +60,9 @@ PastQuote readPastQuote (const juce::var& row)
     const v1::FundFlow moneyFlow { .code = code, .mainForceNet = moneyFromLargeInvestors };
     auto prices = readQuote (readNested (row, "object"));
     prices.code = code;
-    prices.mainForceNet = static_cast<double> (moneyFromLargeInvestors);     // the same number as in moneyFlow, like in a live quote
+
+    // As in a quote of the present day, this number stands in both records: in the prices and in the money flow.
+    prices.mainForceNet = static_cast<double> (moneyFromLargeInvestors);
     const auto figures = readCompanyFigures (code, readNested (row, "financialData"));
     return { .quote = { std::move (prices), moneyFlow }, .financial = figures };
 }

@@ -73,33 +73,43 @@ std::shared_ptr<CCellBase> QuotationCells::createCell (const CellValue& value) c
     return cell;
 }
 
-// The value of a column, from the security's quote or from the figures of its company. None: the value isn't known, or there is no such column.
+// Finds what a list shows of a security in one column. The column's category says where the value comes from. The
+// result is empty if the value isn't known, or if there is no such column.
 std::optional<CellValue> QuotationCells::findValue (const std::string& code, const juce::String& columnKey, int category) const
 {
     const int decimals = data.getSecurity (code).getDecimal();
+
+    // Figures of the company, such as its profit.
     if (category == financialColumn)
     {
         const auto record = data.getFinancial (code);
         return record != nullptr ? getFinancialValue (columnKey, *record, decimals) : std::nullopt;
     }
 
+    // All other values are in the quote, which is the exchange's report on the security.
     const auto* quote = data.findQuote (code);
     if (quote == nullptr)
         return std::nullopt;
     if (category == fundFlowColumn)
         return getFundFlowValue (columnKey, *quote);
+
+    // In a list of sectors, this column names the member of each sector that has risen most.
     const bool namesStrongestMember = columnKey == "LingZhangGu";
     if (namesStrongestMember)
         return CellValue { juce::String (data.getSecurity (quote->dyna.leadingStock).name) };
     return getQuoteValue (columnKey, quote->dyna, decimals);
 }
 
-// For users who may not see which shares are listed: stars, except for the row's number and the day's change in percent.
+// Makes a cell of a list for users who may not see which shares are listed. It shows stars, except for the row's
+// number and the day's change in percent.
 std::shared_ptr<CCellBase> QuotationCells::createStars (const std::string& code, const juce::String& columnKey, int row) const
 {
+    // The cell stays empty until the first quote (the exchange's report on the share) has arrived.
     const auto* quote = data.findQuote (code);
     if (quote == nullptr)
         return nullptr;
+
+    // Both of these columns show the day's change.
     const double change = quote->dyna.changePercent;
     if (columnKey == "ZhangFu%" || columnKey == "DieFu%")
         return createCell ({ formatFixed (change, 2), toneOf (change) });

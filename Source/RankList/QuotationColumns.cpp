@@ -102,16 +102,20 @@ void CQuotationViewBase::sortByColumn (int columnId, bool descending)
 
 void CQuotationViewBase::setStageColumnVisible (bool visible) { table.getView().setColumnVisible (table.getView().findMoneyColumn(), visible); }
 
-// Sorts the list by the money that flowed into each share in a certain period (a "stage"), most first.
+// One column shows how much money flowed into each share in a period that the user has chosen (a "stage"). Sorts the
+// list by this column, the largest amounts first.
 void CQuotationViewBase::sortByStageColumn()
 {
+    // Not every list has this column.
     const int moneyColumn = table.getView().findMoneyColumn();
     if (moneyColumn < 0)
         return;
     constexpr bool descending = true;
     table.getView().showSortArrow (moneyColumn, descending);
+
+    // A list that is sorted by this column already, in either direction, stays as it is.
     const bool isSortedByMoney = getColumnFieldId (moneyColumn) == model->getRequest().sortField;
-    if (! isSortedByMoney)                               // A list that is sorted by this column already, in either direction, stays.
+    if (! isSortedByMoney)
         sortOrderChanged (moneyColumn, descending);
 }
 

@@ -32,11 +32,15 @@ struct SortableRow { SortKey key; v1::Minimal* row; };
 
 const SortKey noValue { .isMissing = true };
 
-// True for values that a share has even on a day without a trade: last close, limits, valuation, money flows of several days.
+// A list can be sorted by many fields, such as the price. Returns whether a share has a value for this field even on a
+// day on which nobody has traded it.
 constexpr bool isKnownWithoutTrade (int field)
 {
+    // The fields of a group have successive numbers. A valuation compares the price with the profit, for instance.
     const bool isValuation = field >= priceEarningsField && field <= totalValueField;
     const bool isFlowOfSeveralDays = field >= mainForceNet3DaysField && field <= mainForceNet10DaysField;
+
+    // The limits are the highest and the lowest price that the exchange allows on this day.
     return field == previousCloseField || field == limitUpField || field == limitDownField || isValuation || isFlowOfSeveralDays;
 }
 
@@ -57,31 +61,41 @@ std::optional<double> readNumber (const juce::String& text)
 // False for infinity, and for the smallest number, which stands for an unknown one.
 bool isKnownNumber (double number) { return std::isfinite (number) && number > static_cast<double> (std::numeric_limits<int64_t>::min()); }
 
-// Finds the number by which a cell is sorted, or else the text.
-SortKey makeSortKey (const quote_data::stUserDefineItem& item)
+// Finds by what a row is sorted: by the number in its cell, or by the cell's text if that is no number.
+// With noValue, the row goes to the end of the list.
+SortKey makeSortKey (const quote_data::stUserDefineItem& cell)
 {
-    if (item.sortValue)
-        return { .value = *item.sortValue };
-    const auto text = item.texts.empty() ? juce::String() : item.texts.front().trim();
+    // Some cells come with a number to sort by, as their text says less.
+    if (cell.sortValue)
+        return { .value = *cell.sortValue };
+    const auto text = cell.texts.empty() ? juce::String() : cell.texts.front().trim();
     if (text.isEmpty())
         return noValue;
     const auto number = readNumber (text);
     if (! number.has_value())
         return { .text = text };
-    return isKnownNumber (*number) ? SortKey { .value = *number } : noValue;     // Infinity and the smallest number stand for a missing value.
+
+    // Infinity and the smallest number stand for a missing value.
+    return isKnownNumber (*number) ? SortKey { .value = *number } : noValue;
 }
 
-// True if the first row stands above the second one. Rows without a value are always at the end, rows with equal values go by their code.
+// Returns whether the first row stands above the second one in a sorted list. The key of a row is the number or the
+// text by which it is sorted.
 bool standsAbove (const SortableRow& first, const SortableRow& second, bool descending)
 {
+    // Rows without a value are always at the end, in both directions.
     const auto &firstKey = first.key, &secondKey = second.key;
     if (firstKey.isMissing != secondKey.isMissing)
         return secondKey.isMissing;
     if (firstKey.value != secondKey.value)
         return descending ? firstKey.value > secondKey.value : firstKey.value < secondKey.value;
+
+    // The numbers are equal. All keys that have a text have the number 0.
     const int comparison = firstKey.text.compare (secondKey.text);
     if (comparison != 0)
         return descending ? comparison > 0 : comparison < 0;
+
+    // Rows with equal keys go by the codes of their securities.
     return first.row->code < second.row->code;
 }
 
@@ -119,7 +133,8 @@ void CQuotationData::request (const BlockRequest& newRequest)
         listMembers();
 }
 
-// Lists the members of the requested sector or index in the requested order.
+// Lists the members of the requested block, such as a sector or an index, in the requested order. If they are sorted
+// by their quotes (prices and the like), the market data library does that. Otherwise, the program sorts them itself.
 void CQuotationData::listMembers()
 {
     stopListUpdates();
@@ -128,11 +143,15 @@ void CQuotationData::listMembers()
     requestedRowCount = static_cast<int> (members.size());
     if (showsOnlyTop())
         requestedRowCount = std::min (requestedRowCount, currentRequest.count);
+
+    // Asks the library for that many rows. They arrive later, in their order.
     if (isSortedByMarketDataLibrary())
-        return renewOrderSubscription();                 // asks the library for so many rows, which arrive later in their order
+        return renewOrderSubscription();
     rows = makeRows (members);
     putRowsInOrder();
-    rows.resize (static_cast<size_t> (requestedRowCount));       // keeps the first rows in this order
+
+    // Keeps only the first rows in this order.
+    rows.resize (static_cast<size_t> (requestedRowCount));
     rowsChanged();
 }
 
@@ -276,15 +295,18 @@ void CQuotationData::reset()
     financials.clear();
 }
 
-// Begins or ends the live updates of the list: of its order, its quotes and the figures of the companies.
+// Only a list that the user can see is active: it gets live updates of its order and its quotes (prices and the like).
+// Begins or ends these updates.
 void CQuotationData::setActive (bool shouldBeActive)
 {
     if (isActive == shouldBeActive)
         return;
     isActive = shouldBeActive;
+
+    // If the list is no longer active, these functions end its subscriptions, and begin no new ones.
     if (isSortedByMarketDataLibrary())
-        renewOrderSubscription();                        // ends it if the list is no longer active
-    updateQuotesAndFigures();                            // An inactive list gets no quotes.
+        renewOrderSubscription();
+    updateQuotesAndFigures();
 }
 
 // Forgets which securities were unknown, requests an unknown sector again, and loads the figures of the companies anew.
@@ -524,17 +546,20 @@ std::unordered_map<std::string, norvek::GluedQuote> CQuotationData::takeArrivedQ
     return arrivedQuotes;
 }
 
-// Keeps the newest quote of a security. Its change is rounded as it's shown, so that a change of 0.00 % counts as none.
+// Keeps the newest quote of a security: the exchange's report on its prices and on the money that flows into it.
 void CQuotationData::keepQuote (const std::string& code, const norvek::GluedQuote& message)
 {
+    // A new day has begun without any trade yet: the message has no quote, and the former one is out of date.
     const bool isNewDay = IFullQuoteStock::is_time2clear (message);
-    if (isNewDay)                                        // Nothing has been traded yet: the message has no quote, and the former one is out of date.
+    if (isNewDay)
     {
         quotes.erase (code);
         return;
     }
     auto& quote = quotes[code];
     quote = { IFullQuoteStock::to_dyna (message), IFullQuoteStock::to_fundflow (message) };
+
+    // The change is rounded as it is shown, so that a change of 0.00 % counts as none.
     quote.dyna.changePercent = roundQuoteValue (quote.dyna.changePercent);
 }
 

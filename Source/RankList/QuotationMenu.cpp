@@ -108,27 +108,35 @@ bool CQuotationViewBase::openProfileOfSelected()
     return true;
 }
 
-// Opens the dialog that puts many shares of this list into the user's watch lists at once. Those selected here are ticked there.
+// Opens the dialog that puts many shares of this list into the user's watch lists at once. Those selected here are
+// ticked there.
 void CQuotationViewBase::openBatchOperation()
 {
     const auto& openDialog = getWatchLists().openBatchOperation;
     if (openDialog == nullptr)
         return;
+
+    // The dialog can also take shares out of a group of the watch list, but this list isn't such a group.
+    const GroupName noGroup;
     const SafePointer<CQuotationViewBase> thisList (this);
-    openDialog (getAllCodes(), getSelectedCodes(), GroupName());                 // no group: this list isn't a watch list
+    openDialog (getAllCodes(), getSelectedCodes(), noGroup);
+
+    // Shares in watch lists have another colour, so the rows are updated, unless this list was closed meanwhile.
     const bool isClosedMeanwhile = thisList == nullptr;
     if (! isClosedMeanwhile)
-        updateVisibleRows();                             // Shares in watch lists have another colour.
+        updateVisibleRows();
 }
 
 void CQuotationViewBase::addToMyStock (const GroupName& group) { changeMyStock (getSelectedCodes(), group, GroupChange::add); }
 void CQuotationViewBase::removeFromMyStock (const GroupName& group) { changeMyStock (getSelectedCodes(), group, GroupChange::remove); }
 
-// Puts shares into a watch list or takes them out. Then their rows are updated, as shares in watch lists have another colour.
+// Puts shares into a group of the user's watch list or takes them out, and tells him the result.
 void CQuotationViewBase::changeMyStock (const juce::StringArray& codes, const GroupName& group, GroupChange change)
 {
     const SafePointer<CQuotationViewBase> thisList (this);
     const auto result = changeGroupAndReport (*this, codes, group, change, listsFullMessage);
+
+    // Shares in watch lists have another colour, so their rows are updated, unless this list was closed meanwhile.
     const bool isClosedMeanwhile = thisList == nullptr;
     if (result == WatchListResult::done && ! isClosedMeanwhile)
         for (const auto& code : codes)

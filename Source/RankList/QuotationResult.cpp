@@ -20,12 +20,16 @@ std::vector<std::string> sortLikeRows (const std::vector<std::string>& codes, co
 
 std::vector<std::string> CQuotationViewWithResult::getCodes() const { return ns_quote::getCodesOf (model->getAllRows()); }
 
-// Lists the shares that a search has found, at the place where the user left the list. They are sorted as soon as their order is known.
+// Lists the given shares, such as those that a search has found. If the user comes back to the page, the list is
+// scrolled to where he left it. The shares are sorted as soon as their order is known.
 void CQuotationViewWithResult::setResultStocks (const std::vector<std::string>& codes)
 {
+    // formerPlace also has the share that the user had selected. It is selected again after sorting.
     const auto formerPlace = takeFormerPlace (codes);
-    listUnsorted (codes, formerPlace.code);              // The share that the user had selected is selected again after sorting.
-    restorePlace (formerPlace);                          // scrolls to the former row number, for which the list needn't be sorted yet
+    listUnsorted (codes, formerPlace.code);
+
+    // Scrolls to the former row number, for which the list needn't be sorted yet.
+    restorePlace (formerPlace);
     showInChosenOrder (codes);
 }
 
@@ -71,13 +75,16 @@ void CQuotationViewWithResult::setBlock (const juce::String& blockId, const juce
     CQuotationViewBase::setBlock (blockId, codeToSelect, rowToSelect);
 }
 
-// The market data library can only sort whole sectors or markets. This function chooses the one in whose order a search result is listed.
+// The market data library can only sort whole blocks, such as a sector or all shares, but no search result. This
+// chooses the block in whose order the search result is listed.
 void CQuotationViewWithResult::setBlockToSort (const juce::String& blockId)
 {
     if (blockToSort == blockId)
         return;
     blockToSort = blockId;
-    forgetOrderByQuotes();                               // The list was in the order of the former sector or market.
+
+    // The order that is known so far is that of the former block.
+    forgetOrderByQuotes();
 }
 
 void CQuotationViewWithResult::sortByColumn (int columnId, bool descending)
@@ -116,15 +123,20 @@ void CQuotationViewWithResult::sortByOtherFigures (const std::vector<std::string
         model->setStockListSorted (codes, order.sortField, order.descending);
 }
 
-// Sorts securities by their quotes, such as the price. They keep their present order until the new order has arrived.
+// Sorts securities by their quotes, such as the price. The market data library finds the order, which takes a moment.
+// Until then, the securities keep their present order.
 void CQuotationViewWithResult::sortByQuotes (const std::vector<std::string>& codes)
 {
     if (codes.empty())
         return;
-    if (hasNewOrderArrived())                            // An earlier call has requested the same order.
+
+    // An earlier call has requested the same order, and the library has answered.
+    if (hasNewOrderArrived())
         return showInNewOrder (codes);
     keepPresentOrder (codes);
-    requestNewOrder();                                   // The library's answer calls showInNewOrder, and not this function again.
+
+    // When the library answers, showInNewOrder is called, and not this function again.
+    requestNewOrder();
 }
 
 // Lists securities in the order of the present rows. New ones follow at the end.
@@ -146,11 +158,15 @@ bool CQuotationViewWithResult::isNewOrderRequested() const
     return librarysOrder.sortField == usersOrder.sortField && librarysOrder.descending == usersOrder.descending;
 }
 
-// Asks the market data library to sort a whole sector or market as the user has chosen. The search result is then listed in the same order.
+// The market data library can't sort a search result, only whole blocks, such as a sector or all shares. Asks it to
+// sort a block as the user has chosen. The search result is then listed in the same order.
 void CQuotationViewWithResult::requestNewOrder()
 {
+    // If this order was requested before, reload() only asks again if the library didn't know the block.
     if (isNewOrderRequested())
-        return sortedBlock->list->reload();              // asks again only if the library has answered that it doesn't know the sector
+        return sortedBlock->list->reload();
+
+    // sortedBlock has a list of its own, which isn't shown and only serves to get the order.
     const auto& usersOrder = model->getRequest();
     sortedBlock = std::make_unique<SortedBlock> (*this);
     sortedBlock->list->request ({ .blockId = blockToSort.toStdString(), .sortField = usersOrder.sortField, .descending = usersOrder.descending });

@@ -17,19 +17,28 @@ constexpr int failureHeight = 24, riskNoticeHeight = 46, leastHeightWithRiskNoti
 std::string toStd (const juce::String& text) { return text.toStdString(); }
 }
 
-// Makes a table of live quotes, which is empty until the page says what it lists.
+// Makes a table of securities with their live prices. It is empty until the page says what it lists.
 CQuotationViewBase::CQuotationViewBase (const PanelContext& context)
     : BaseComponent (context), model (std::make_shared<ns_quote::CQuotationData>()), label (juce::String()), failureNotice (getFailureText())
 {
+    // The model has the rows and their values. It only gets new ones while the table is visible.
     model->listener = this;
     model->setActive (isVisible());
+
+    // Rows move when prices change. By this function, the table finds the security again that the user has clicked.
     table.getView().rowOfCode = [this] (const juce::String& code) { return model->rowOfCode (toStd (code)); };
+
+    // The page around the table can give codes and names another colour.
     cells.codeColourHook = [this] (const juce::String& code, juce::Colour& colour) { letPageChangeColour (code, colour); };
+
+    // Unlike the table, the caption (label) and the notice of a failure are hidden at first.
     addAndMakeVisible (table);
     addChildComponent (label);
     addChildComponent (failureNotice);
     cells.loadColours (*this);
-    watchListChanges = getWatchLists().changed.subscribe ([this] (auto...) { updateVisibleRows(); });   // Shares in watch lists have another colour.
+
+    // Shares in the user's watch lists have another colour.
+    watchListChanges = getWatchLists().changed.subscribe ([this] (auto...) { updateVisibleRows(); });
 }
 
 CQuotationViewBase::~CQuotationViewBase() { model->listener = nullptr; }
@@ -172,11 +181,13 @@ void CQuotationViewBase::showBlockAsUserLeftIt (const juce::String& block, int r
     restorePlace (formerPlace);
 }
 
-// Scrolls to where the user left the list. The linked panels, such as a chart, show the share that he had selected.
+// The user comes back to a page: scrolls the list to where he left it. The linked panels, such as a chart, show the
+// share that he had selected.
 void CQuotationViewBase::restorePlace (const Place& place)
 {
+    // When the rows have loaded, the share is selected again. The list must not scroll to it if it was out of sight.
     if (place.isSelectionOutOfSight)
-        mustScrollToSelection = false;                   // Selecting the share again would otherwise scroll away from this place.
+        mustScrollToSelection = false;
     table.getView().scrollToRow (place.firstRow);
     if (place.code.isNotEmpty())
         showInLinkedPanels (place.code);
@@ -355,16 +366,20 @@ void CQuotationViewBase::deselect()
     table.getView().restoreSelection ({}, noRow);
 }
 
-// Selects the chosen securities in the rows where they stand now, after the rows of the list have loaded or changed.
+// After the rows of the list have loaded or moved: selects the securities, such as shares, that were selected before.
+// There may be several. `selectedCode` is the code of the one that was selected last.
 void CQuotationViewBase::selectAgain()
 {
+    // No security is selected yet, but the user may have clicked a row that was still empty.
     if (allSelectedCodes.isEmpty())
-        return selectFirstOrClickedRow();                // The user may have clicked a row before its security had loaded.
-    const int currentRow = model->rowOfCode (toStd (selectedCode));      // noRow: the security selected last isn't listed
-    if (currentRow != noRow && mustScrollToSelection)    // The list has just loaded, and only one security is chosen.
+        return selectFirstOrClickedRow();
+
+    // A list that has just been opened scrolls to its selected security. Later, it doesn't scroll by itself.
+    const int currentRow = model->rowOfCode (toStd (selectedCode));
+    if (currentRow != noRow && mustScrollToSelection)
         selectRowAndScrollThere (currentRow);
     else
-        restoreSelection (currentRow);                   // selects all chosen securities that are listed, without scrolling
+        restoreSelection (currentRow);
 }
 
 // Marks the selected securities in the rows where they stand now.
@@ -399,14 +414,19 @@ juce::SparseSet<int> CQuotationViewBase::findRowsOf (const juce::StringArray& co
     return rows;
 }
 
-// Selects the first row of a new list. If the user has clicked a row that was still empty, it is selected again when its security has loaded.
+// Selects the row `rowToSelectNext` as soon as its security, such as a share, has loaded.
+// It is the first row of a new list, or a row that the user clicked while it was still empty.
 void CQuotationViewBase::selectFirstOrClickedRow()
 {
     if (! hasLoaded (rowToSelectNext))
         return;
-    const bool wasClickedByUser = ! table.getSelectedRows().isEmpty();   // Until he clicks, a new list has no selected row.
-    selectRowWithoutScrolling (rowToSelectNext);         // also shows the security in the linked panels, such as a chart
-    isSelectedByUser = wasClickedByUser;                 // selectRowWithoutScrolling has set it to true.
+
+    // A new list has no selected row until the user clicks one.
+    const bool wasClickedByUser = ! table.getSelectedRows().isEmpty();
+
+    // This also shows the security in other panels, such as a chart. It always sets isSelectedByUser to true.
+    selectRowWithoutScrolling (rowToSelectNext);
+    isSelectedByUser = wasClickedByUser;
 }
 
 void CQuotationViewBase::rowsRemoved()
@@ -416,15 +436,20 @@ void CQuotationViewBase::rowsRemoved()
     selectNeighbourIfDeleted (formerSelection);
 }
 
-// If all rows that were selected have been deleted, the row that has moved up in their place is selected.
+// Called after rows were deleted. If no selected row is left, selects the one that has moved up in its place.
+// `formerSelection` has the numbers of the rows that were selected before.
 void CQuotationViewBase::selectNeighbourIfDeleted (const juce::SparseSet<int>& formerSelection)
 {
     if (formerSelection.isEmpty() || ! table.getSelectedRows().isEmpty())
         return;
+
+    // If the end of the list was deleted, no row has moved up: the new last row is selected.
     const int lastRow = table.getRowCount() - 1;
     if (lastRow >= 0)
         return selectRowAndScrollThere (std::min (formerSelection[0], lastRow));
-    showInLinkedPanels ({});                             // These panels become empty, like this list.
+
+    // The list is empty now. So the panels that show what is selected here, such as a chart, become empty, too.
+    showInLinkedPanels ({});
 }
 
 void CQuotationViewBase::selectRowAndScrollThere (int row) { table.getView().selectRow (row, true); }
@@ -443,14 +468,20 @@ void CQuotationViewBase::rowSelected (int row)
         showInLinkedPanels (code);
 }
 
-// Remembers what the user has selected, so that it stays selected when the rows load or move.
+// Remembers which security, such as a share, the user has selected. So it stays selected when the rows load or move.
 void CQuotationViewBase::rememberSelection (int row, const juce::String& code)
 {
     wasAlreadySelected = code == selectedCode;
     selectedCode = code;
-    shiftAnchorCode = getCellCode (table.getView().getAnchorRow());      // where a choice with Shift begins
-    rowToSelectNext = code.isEmpty() ? row : noRow;      // An empty row is selected again as soon as its security has loaded.
-    mustScrollToSelection = false;                       // The list doesn't scroll when its rows change later.
+
+    // A click with Shift selects all rows from this security to the clicked one.
+    shiftAnchorCode = getCellCode (table.getView().getAnchorRow());
+
+    // A row is empty until its security has loaded. If the user has clicked such a row, it is selected again then.
+    rowToSelectNext = code.isEmpty() ? row : noRow;
+
+    // The list doesn't scroll to the selected security when the rows move later.
+    mustScrollToSelection = false;
     isSelectedByUser = true;
 }
 
@@ -482,7 +513,8 @@ juce::StringArray CQuotationViewBase::getAllCodes() const
     return codes;
 }
 
-// The security that a cell names: that of its row, but in the column 领涨股 the strongest member of the sector in this row.
+// Finds the code of the security that a cell stands for. Usually, that is the security of its row.
+// But in a list of sectors, the column "LingZhangGu" (领涨股) names the share that has risen most in the row's sector.
 juce::String CQuotationViewBase::getCellCode (int row, int columnId) const
 {
     const auto* security = model->getRow (row);
@@ -490,8 +522,10 @@ juce::String CQuotationViewBase::getCellCode (int row, int columnId) const
         return {};
     if (getColumnKey (columnId) != "LingZhangGu")
         return juce::String (security->code);
-    const auto* quote = model->findQuote (security->code);
-    return quote != nullptr ? juce::String (quote->dyna.leadingStock) : juce::String();
+
+    // The security is a sector. Its quote, which holds the latest figures, names this share.
+    const auto* quoteOfSector = model->findQuote (security->code);
+    return quoteOfSector != nullptr ? juce::String (quoteOfSector->dyna.leadingStock) : juce::String();
 }
 
 juce::String CQuotationViewBase::getStockCode() const { return masked ? juce::String (DefaultStockCode) : getSelectedCodes()[0]; }
@@ -591,35 +625,48 @@ static bool isForSelectedShare (const juce::KeyPress& key)
     return ! key.getModifiers().isAnyModifierKeyDown() && std::ranges::find (keys, key.getKeyCode()) != keys.end();
 }
 
-// Opens the selected share, or changes a watch list, when the user presses a key for that. Other keys are for the table or the tabs.
+// Carries out a key that the user has pressed in this list. Some keys open the selected share, or put it into one of
+// his watch lists. Returns false if the key has no meaning here.
 bool CQuotationViewBase::keyPressed (const juce::KeyPress& key)
 {
-    const int code = key.getKeyCode();
-    if (code == juce::KeyPress::escapeKey)
+    // Escape lets go of a row or column that is being dragged. If there is none, it leads back to the previous tab.
+    const int keyCode = key.getKeyCode();
+    if (keyCode == juce::KeyPress::escapeKey)
         return table.keyPressed (key) || selectPreviousTab();
+
+    // The arrow keys, for example, select another row of the table.
     if (! isForSelectedShare (key))
         return table.keyPressed (key);
+
+    // The list shows stars in place of the shares. To open one would reveal which share it is.
     if (masked)
-        return true;                                     // Stars hide which share is selected.
-    if (code == juce::KeyPress::returnKey)
+        return true;
+
+    // The table opens the selected row. If there is none, openSelected may still know the share that was selected last.
+    if (keyCode == juce::KeyPress::returnKey)
         return table.keyPressed (key) || openSelected();
-    if (code == juce::KeyPress::F5Key)
+    if (keyCode == juce::KeyPress::F5Key)
         return openSelected();
-    if (code == juce::KeyPress::F10Key)
+    if (keyCode == juce::KeyPress::F10Key)
         return openProfileOfSelected();
-    return changeWatchListByKey (code);
+
+    // Only Insert and Delete are left.
+    return changeWatchListByKey (keyCode);
 }
 
-// Insert puts the selected shares into a watch list, and Delete takes them out. Returns false if this program has no watch lists.
+// The key Insert puts the selected shares into a watch list, in which the user collects shares. Delete takes them out.
+// Watch lists are also called groups, or `MyStock`. Returns false if the program doesn't offer them.
 bool CQuotationViewBase::changeWatchListByKey (int keyCode)
 {
     const auto& watchLists = getWatchLists();
     if (watchLists.addStocks == nullptr || watchLists.removeStocks == nullptr)
         return false;
+
+    // Insert always means the default watch list. Delete means the one on show, if this is a watch list.
     const auto defaultList = getDefaultGroup();
     if (keyCode == juce::KeyPress::insertKey)
         addToMyStock (defaultList);
-    else                                                 // Delete
+    else
         removeFromMyStock (isMyStockView() ? getMyStockGroup() : defaultList);
     return true;
 }
@@ -639,7 +686,7 @@ void CQuotationViewBase::showWarmPrompt (std::function<void()> onClick)
     resized();
 }
 
-// Shows the notice on risks below the table while the list is scrolled to its end.
+// Shows or hides the notice that investing is risky. It stands below the table while the list is scrolled to its end.
 void CQuotationViewBase::updateRiskNotice()
 {
     if (riskNotice == nullptr)
@@ -647,20 +694,27 @@ void CQuotationViewBase::updateRiskNotice()
     const bool isAtEnd = isScrolledToEnd();
     if (riskNotice->isVisible() == isAtEnd)
         return;
-    const bool hasUserScrolledToEnd = isAtEnd && table.getView().getVisibleRange().getStart() > 0;     // 0: all rows fit without scrolling
+
+    // If the first row is in sight as well, the user hasn't scrolled: the list is just short.
+    const bool hasUserScrolledToEnd = isAtEnd && table.getView().getVisibleRange().getStart() > 0;
     riskNotice->setVisible (isAtEnd);
     resized();
-    if (hasUserScrolledToEnd)                            // The notice has made the table shorter: the last row must come back into sight.
+
+    // The notice has made the table shorter. Scroll on, so that the last row comes back into sight.
+    if (hasUserScrolledToEnd)
         table.getView().scrollToRow (table.getRowCount());
 }
 
-// True if the last row is in sight, or would be without the notice on risks, which makes the table shorter.
+// Whether the last row is in sight. Then a notice on risks appears below the table, and makes the table shorter.
+// A row that only this notice has pushed out of sight still counts: otherwise, the notice would vanish again at once.
 bool CQuotationViewBase::isScrolledToEnd() const
 {
     const int numRows = table.getRowCount();
     int endOfVisibleRows = table.getView().getVisibleRange().getEnd();
-    const int mostRowsInPlaceOfNotice = riskNoticeHeight / table.getView().getRowHeight() + 1;   // 1: a row in part
-    if (riskNotice->isVisible())                         // Without the notice, these rows would be in sight, too.
+
+    // Add the rows that would be in sight without the notice. One more than fits there may be in sight in part.
+    const int mostRowsInPlaceOfNotice = riskNoticeHeight / table.getView().getRowHeight() + 1;
+    if (riskNotice->isVisible())
         endOfVisibleRows += mostRowsInPlaceOfNotice;
     return numRows > 0 && endOfVisibleRows >= numRows;
 }

@@ -63,12 +63,17 @@ void CRankComponent::addPeriodBox()
     addAndMakeVisible (periodBox);
 }
 
-// Chooses the columns of this ranking from those of all rankings, and fits them to the width of the list.
+// Chooses the columns of this ranking, which is one of nine lists on a page, and fits them to the width of the list.
+// At first, `columns` has the columns of all nine rankings, one ranking after the other.
 void CRankComponent::prepareTitles (std::vector<stTableColumn>& columns)
 {
     const auto firstColumn = columns.begin() + static_cast<int> (rankingNumber) * columnsPerRanking;
     columns = std::vector (firstColumn, firstColumn + columnsPerRanking);
+
+    // In some rankings, the last column shows the change of the price over a period that the user chooses.
     showChosenPeriod (columns.back());
+
+    // The scroll bar and the frame at both sides also need room.
     constexpr int frameWidth = 1;
     spreadColumns (columns, getWidth() - CTableView::scrollBarThickness - 2 * frameWidth);
 }
@@ -83,18 +88,24 @@ void CRankComponent::showChosenPeriod (stTableColumn& lastColumn)
     periodBox.setSelectedId (period->minutes, juce::dontSendNotification);
 }
 
-// Ranks the shares by their change over the number of minutes that the user has chosen.
+// This list ranks shares by how much their prices have changed over the last minutes.
+// The user has just chosen another number of minutes, so the ranking is loaded anew.
 void CRankComponent::periodChosen()
 {
+    // For each number of minutes, there is a `field`: the figure by which the list is sorted.
     const auto presentOrder = model->getRequest();
     const auto* period = findRow (periods, &Period::minutes, periodBox.getSelectedId());
     if (period == nullptr || period->field == presentOrder.sortField)
         return;
+
+    // One of the columns shows this figure, so the columns change, too.
     setNextOrder (period->field, presentOrder.descending);
     renewColumns();
     model->reset();
+
+    // The selected share may be missing in the new ranking. So the first row is selected in its place.
     const bool hasSelection = selectedCode.isNotEmpty();
-    loadRanking (hasSelection ? firstRow : noRow);       // selects the first row, as the selected share may be missing in the new ranking
+    loadRanking (hasSelection ? firstRow : noRow);
 }
 
 void CRankComponent::lookAndFeelChanged()
@@ -146,17 +157,23 @@ CRankListComponent::CRankListComponent (const PanelContext& context) : BaseCompo
         makeRanking (i);
 }
 
-// Makes a panel with the list of one of the nine rankings. Other panels, such as a chart, will show the share that the user selects in this list.
+// Makes one of the nine rankings on this page, for example the list of the shares that have risen most today.
+// Other panels of the page, such as a chart, will show the share that the user selects in it.
 void CRankListComponent::makeRanking (size_t number)
 {
+    // These are the settings that a list usually finds in the file that describes its page.
     const auto& ranking = rankings[number];
     const auto settings = makeObject ({ { "QuotationViewType", CRankComponent::tableTypeOfAllRankings }, { "sortTitleId", ranking.field },
                                         { "asc", ! ranking.descending } });
     const auto name = getComponentName() + "_" + juce::String (number + 1);
     const auto makeList = [number] (const PanelContext& context) { return std::make_unique<CRankComponent> (context, number); };
+
+    // The list doesn't change when the user selects a share in another panel.
     panels[number] = std::make_unique<InnerPanel> (*this);
-    panels[number]->followsOtherPanels = false;          // The list doesn't change when the user selects a share elsewhere.
+    panels[number]->followsOtherPanels = false;
     panels[number]->show ({ .componentName = name, .pageTitle = getPageTitle() }, settings, makeList);
+
+    // Only one of the nine rankings has a selected share.
     showSelectionInOtherPanels (*this, getList (number), [this, number] { deselectOtherRankings (number); });
 }
 
@@ -173,17 +190,24 @@ void CRankListComponent::deselectOtherRankings (size_t list)
 
 CRankComponent& CRankListComponent::getList (size_t number) const { return *static_cast<CRankComponent*> (panels[number]->get()); }
 
-// Shows the rankings as the user left them, or else those of the block that the settings name.
+// Shows the rankings as the user left them. If he comes for the first time, the settings name the block whose shares
+// are ranked. A block is a group of shares, such as a sector or a whole market.
 void CRankListComponent::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
+
+    // This gives each list its former order and selection, but no shares yet.
     const auto formerState = getStateToRestore();
-    restoreLists (formerState);                          // gives each list its former order and selection, but no shares yet
+    restoreLists (formerState);
+
+    // The settings call a block by a short key, such as "HS_A". Lists know it by its id.
     const auto formerBlock = readText (formerState, "Block");
     const auto blockToShow = formerBlock.isNotEmpty() ? formerBlock : toBlockId (settings["defaultBlock"].toString());
     setBlockForAll (blockToShow);
+
+    // Each tab stands for a block, and has its key as a name.
     if (tabBar != nullptr)
-        tabBar->selectTabByName (listKeyOfBlockId (blockToShow));        // Each tab has the name by which the settings call its block.
+        tabBar->selectTabByName (listKeyOfBlockId (blockToShow));
     resized();
 }
 
@@ -205,7 +229,7 @@ juce::var CRankListComponent::getPageState() const
 
 void CRankListComponent::tabChanged (const TabEvent& tab) { setBlockForAll (blockIdOfListKey (tab.id)); }
 
-// Ranks the shares of a sector or market in all lists. Only one of the lists has a selected share.
+// Ranks the shares of a block in all nine lists of this page. A block is a sector or a whole market, for example.
 void CRankListComponent::setBlockForAll (const juce::String& blockId)
 {
     if (blockId.isEmpty())
@@ -213,8 +237,9 @@ void CRankListComponent::setBlockForAll (const juce::String& blockId)
     block = blockId;
     for (size_t i = 0; i < panels.size(); ++i)
     {
-        const int rowToSelect = i == listWithSelection ? firstRow : CQuotationViewBase::noRow;
-        getList (i).showBlockAsUserLeftIt (blockId, rowToSelect);     // A share that the user had selected here comes before rowToSelect.
+        // Only one list has a selected row: that of the share that the user had selected there, or else the first.
+        const int rowIfNoneWasSelected = i == listWithSelection ? firstRow : CQuotationViewBase::noRow;
+        getList (i).showBlockAsUserLeftIt (blockId, rowIfNoneWasSelected);
     }
 }
 

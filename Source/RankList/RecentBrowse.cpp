@@ -26,7 +26,8 @@ CRecentBrowseDataMgr::CRecentBrowseDataMgr() { v1::QZdata_getRecentBrowse (list,
 
 CRecentBrowseDataMgr::~CRecentBrowseDataMgr() { clearSingletonInstance(); }
 
-// The user has opened a security: it becomes the first in the list. If it's among the first twenty already, it keeps its place there.
+// The user has opened a security, such as a share: it becomes the first in the list of those that he looked at last.
+// If it is among the first twenty already, it keeps its place there.
 void CRecentBrowseDataMgr::addRecentBrowse (const v1::ObjInfo& security)
 {
     if (security.code.empty())
@@ -37,12 +38,15 @@ void CRecentBrowseDataMgr::addRecentBrowse (const v1::ObjInfo& security)
     const bool isListed = formerEntry != list.end();
     if (isListed && formerEntry - list.begin() < numKeepingTheirPlace)
         return;
+
+    // Move the security to the beginning, or add it there.
     if (isListed)
         list.erase (formerEntry);
     list.insert (list.begin(), security);
     if (list.size() > maximumLength)
         list.pop_back();
 
-    v1::QZdata_putRecentBrowseInfo (list);               // at once, so that it isn't lost by a crash
+    // The list is stored at once, so that a crash of the program can't lose it.
+    v1::QZdata_putRecentBrowseInfo (list);
     changeCallbacks.call();
 }

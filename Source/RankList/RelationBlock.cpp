@@ -34,14 +34,17 @@ void CRelationBlockComponent::turnOffSortingOfSectors()
     sectors.makeColumnsAgain();
 }
 
-// Makes one of the two lists, with a caption above it. Its settings are those of this panel, but without tabs.
+// Makes one of the two lists of this panel: the sectors that a share belongs to, or the members of such a sector.
 void CRelationBlockComponent::makeList (InnerPanel& panel, const juce::String& nameEnding, const juce::String& caption,
                                         int tableType, const juce::var& settings)
 {
+    // The list has the settings of this panel, but no tabs, and a caption and columns of its own.
     const auto listSettings = settings.isObject() ? settings.clone() : makeObject ({});
     listSettings.getDynamicObject()->removeProperty ("TabBar");
     listSettings.getDynamicObject()->setProperty ("labelText", caption);
     listSettings.getDynamicObject()->setProperty ("QuotationViewType", tableType);
+
+    // The list doesn't react when the user selects a share elsewhere on the page: this panel tells it what to show.
     panel.followsOtherPanels = false;
     panel.show ({ .componentName = getComponentName() + nameEnding, .pageTitle = getPageTitle() }, listSettings,
                 [] (const PanelContext& context) { return std::make_unique<CQuotationViewBase> (context); });
@@ -76,31 +79,39 @@ void CRelationBlockComponent::loadRelatedBlocks()
         restoreSelection();
 }
 
-// Selects the sector and the member that the user had selected when he left the page, unless the page's share has left that sector.
+// This panel lists the sectors that a share belongs to, and the members of the selected sector.
+// The user has come back to the page: selects the sector and the member that he had selected there.
 void CRelationBlockComponent::restoreSelection()
 {
     const auto formerSelection = std::exchange (selectionToRestore, {});
     const auto formerSector = readText (formerSelection, "Sector");
+
+    // The share may have left that sector in the meantime.
     const bool hasShareLeftSector = formerSector.isNotEmpty() && ! isSectorListed (formerSector);
     if (hasShareLeftSector)
         return;
-    selectSector (formerSector);                         // If formerSector is empty, the selection stays as it is.
+
+    // If the user had selected no sector, formerSector is empty, and the selection stays as it is.
+    selectSector (formerSector);
     getMemberList().restoreListState (formerSelection["OrderOfMembers"]);
     getMemberList().setBlock (getSelectedSector(), readText (formerSelection, "Member"));
 }
 
-// Keeps for when the user comes back to the page: the share, the selected sector, the selected member, and the order of the members.
+// This panel lists the sectors that a share belongs to, and the members of the selected sector.
+// Returns what is kept for when the user comes back to the page: the share, his selection and the order of the members.
 juce::var CRelationBlockComponent::getPageState() const
 {
     if (shareCode.isEmpty())
         return {};
     const auto selectedSector = getSectorList().getListState()["Code"];
-    const auto memberList = getMemberList().getListState();
-    const auto selectedMember = memberList["Code"];
-    memberList.getDynamicObject()->removeProperty ("Code");
-    memberList.getDynamicObject()->removeProperty ("Row");       // What remains is the order of the members and the widths of the columns.
+
+    // The selected member ("Code") is kept apart. The list will scroll to it, so its former place ("Row") isn't kept.
+    const auto stateOfMemberList = getMemberList().getListState();
+    const auto selectedMember = stateOfMemberList["Code"];
+    stateOfMemberList.getDynamicObject()->removeProperty ("Code");
+    stateOfMemberList.getDynamicObject()->removeProperty ("Row");
     return makeObject ({ { "List", makeObject ({ { "Code", shareCode }, { "Sector", selectedSector }, { "Member", selectedMember },
-                                                 { "OrderOfMembers", memberList } }) } });
+                                                 { "OrderOfMembers", stateOfMemberList } }) } });
 }
 
 void CRelationBlockComponent::resized()

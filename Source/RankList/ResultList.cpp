@@ -17,11 +17,14 @@ void CQuotationViewComponent::addMenuItems (PopupMenu& menu, const juce::String&
     CQuotationViewWithResult::addMenuItems (menu, code);
 }
 
-// Does what the user has chosen from the menu of a row. This list adds an entry that takes the share out of the list.
+// Does what the user has chosen from the menu of a row, which stands for a share.
+// This list has one entry more than others: it takes the share out of the list.
 bool CQuotationViewComponent::handleMenuCommand (int id, const juce::String& code)
 {
     if (id != removeFromResult)
         return CQuotationViewWithResult::handleMenuCommand (id, code);
+
+    // The list may be gone by the time the user answers.
     const SafePointer<CQuotationViewComponent> thisList (this);
     const bool isConfirmed = askOkOrCancel ("提示"_s, "确定从选股结果中删除该股票吗?"_s) == dialogOk;
     if (isConfirmed && thisList != nullptr)
@@ -36,10 +39,12 @@ CRecentBrowseComponent::CRecentBrowseComponent (const PanelContext& context) : C
     listRecentSecurities();
 }
 
-// Shows the list as the user left it: in the same order, and with the same share selected.
+// Shows the list of the securities that the user looked at last, such as shares.
+// If he comes back to it, it has the same order, and the same security is selected.
 void CRecentBrowseComponent::applyLayoutParams (const juce::var& settings)
 {
-    CQuotationViewBase::applyLayoutParams (settings);    // reads the former order, but doesn't sort the rows
+    // This reads the former order, but doesn't sort the rows yet.
+    CQuotationViewBase::applyLayoutParams (settings);
     const auto formerOrder = model->getRequest();
     const auto codeSelectedBefore = takePlaceToRestore (formerOrder.blockId).code;
     if (codeSelectedBefore.isNotEmpty())
@@ -47,7 +52,9 @@ void CRecentBrowseComponent::applyLayoutParams (const juce::var& settings)
         selectWhenListChanges (codeSelectedBefore);
         showInLinkedPanels (codeSelectedBefore);
     }
-    model->sortRows (formerOrder.sortField, formerOrder.descending);     // This changes the list, so that the share is selected, too.
+
+    // Sorting changes the list, so that the security is selected, too.
+    model->sortRows (formerOrder.sortField, formerOrder.descending);
 }
 
 // Keeps the list's order and its selected share.
@@ -58,12 +65,13 @@ juce::var CRecentBrowseComponent::getPageState() const
     return makeObject ({ { "List", listState } });
 }
 
-// Lists the securities that the user looked at last, the newest first, without those that the market data library doesn't know yet.
+// Lists the securities that the user looked at last, such as shares, the newest first.
 void CRecentBrowseComponent::listRecentSecurities()
 {
+    // Leave out those that the market data library doesn't know yet: they have no short code.
     std::vector<std::string> codes;
     for (const auto& security : CRecentBrowseDataMgr::getInstance()->getRecentBrowse())
-        if (! model->getSecurity (security.code).shortCode.empty())      // Unknown securities have no short code.
+        if (! model->getSecurity (security.code).shortCode.empty())
             codes.push_back (security.code);
     setSortField (givenOrder);
     model->setStockList (codes);
@@ -79,19 +87,22 @@ const ComponentParams& CRecentBrowseComponent::getComponentParams()
     return params;
 }
 
-// Opens the page of a security, where the user can step through the other securities of this list.
+// Opens the page of a security, such as a share. There, the user can step through the other securities of this list.
 void CRecentBrowseComponent::openStock (const juce::String& code)
 {
     openStockMinute ({ .sender = getComponentName(), .params = { .code = code, .typeLinkage = ComponentParams::recentlyBrowsed } });
+
+    // If this list is on the home page, the usage records count the click as a view of that page.
     if (getPageTitle() == homePage)
-        reportPageView (homePage);                       // The usage records count this click as a view of the home page.
+        reportPageView (homePage);
 }
 
-// On the home page, the usage records count what the user selects there; not the first row, which the program selects.
+// Called when a row is selected. If this list is on the home page, the usage records count what the user selects in it.
 void CRecentBrowseComponent::rowSelected (int row)
 {
+    // The first selection doesn't count, as the program makes it. On other pages, countHomePageClick does nothing.
     const bool isFirstSelection = selectedCode.isEmpty();
     if (row >= 0 && ! isFirstSelection)
-        countHomePageClick ("功能点击"_s, homePage);     // does nothing on other pages
+        countHomePageClick ("功能点击"_s, homePage);
     CQuotationViewBase::rowSelected (row);
 }

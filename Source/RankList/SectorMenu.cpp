@@ -152,19 +152,25 @@ void SectorMenu::paint (juce::Graphics& g)
 
 void SectorMenu::lookAndFeelChanged() { refresh(); }
 
-// Opens the menu above the tab that was clicked, or below it where there is no room above. tabCorner is the top left corner of the tab.
+// Opens the menu above the tab that was clicked, or below it if there is no room above.
+// `tabCorner` is where the top left corner of the tab stands on the screen.
 void SectorMenu::showAt (juce::Point<int> tabCorner)
 {
+    // If the toolkit finds no screen there, the menu covers the tab.
     const auto* display = juce::Desktop::getInstance().getDisplays().getDisplayForPoint (tabCorner);
-    const auto screen = display != nullptr ? display->userArea : getLocalBounds().withPosition (tabCorner);  // no display: the menu covers the tab
+    const auto screen = display != nullptr ? display->userArea : getLocalBounds().withPosition (tabCorner);
     const int yAboveTab = tabCorner.y - getHeight(), yBelowTab = tabCorner.y + tabHeight;
     const int y = yAboveTab >= screen.getY() ? yAboveTab : yBelowTab;
     setBounds (getLocalBounds().withPosition (tabCorner.x, y).constrainedWithin (screen));
+
+    // The menu is a window of its own. In the modal state, a click anywhere else closes it.
     addToDesktop (juce::ComponentPeer::windowIsTemporary);
     setVisible (true);
     toFront (true);
-    enterModalState (true);                              // a click anywhere else closes it
-    startTimer (200);                                    // looks whether another program has come to the front
+    enterModalState (true);
+
+    // The menu also closes when another program comes to the front. The timer looks for that every 200 milliseconds.
+    startTimer (200);
 }
 
 // Closes the menu and tells who opened it which sector the user has chosen. An empty code: he has chosen none.

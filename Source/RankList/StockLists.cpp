@@ -30,36 +30,47 @@ void StockListComponent::applyLayoutParams (const juce::var& settings)
         prepareTabs();
 }
 
-// Prepares the tabs above the list. A click on some of them opens a menu of sectors, also when the tab is the current one.
+// Prepares the tabs above the list when its page is opened.
 void StockListComponent::prepareTabs()
 {
+    // Some tabs open a menu of sectors when they are clicked. That must also work on the current tab.
     tabBar->reportsClicksOnCurrentTab = true;
+
+    // If the user comes back to the page, it lists the same sector as when he left.
     if (isReopened())
-        showSectorOnTab();                               // the sector whose shares the user saw when he left the page
+        showSectorOnTab();
     tabOfShownList = tabBar->getCurrentTabName();
 }
 
-// Writes the name of the listed sector on the tab for its kind: industries, concepts or regions.
+// If the list shows the shares of a sector, writes the name of the sector on a tab, and makes this tab the current one.
+// There is a tab for each kind of sector: industries, regions, and concepts such as a new technology.
 void StockListComponent::showSectorOnTab()
 {
     const auto sector = findBlock (getShownBlock());
     const juce::String code (sector.code);
-    const auto tabId = findTabOfSector (code);           // stays the same, whatever the user reads on the tab
+    const auto tabId = findTabOfSector (code);
     if (tabId.isEmpty())
         return;
+
+    // Only the text on the tab changes, not its id.
     tabBar->selectTabByName (tabId);
-    tabBar->renameCurrentTab (juce::String (sector.name));   // changes only the text that the user reads
+    tabBar->renameCurrentTab (juce::String (sector.name));
     lastSectorOfTab[tabId] = code;
 }
 
-// Lists the shares that belong to the clicked tab. On some tabs, the user chooses a sector first.
+// The user has clicked a tab above the list: lists the shares that belong to it.
 void StockListComponent::tabChanged (const TabEvent& tab)
 {
+    // A click beside the tabs has no id.
     if (! reactsToTabs (tableType) || tab.id.isEmpty())
         return;
+
+    // Some tabs stand for a kind of sector, such as industries. There, the user first chooses a sector from a menu.
     if (const auto* sectorTab = findRow (sectorTabs, &SectorTab::id, tab.id))
         return sectorTabChosen (tab, sectorTab->type);
-    removeSectorNames (tab.bar);                         // The former tab may bear the name of the sector that the user chose there.
+
+    // The previous tab may bear the name of the sector that the user chose there.
+    removeSectorNames (tab.bar);
     tabOfShownList = tab.id;
     setBlock (findBlockOfTab (tab.id));
 }
@@ -91,26 +102,32 @@ void StockListComponent::openSectorMenu (const TabEvent& tab, v1::eBlockType typ
     });
 }
 
-// Lists the members of a sector, and writes its name on the current tab. If no sector was chosen, the user comes back to the tab before.
+// Lists the shares of the sector that the user has chosen from the menu of a tab, and writes its name on the tab.
+// If he has closed the menu without a choice, `code` is empty, and the previous tab becomes the current one again.
 void StockListComponent::showSector (const juce::String& code)
 {
     takeKeyboardFromMenu();
     if (code.isEmpty())
         return undoTabClick();
-    tabOfShownList = tabBar->getCurrentTabName();        // This name is fixed, unlike the text that the user reads on the tab.
+
+    // The name of a tab is fixed. What the user reads on it is its text, and only that changes here.
+    tabOfShownList = tabBar->getCurrentTabName();
     lastSectorOfTab[tabOfShownList] = code;
     tabBar->restoreTabTexts();
-    tabBar->renameCurrentTab (findName (code));          // changes only the text
+    tabBar->renameCurrentTab (findName (code));
     setBlock (code);
 }
 
-// The user has clicked a tab, but chosen no sector there: goes back to the former tab, whose shares are still listed.
+// The user has clicked a tab that opens a menu, but chosen nothing from it.
+// Goes back to the tab that was the current one before. Its shares are still listed.
 void StockListComponent::undoTabClick()
 {
     const bool isFormerTabCurrent = tabBar->getCurrentTabName() == tabOfShownList;
     if (isFormerTabCurrent)
         return;
-    tabBar->setListener (nullptr);                       // Otherwise the tab bar would call tabChanged, which loads the shares again.
+
+    // With a listener, the tab bar would call tabChanged, which loads the shares again.
+    tabBar->setListener (nullptr);
     tabBar->selectPreviousTab();
     tabBar->setListener (this);
 }
@@ -139,14 +156,18 @@ void StockListComponent::showMembers (const juce::String& code)
         setBlock (code);
 }
 
-// Selects an index that was chosen in another panel of the page, and opens the list of indices that contains it.
+// The user has selected an index, such as that of a whole market, in another panel of the page: selects it here, too.
+// `sourceList` names the list of indices in which he found it. It may be empty.
 void HuShenIndexComponent::showLinkedStock (const juce::String& code, const juce::String& sourceList)
 {
-    if (keepsFormerSelection())                          // The page is just being opened again, and looks as the user left it.
+    // When the user comes back to the page, it looks as he left it.
+    if (keepsFormerSelection())
         return;
+
+    // Open the same list of indices here. If it isn't known, look for the index in the present list.
     if (sourceList.isNotEmpty())
     {
-        setBlock (sourceList, code);                     // lists what sourceList contains, and selects the index
+        setBlock (sourceList, code);
         selectTabOfList();
     }
     else if (model->rowOfCode (code.toStdString()) != noRow)

@@ -35,43 +35,59 @@ CTopCountComponent::CTopCountComponent (const PanelContext& context) : CQuotatio
 
 CTopCountComponent::~CTopCountComponent() = default;
 
-// Sets the list up as the page file describes it, and selects the share that the user had selected there.
+// Sets the list up as the file of its page describes it. It shows the highest and the lowest members of a sector.
+// If the user comes back to the page, the member that he had selected is selected again.
 void CTopCountComponent::applyLayoutParams (const juce::var& settings)
 {
-    CQuotationViewBase::applyLayoutParams (settings);    // reads the sector into `model`, and the row to select into rowToSelectNext
+    // This reads the sector into `model`, and the row to select into rowToSelectNext.
+    CQuotationViewBase::applyLayoutParams (settings);
+
+    // The list shows so many of the highest members, and as many of the lowest.
     topCount = juce::jmax (0, static_cast<int> (settings.getProperty ("topCount", 10)));
+
+    // Each tab stands for a sector, and has its id as a name.
     const auto sector = model->getRequest().blockId;
     if (tabBar != nullptr)
-        tabBar->selectTabByName (sector);                // A tab's name is the id of its sector.
-    const int rowIfNoneWasSelected = rowToSelectNext;    // the first row or none, as the page file says
+        tabBar->selectTabByName (sector);
+
+    // The file says whether the first row or none is selected when the user comes for the first time.
+    const int rowIfNoneWasSelected = rowToSelectNext;
     const auto codeSelectedBefore = takePlaceToRestore (sector).code;
     setBlock (sector, codeSelectedBefore, rowIfNoneWasSelected);
 }
 
-// Lists the highest and lowest members of another sector. When they arrive, the share codeToSelect is selected, or else the row rowToSelect.
+// Lists the highest and the lowest members of another sector, for example those that have risen and fallen most.
+// When they arrive, the member `codeToSelect` is selected or, if this is empty, the row `rowToSelect`.
 void CTopCountComponent::setBlock (const juce::String& block, const juce::String& codeToSelect, int rowToSelect)
 {
     auto next = model->getRequest();
     next.blockId = toBlockId (block).toStdString();
     resetToTop (codeToSelect, rowToSelect);
-    model->reset();                                      // forgets the members of the former sector
-    model->prepareRequest (next);                        // only says what requestMembers asks for
-    refreshRows();                                       // empties the table
+
+    // Forget the members of the former sector, and empty the table.
+    // prepareRequest asks for nothing yet: it only tells requestMembers which sector is wanted.
+    model->reset();
+    model->prepareRequest (next);
+    refreshRows();
     requestMembers();
 }
 
-// Asks for the members that the list shows: the highest and the lowest, or all members of a small sector.
+// Asks the market data library for the members of a sector that the list shows: the highest and the lowest ones,
+// for example by their change today. `topCount` says how many of each.
 void CTopCountComponent::requestMembers()
 {
-    highestMembers = nullptr;                            // ends the request for the former highest members
+    // This ends the earlier requests.
+    highestMembers = nullptr;
     lowestMembers = nullptr;
     getTable().getView().hideDivider();
     const auto sector = findBlock (getShownBlock());
     if (sector.id.empty() || topCount == 0)
         return;
+
+    // A small sector is listed as a whole. The request that `model` has prepared is for all members.
     const bool isSmall = sector.members.size() <= 2 * static_cast<size_t> (topCount);
     if (isSmall)
-        return model->request (model->getRequest());     // The prepared request is for all members of the sector.
+        return model->request (model->getRequest());
     highestMembers = requestFirstMembers (Order::highestFirst);
     lowestMembers = requestFirstMembers (Order::lowestFirst);
 }
@@ -88,14 +104,17 @@ std::unique_ptr<CTopCountComponent::FirstMembers> CTopCountComponent::requestFir
     return members;
 }
 
-// Lists the highest members of the sector, and below a divider the lowest, the very lowest last. No member is listed twice.
+// Lists the highest members of a sector, for example by their change today, and below a divider the lowest ones.
 void CTopCountComponent::listHighestAndLowest()
 {
+    // Wait until both have arrived.
     if (highestMembers == nullptr || lowestMembers == nullptr)
         return;
     const auto highestCodes = highestMembers->getCodes(), lowestCodes = lowestMembers->getCodes();
     if (highestCodes.empty() || lowestCodes.empty())
         return;
+
+    // The very lowest member comes last. One that is among the highest, too, isn't listed twice.
     auto codes = highestCodes;
     for (const auto& code : lowestCodes | std::views::reverse)
         if (std::ranges::find (codes, code) == codes.end())
@@ -135,10 +154,14 @@ void CTopCountComponent::visibilityChanged()
     CQuotationViewBase::visibilityChanged();
 }
 
+// The user has clicked a tab above the list: shows the members of the sector or market for which the tab stands.
 void BlockTopListComponnet::tabChanged (const TabEvent& tab)
 {
     CTopCountComponent::tabChanged (tab);
-    if (getPageTitle() == homePage && tab.id.isNotEmpty())       // The usage records know the home page by two names.
+
+    // On the home page, the usage records count the click. They know this page by two names.
+    // A click beside the tabs has no id, and doesn't count.
+    if (getPageTitle() == homePage && tab.id.isNotEmpty())
         reportElementClick ({ .page = "pc首页"_s, .element = homePage, .firstModule = "功能点击"_s, .secondModule = tab.text });
 }
 
@@ -174,14 +197,20 @@ void BlockTopDoubleComponnet::applyLayoutParams (const juce::var& settings)
     resized();
 }
 
-// Makes one of the two lists as the settings describe it, and restores what the user had changed in it, such as its order.
+// Makes one of the two lists of this panel as the settings describe it. What the user had changed in it earlier,
+// such as its order, is restored. Other panels, such as a chart, will show what he selects in the list.
 void BlockTopDoubleComponnet::makeList (size_t number, const juce::var& settings, const juce::var& formerState)
 {
+    // A panel looks for the state of its list under "List".
     const auto name = getComponentName() + "_" + juce::String (number + 1);
-    const auto stateToRestore = makeObject ({ { "List", formerState } });    // A panel looks for the state of its list under "List".
+    const auto stateToRestore = makeObject ({ { "List", formerState } });
     const auto makePanel = [] (const PanelContext& context) { return std::make_unique<CTopCountComponent> (context); };
-    lists[number].followsOtherPanels = false;            // The list doesn't change when the user selects a share elsewhere.
+
+    // The list doesn't change when the user selects a share in another panel.
+    lists[number].followsOtherPanels = false;
     lists[number].show ({ .componentName = name, .pageTitle = getPageTitle(), .stateToRestore = stateToRestore }, settings, makePanel);
+
+    // Only one of the two lists has a selected row.
     showSelectionInOtherPanels (*this, getList (number), [this, number] { deselectOther (number); });
 }
 

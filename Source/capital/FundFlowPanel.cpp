@@ -153,12 +153,16 @@ int TipFundComponent::getNeededWidth()
     return margin + std::max (widthOfMainFlow, widthOfPart);
 }
 
-// Three rows say what the main force (the investors with the largest orders) put in and took out. A box shows the part of the pie under the mouse.
+// Draws the texts beside a pie that shows how much money went into a share and out of it today. Three rows are about
+// the main force, the investors with the largest orders. A box below is about the part of the pie under the mouse.
 void TipFundComponent::paint (juce::Graphics& g)
 {
-    constexpr int rowsOfFlows = 3, rowsOfBox = 2, emptyRows = 2, maxHeightOfBox = 50;        // One row is empty at the top, and one at the bottom.
+    // One row stays empty at the top, and one at the bottom.
+    constexpr int rowsOfFlows = 3, rowsOfBox = 2, emptyRows = 2, maxHeightOfBox = 50;
     const int rowHeight = getHeight() / (rowsOfFlows + rowsOfBox + emptyRows);
     auto area = getLocalBounds().reduced (0, rowHeight).withTrimmedLeft (margin);
+
+    // What the main force put in, what it took out, and the difference of both.
     const auto shownFlow = flow.value_or (v1::FundFlow());
     const auto [in, out, net] = getMainFlows (shownFlow);
     const int colourOfNet = shownFlow.mainForceNet < 0 ? skin::window::fall : skin::window::rise;
@@ -168,20 +172,23 @@ void TipFundComponent::paint (juce::Graphics& g)
     drawPartUnderMouse (g, area.removeFromBottom (std::min (rowsOfBox * rowHeight, maxHeightOfBox)));
 }
 
-// Draws one of the main force's flows: its name, and behind the name the amount if the exchange has sent any figures.
+// Draws a row about the main force, the investors with the largest orders: for instance, how much money they put into a
+// share today. The name of the figure comes first, and then the amount.
 void TipFundComponent::drawMainFlow (juce::Graphics& g, const FlowPart& mainFlow, int colourOfAmount, juce::Rectangle<int> row) const
 {
     g.setFont (figureFont());
     g.setColour (getSkinColour (skin::window::flat));
     drawText (g, mainFlow.name, row, juce::Justification::centredLeft);
 
+    // There is no amount until the exchange has sent figures (`flow`).
     row.removeFromLeft (getTextWidth (figureFont(), mainFlow.name) + captionGap);
     g.setColour (getSkinColour (colourOfAmount));
     if (flow)
         drawText (g, formatAmount (mainFlow.amount), row, juce::Justification::centredLeft);
 }
 
-// The name of the pie's part under the mouse, and below the name the amount if the exchange has sent any figures.
+// Draws a box with the name and the amount of one part of a pie: the part under the mouse. The pie shows how much money
+// went into a share and out of it today, by large and small orders.
 void TipFundComponent::drawPartUnderMouse (juce::Graphics& g, juce::Rectangle<int> box) const
 {
     g.setColour (getSkinColour (skin::ranking::title));
@@ -192,6 +199,8 @@ void TipFundComponent::drawPartUnderMouse (juce::Graphics& g, juce::Rectangle<in
     g.setColour (getSkinColour (skin::ranking::titleText));
     g.setFont (partFont());
     drawText (g, parts[(size_t) shownPart].name, box.removeFromTop (box.getHeight() / 2), juce::Justification::centredLeft);
+
+    // There is no amount until the exchange has sent figures (`flow`).
     if (flow)
         drawText (g, formatFlowPart (*flow, shownPart), box, juce::Justification::centredLeft);
 }
@@ -245,9 +254,11 @@ private:
         g.fillRect (startOfTitle - gap - squareSize, cell.getCentreY() - squareSize / 2, squareSize, squareSize);
     }
 
-    // What flowed in and out by orders of this size. The frame begins on the last line of the row above, so that one line divides two rows.
+    // Draws a row of a table that says how much money went into a share and out of it today. Each row is about orders
+    // of one size, such as large ones.
     static void drawRow (juce::Graphics& g, juce::Rectangle<int> row, const juce::String& orderSize, const v1::FlowBySize& amounts)
     {
+        // A text that is too long is cut off, without dots at its end.
         constexpr bool hasDots = false;
         const auto cells = divideRow (row);
         g.setFont (figureFont());
@@ -258,6 +269,7 @@ private:
         g.setColour (getSkinColour (skin::window::fall));
         drawText (g, formatAmount ((double) amounts.out), cells.outflow, juce::Justification::centredRight, hasDots);
 
+        // The frame begins on the last line of the row above, so that a single line divides the two rows.
         const auto frame = row.withTop (row.getY() - 1);
         g.setColour (getSkinColour (skin::list::grid));
         g.drawRect (frame);

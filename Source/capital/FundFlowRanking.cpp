@@ -63,12 +63,16 @@ CFundFlowView::CFundFlowView (const PanelContext& context) : RankingView (contex
 
 bool CFundFlowView::isRankedByPeriod() const { return model->getRequest().sortField == inflowOfPeriodField; }
 
-// Ranks the list by the money that large investors put in during a period, as soon as the exchange has sent the amounts.
+// This list ranks shares, or groups of shares such as industries, by the money that large investors put into them. The
+// user has chosen a period: the list gets a column with the amounts of these days, and is ranked by them.
 void CFundFlowView::setPeriod (const FlowPeriod& newPeriod)
 {
+    // The exchange has to send the amounts first. As soon as they arrive, answerArrived() puts the list in order.
     period = newPeriod;
     periodAmounts.clear();
     periodAmounts.request (period, getTypeOfRows());
+
+    // Until then, the column is empty. It is already marked as the one by which the list is ranked.
     setPeriodColumnVisible (true);
     rankBy (inflowOfPeriodField);
     scrollSidewaysToAmounts();
@@ -109,10 +113,12 @@ void CFundFlowView::showFound (const std::vector<std::string>& codes, const juce
     setResultStocks (searchResult);
 }
 
-// The exchange has answered how much money was put in during a period. A list that is ranked by these amounts is filled, or gets a new order.
+// This list ranks shares by the money that large investors put into them. The user has chosen a period, and the
+// exchange has now sent the amounts of these days. If the list is ranked by them, it is filled, or gets a new order.
 void CFundFlowView::answerArrived()
 {
-    const bool isListEmpty = model->getRow (0) == nullptr;       // An empty list is filled even if the answer has no amounts.
+    // If nothing was traded on these days, there are no amounts. An empty list is filled all the same.
+    const bool isListEmpty = model->getRow (0) == nullptr;
     const bool needsNewRanking = periodAmounts.hasAny() || isListEmpty;
     if (isRankedByPeriod() && needsNewRanking)
         showNewRanking();
@@ -215,7 +221,8 @@ void CFundFlowListComplex::applySkinColours()
         bar->setColours (findColour (skin::window::border), findColour (skin::statusBar::searchField), findColour (skin::statusBar::searchText));
 }
 
-// Places the search field, a label, the first and the last day, and their buttons beside each other. A narrow row has no room for the label.
+// Above a ranking of shares, the user can search for a share, and choose the first and the last day that the ranking is
+// about. This places the fields for that beside each other, with their labels and buttons.
 void CFundFlowListComplex::layOutTopRow (juce::Rectangle<int> row)
 {
     constexpr int searchWidth = 228, leastSearchWidth = 100, gapBeforeTimeLabel = 14, gap = 8, dateWidth = 140;
@@ -223,6 +230,7 @@ void CFundFlowListComplex::layOutTopRow (juce::Rectangle<int> row)
     const int timeLabelWidth = getTextWidth (timeLabel.getFont(), timeLabel.getText());
     const int toLabelWidth = getTextWidth (toLabel.getFont(), toLabel.getText());
 
+    // In a narrow row, the time label is left out, and the search field gets shorter.
     const int widthOfDatesAndGaps = gap + dateWidth + gap + toLabelWidth + gap + dateWidth;
     const int widthOfButtonsAndGaps = gapBeforeButton + buttonWidth + gapBeforeLink + linkWidth;
     const int roomForSearchAndTimeLabel = row.getWidth() - widthOfDatesAndGaps - widthOfButtonsAndGaps;
@@ -230,7 +238,8 @@ void CFundFlowListComplex::layOutTopRow (juce::Rectangle<int> row)
     searchBar.setBounds (row.removeFromLeft (juce::jlimit (leastSearchWidth, searchWidth, roomForSearchAndTimeLabel)));
     timeLabel.setVisible (hasRoomForTimeLabel);
 
-    int x = row.getX();                                  // where the search field ends
+    // The other parts follow where the search field ends.
+    int x = row.getX();
     const auto placeNext = [&] (juce::Component& part, int gapBefore, int width)
     {
         constexpr int height = 24;
@@ -246,14 +255,19 @@ void CFundFlowListComplex::layOutTopRow (juce::Rectangle<int> row)
     placeNext (restoreLink, gapBeforeLink, linkWidth);
 }
 
-// Lets the user choose only days of the past year, and a first day before the last one.
+// The user can choose the first and the last day that a ranking of shares is about. This allows only days of the past
+// year, and only a first day before the last one.
 void CFundFlowListComplex::limitDays()
 {
     using boost::gregorian::days;
-    const boost::gregorian::months year (12);
+    const boost::gregorian::months oneYear (12);
     const auto today = toDay (dvex::marketTime()), yesterday = today - days (1);
-    DayRange lastDays { .earliest = today - year, .latest = yesterday };
-    DayRange firstDays { .earliest = yesterday - year, .latest = yesterday - days (1) };         // at least a day before the last day
+
+    // The last day is yesterday at the latest, and the first day is at least a day before it.
+    DayRange lastDays { .earliest = today - oneYear, .latest = yesterday };
+    DayRange firstDays { .earliest = yesterday - oneYear, .latest = yesterday - days (1) };
+
+    // If one of the two days has been chosen already, it limits the other one.
     if (isSet (endDateBar.getDay()))
         firstDays.latest = endDateBar.getDay() - days (1);
     if (isSet (startDateBar.getDay()))
@@ -278,10 +292,13 @@ void CFundFlowListComplex::rankByChosenDays()
     getShareFlows().setPeriod (period);
 }
 
-// Marks the tab. If it has sectors, they are ranked by the period that the user has chosen on another tab.
+// This page ranks shares by the money that large investors put into them. Some tabs also rank sectors, such as
+// industries. This marks a tab as the current one. Its block is the group of shares or sectors that it lists.
 void CFundFlowListComplex::selectTab (const juce::String& blockId)
 {
     RankingPage::selectTab (blockId);
+
+    // If the user has chosen a period on a tab without sectors, their list doesn't know it yet.
     if (tabHasSectors() && getSectorFlows().getPeriod() != period)
         getSectorFlows().setPeriod (period);
 }
@@ -315,23 +332,28 @@ void CFundFlowListComplex::showTab (const juce::String& block)
         showBlock (block);
 }
 
-// Shows the page as the user left it. Each tab lists a block, which is a group of shares or sectors.
+// Builds a page that ranks shares by the money that large investors put into them, and shows it as the user left it.
+// Each tab lists a block, which is a group of shares, or of sectors such as industries.
 void CFundFlowListComplex::applyLayoutParams (const juce::var& settings)
 {
     RankingPage::applyLayoutParams (settings);
     const auto formerState = getFormerState();
     const auto formerBlock = formerState["block_id"].toString();
     const auto block = formerBlock.isNotEmpty() ? formerBlock : getCurrentBlock();
-    selectTab (block);                                   // marks the tab
+
+    // This only marks the tab. The lists are filled at the end.
+    selectTab (block);
     restorePeriod (formerState);
     restoreListStates (formerState);
+
+    // "search" is what the user had typed, and "result_stock" the code of the share or sector that he had found.
     if (wasSearching (formerState))
     {
-        searchBar.showText (formerState["search"].toString());                   // what the user had typed
-        search (formerState["result_stock"].toString(), SearchIn::allTabs);      // the code of what he had found
+        searchBar.showText (formerState["search"].toString());
+        search (formerState["result_stock"].toString(), SearchIn::allTabs);
     }
     else
-        showBlock (block);                               // fills the lists
+        showBlock (block);
 }
 
 // If the user had chosen days before he left the page, the lists are ranked by these days again.
@@ -347,9 +369,11 @@ void CFundFlowListComplex::restorePeriod (const juce::var& formerState)
     rankByChosenDays();
 }
 
-// What the page needs in order to look the same when the user comes back: its tab, the chosen days and the search.
+// What this page needs in order to look the same when the user comes back to it: its tab, the days that he has chosen,
+// and his search. Each tab lists a block, which is a group of shares, or of sectors such as industries.
 juce::var CFundFlowListComplex::getPageState() const
 {
+    // "result_stock" is what the user has found by a search, and "search" the text that he had typed.
     return withListStates ({ { "block_id", getCurrentBlock() }, { "data_mode", isSearching() ? searchMode : blockMode },
                              { "result_stock", getSearchedCode() }, { "start_date", period.start }, { "end_date", period.end },
                              { "search", isSearching() ? searchBar.getText() : juce::String() } });

@@ -13,10 +13,12 @@ constexpr auto orderOfUpperList = "block_sort_id", orderOfLowerList = "stock_sor
 
 bool isAboutMarginTrading (const std::string& message) { return parsePush (message).path.contains ("LrclStockPool"); }
 
-// The request for the figures of all members of a block. A sector is requested by two ids: that of the list that contains it, and its own.
+// A list shows the members of a block: the shares of a market or of a sector (such as an industry), or all sectors of
+// one kind. This is the request for their figures.
 stMarginTradingType makeRequest (const juce::String& block)
 {
-    const auto listOfSectors = sectorListOfBlock (block);        // empty if the block isn't a sector
+    // A sector is requested by two ids: that of the list that contains it, and its own. Other blocks have only one.
+    const auto listOfSectors = sectorListOfBlock (block);
     const bool isSector = listOfSectors.isNotEmpty();
     if (isSector)
         return { .blockId = listOfSectors, .memberBlock = block };
@@ -27,16 +29,22 @@ stMarginTradingType makeRequest (const juce::String& block)
 CMarginTradingData::CMarginTradingData (std::function<void()> onChanged, std::function<void()> onFailure)
     : tellOwner (std::move (onChanged)), question ([this] (const juce::var& answer) { readFigures (answer); }, std::move (onFailure)) {}
 
-// Asks for the margin trading figures of all members of a block. If memberBlock names a sector of the block, only this sector's shares are meant.
+// Asks the exchange how much margin trading there is in each member of a block, which is a group of shares or sectors.
+// Margin trading means buying with borrowed money, and selling borrowed shares. readFigures() gets the answer.
 void CMarginTradingData::request (const stMarginTradingType& wanted)
 {
     latestRequest = wanted;
     figures.clear();
+
+    // Without a block, there is nothing to ask. An answer that is still on its way is ignored.
     if (wanted.blockId.isEmpty())
-        return question.cancel();                        // Without a block, there is nothing to ask.
+        return question.cancel();
+
+    // If memberBlock names a sector of the block, the figures are those of this sector's shares.
     question.ask ([wanted] (JsonCallback callback)
     {
-        const auto sortedBy = MarginSortFieldNames[0].name.toStdString();        // Any will do: the order of the answer isn't used.
+        // The exchange wants to know how to sort its answer. Any order will do, as the list is sorted later.
+        const auto sortedBy = MarginSortFieldNames[0].name.toStdString();
         constexpr bool descending = true;
         dvex::getMarginTradingRanking (wanted.blockId.toStdString(), wanted.memberBlock.toStdString(), sortedBy, descending, std::move (callback));
     });
@@ -125,12 +133,16 @@ void CMarginTradingViewBase::showMembersOf (const juce::String& block)
     showWhenFiguresArrive (makeRequest (block));
 }
 
-// Ranks only these members of the block, as soon as the figures of the block are there.
+// The user has searched for something in a ranking, and this lists only what he has found. The block is the group of
+// shares or sectors in which it was found.
 void CMarginTradingViewBase::showFound (const std::vector<std::string>& codes, const juce::String& blockId)
 {
-    searchResult = codes;                                // showRanking() lists only these.
+    // showRanking() lists only these.
+    searchResult = codes;
+
+    // The exchange sends the figures of the whole block. As soon as they arrive, showRanking() is called.
     if (! data.hasFiguresOf ({ .blockId = blockId }))
-        return showWhenFiguresArrive ({ .blockId = blockId });                   // calls showRanking() as soon as the figures are there
+        return showWhenFiguresArrive ({ .blockId = blockId });
     resetToTop();
     showRanking();
 }
@@ -148,15 +160,20 @@ void CMarginTradingViewBase::showRanking()
     refreshListedStocks (codes);
 }
 
-// The user has clicked the title of a column. Figures on their way will be sorted when they arrive. Figures that failed are asked for again.
+// The user has clicked the title of a column, and the list is sorted by it. Figures that are still on their way will be
+// sorted when they arrive.
 void CMarginTradingViewBase::sortByColumn (int columnId, bool descending)
 {
+    // Some columns have no field by which the list can be sorted.
     const int field = getColumnFieldId (columnId);
-    if (field == 0)                                      // The list can't be sorted by this column.
+    if (field == 0)
         return;
+
     model->prepareOrder (field, descending);
     if (data.hasFigures())
         showRanking();
+
+    // If the exchange has failed to send the figures, the click also asks for them again.
     if (hasFailed())
         refresh();
 }
@@ -201,24 +218,33 @@ CMarginFinancingComponent::CMarginFinancingComponent (const PanelContext& contex
 // The user has clicked a tab, which ends a search.
 void CMarginFinancingComponent::showTab (const juce::String& block) { searchBar.showText ({}); showBlock (block); }
 
-// Shows the tab that the user left on this page, with its lists sorted as they were.
+// Builds a page that ranks shares and sectors (groups of shares, such as an industry), and shows it as the user left
+// it. Each tab shows one block, which is a group of shares or sectors.
 void CMarginFinancingComponent::applyLayoutParams (const juce::var& settings)
 {
     RankingPage::applyLayoutParams (settings);
     const auto state = getFormerState();
-    const auto formerBlock = blockIdOfListKey (state["tab_id"].toString());      // Each tab shows a block.
+    const auto formerBlock = blockIdOfListKey (state["tab_id"].toString());
     const auto block = formerBlock.isNotEmpty() ? formerBlock : getCurrentBlock();
+
+    // The lists are still empty. They will have the same order, selected rows and scroll positions as before.
     restoreOrder (block, state);
-    restoreListStates (state);                           // also selected rows, scroll positions and widths of columns
-    selectTab (block);                                   // only marks the tab
-    showBlock (block);                                   // fills the lists
+    restoreListStates (state);
+
+    // selectTab() only marks the tab, and showBlock() fills the lists.
+    selectTab (block);
+    showBlock (block);
 }
 
-// Sorts the lists by the columns that the user had chosen. On a tab without sectors, the shares are the upper list, and there is no lower one.
+// A page ranks shares. On some tabs, a list of sectors (groups of shares, such as an industry) stands above that of the
+// shares. When the user comes back to the page, this sorts the lists by the columns that he had chosen.
 void CMarginFinancingComponent::restoreOrder (const juce::String& blockId, const juce::var& formerState)
 {
+    // On a tab without sectors, the shares are the upper list, and there is no lower one.
     const bool hasSectors = isSectorListBlock (blockId);
     auto& upperList = hasSectors ? getSectorList() : getShareList();
+
+    // Each column that can be sorted has the number of a field. 0 means that none is known.
     const int fieldOfUpperList = readInt (formerState, orderOfUpperList);
     const int fieldOfLowerList = readInt (formerState, orderOfLowerList);
     if (fieldOfUpperList != 0)
@@ -227,13 +253,16 @@ void CMarginFinancingComponent::restoreOrder (const juce::String& blockId, const
         getShareList().setSortField (fieldOfLowerList);
 }
 
-// What the page needs in order to look the same when the user comes back: its tab, and by which fields its lists are sorted.
+// What this page needs in order to look the same when the user comes back to it. Each column that can be sorted has the
+// number of a field, so the fields tell by which columns the lists are sorted.
 juce::var CMarginFinancingComponent::getPageState() const
 {
     constexpr int noField = 0;
     const int fieldOfSectors = getSectorList().getModel().getRequest().sortField;
     const int fieldOfShares = getShareList().getModel().getRequest().sortField;
     juce::NamedValueSet state { { "tab_id", listKeyOfBlockId (getCurrentBlock()) } };
+
+    // Some tabs list sectors (groups of shares, such as an industry) above the shares. The others have only the shares.
     state.set (orderOfUpperList, tabHasSectors() ? fieldOfSectors : fieldOfShares);
     state.set (orderOfLowerList, tabHasSectors() ? fieldOfShares : noField);
     return withListStates (state);

@@ -67,23 +67,29 @@ void NorthYCoordinate::computeRange()
     repaint();
 }
 
-// Divides the axis into equal steps of whole millions, so that all amounts lie between its bottom and its top.
+// A chart shows amounts of money over a day. This divides its vertical axis into equal steps of whole millions, so that
+// all amounts lie between the bottom and the top.
 void NorthYCoordinate::divideIntoSteps (const ValueRange& amounts, int wantedSteps)
 {
     const double bottom = roundDownToMillions (amounts.min);
     const bool areMillionsEnough = (amounts.max - amounts.min) / wantedSteps <= million;
     const double step = areMillionsEnough ? million : roundUpToMillions ((amounts.max - bottom) / wantedSteps);
+
+    // Steps of one million begin below amounts.min, and so may end below amounts.max. Then one more step is needed.
     const double top = bottom + wantedSteps * step;
-    numSteps = amounts.max > top ? wantedSteps + 1 : wantedSteps;        // Steps of a million begin below amounts.min, and may end below amounts.max.
+    numSteps = amounts.max > top ? wantedSteps + 1 : wantedSteps;
     range = { .max = bottom + numSteps * step, .min = bottom };
 }
 
-// Writes the amount beside each step, in hundreds of millions. A dashed line runs through the chart at each step, but not at its edges.
+// The vertical axis of a chart is divided into steps. This makes a mark for each step: the amount of money, written in
+// hundreds of millions, and a dashed line through the chart.
 void NorthYCoordinate::buildMarks()
 {
     marks.clear();
     if (! range.isSet())
         return;
+
+    // From the top to the bottom. At these two edges, the chart needs no line.
     for (int i = numSteps; i >= 0; --i)
     {
         const double amount = range.min + i * (range.max - range.min) / numSteps;
@@ -91,7 +97,9 @@ void NorthYCoordinate::buildMarks()
         marks.push_back ({ .position = yOfValue (amount), .value = amount, .text = formatFixed (amount / hundredMillion, 2),
                            .drawLine = ! isEdge, .dashed = true, .colourId = colourIdOfSign (amount) });
     }
-    constexpr int halfTextHeight = 8;                    // The texts at the edges move inside, where they aren't cut off.
+
+    // The texts at the edges move inside, where they aren't cut off.
+    constexpr int halfTextHeight = 8;
     auto &topMark = marks.front(), &bottomMark = marks.back();
     topMark.position = halfTextHeight;
     bottomMark.position = std::max (0, getHeight() - halfTextHeight);
@@ -152,14 +160,19 @@ void NorthChart::resized()
     refresh();
 }
 
-// The amount in the title: that of the minute at the cross-hair, or else the latest one. Nothing if that minute has no amount.
+// A chart shows an amount of money for each minute of a day, and one of them also in its title: that of the minute at
+// the cross-hair (two lines that follow the mouse), or else the latest one.
 std::optional<double> NorthChart::getAmountInTitle() const
 {
     const auto& points = data.getPoints();
     if (points.empty())
         return std::nullopt;
+
+    // To the right of the latest minute, the day is still to come, and the latest amount stays in the title.
     const auto latestMinute = points.rbegin()->first;
     const auto shownMinute = cross.isVisible() ? std::min (latestMinute, getMinuteAtMouse()) : latestMinute;
+
+    // Some minutes have no amount.
     const auto point = points.find (shownMinute);
     return point != points.end() ? std::optional (getAmount (point->second, line)) : std::nullopt;
 }

@@ -22,9 +22,11 @@ NorthFeed& getFeedOfAmounts (const NorthChannel& channel)
     return channel.isShanghai ? shanghai : shenzhen;
 }
 
-// The news of what foreign investors buy and sell each minute, in Shanghai or in Shenzhen.
+// Foreign investors trade through two channels, which lead to the exchanges in Shanghai and in Shenzhen. This feed
+// brings the news of what they buy and sell each minute through one channel.
 NorthFeed& getFeedOfMinutes (const NorthChannel& channel)
 {
+    // Each feed subscribes to the news with its first listener, and unsubscribes with its last.
     static NorthFeed shanghai { [] (auto callback) { subscribeLine (inShanghai, callback); }, [] { unsubscribeLine (inShanghai); } };
     static NorthFeed shenzhen { [] (auto callback) { subscribeLine (inShenzhen, callback); }, [] { unsubscribeLine (inShenzhen); } };
     return channel.isShanghai ? shanghai : shenzhen;
@@ -56,14 +58,18 @@ NorthAmounts readAmounts (const juce::var& object)
 }
 
 //======================================================================================================================
-// Reports what foreign investors buy and sell today on a channel (Shanghai or Shenzhen), and each change. It subscribes first, to miss no change.
+// Foreign investors trade through two channels, which lead to the exchanges in Shanghai and in Shenzhen. This object
+// tells onAmounts how much they have bought and sold through one channel today, and each change of that.
 NorthAmountUpdates::NorthAmountUpdates (const NorthChannel& itsChannel, std::function<void (const NorthAmounts&)> onAmounts)
     : channel (itsChannel), tellAmounts (std::move (onAmounts)), question ([this] (const juce::var& answer) { answerArrived (answer); })
 {
+    // It subscribes to the changes before it asks for the present amounts, so that it misses none.
     auto& feed = getFeedOfAmounts (channel);
     changes = feed.subscribe ([this] (const std::string& message, bool /*isShanghai*/) { changeArrived (contentOf (message)); });
+
+    // While the connection was lost, changes may have been missed.
     reconnections = feed.resumed.subscribe ([this] { reload(); });
-    question.ask (requestForAmounts (channel));          // answerArrived() gets the answer
+    question.ask (requestForAmounts (channel));
 }
 
 void NorthAmountUpdates::changeArrived (const juce::var& newAmounts)
@@ -81,13 +87,19 @@ void NorthAmountUpdates::answerArrived (const juce::var& answer)
 }
 
 //======================================================================================================================
-// What foreign investors buy on a day, minute by minute, through one of two channels, which lead to the exchanges of Shanghai and Shenzhen.
+// Foreign investors trade through two channels, which lead to the exchanges in Shanghai and in Shenzhen. A chart shows
+// what they buy through one channel on a day. This object collects the amounts for it, minute by minute.
 NorthChartData::NorthChartData (const NorthChannel& itsChannel)
     : channel (itsChannel), question ([this] (const juce::var& answer) { dayArrived (answer); })
 {
+    // When another trading day begins, the minutes of the former one are dropped.
     newDay = TradeCalendar_Mgr::getInstance()->dayBegan.subscribe ([this] { startDayIfNew (dvex::marketTime()); });
-    auto& feed = getFeedOfMinutes (channel);             // Each channel has a feed of its own.
+
+    // The exchange sends each new minute by itself.
+    auto& feed = getFeedOfMinutes (channel);
     pushes = feed.subscribe ([this] (const std::string& json, bool /*isShanghai*/) { minuteArrived (contentOf (json)); });
+
+    // The earlier minutes have to be asked for: now, and after a lost connection.
     resumptions = feed.resumed.subscribe ([this] { ask(); });
     ask();
 }
@@ -141,14 +153,20 @@ bool NorthChartData::addPoint (const juce::var& object)
     return true;
 }
 
-// Whether the minute before the latest one is missing. Earlier gaps were noticed when they arose. 13:01 is the first minute after the break at noon.
+// A chart shows amounts of money, minute by minute. Whenever the exchange has sent another minute, this tells whether
+// the one before it is missing. If so, all minutes of the day are asked for again.
 bool NorthChartData::lacksMinutes() const
 {
+    // Times of day are written as numbers: 930 is 9:30. After the break at noon, 13:01 is the first minute.
     constexpr int startOfMorning = 930, startOfAfternoon = 1301, secondsPerMinute = 60;
     const auto latestMinute = points.rbegin()->first;
     const int timeOfDay = getBeijingTimeOfDay (latestMinute);
-    if (points.size() == 1)                              // the only minute must be the first of the day
+
+    // If there is only one minute, it must be the first of the day.
+    if (points.size() == 1)
         return timeOfDay != startOfMorning;
+
+    // Earlier gaps were noticed when they arose.
     return timeOfDay != startOfAfternoon && ! points.contains (latestMinute - secondsPerMinute);
 }
 

@@ -6,16 +6,22 @@
 #include "QZ_Common/Json.h"
 #include "QZ_Common/TradeCalendar.h"
 
-// A list of shares with what foreign investors ("northbound" ones) hold of each.
+// A list of shares that shows how much of each is held by foreign investors. They are called "northbound", as their
+// money goes north from Hong Kong to mainland China.
 CNWardFund_TableView::CNWardFund_TableView (const PanelContext& context)
     : CQuotationViewBase (context),
       holdingsQuestion ([this] (const juce::var& answer) { holdingsArrived (answer); }, [this] { holdingsFailed(); }),
       updateTimeQuestion ([this] (const juce::var& answer) { showUpdateTime (answer); })
 {
     showFailuresOf (holdingsQuestion);
+
+    // The list itself knows only prices and the like. fillCell() adds what is held.
     model->valueProvider = std::bind_front (&CNWardFund_TableView::fillCell, this);
+
+    // The exchange only reports that there are new figures. The list then asks for them, as after a lost connection.
     updateSubscription = northboundUpdateFeed().subscribe ([this] (const std::string&, const std::string&) { askAgain(); });
     reconnectionSubscription = northboundUpdateFeed().resumed.subscribe ([this] { askAgain(); });
+
     // A new day begins without holdings. The exchange will report when it has new ones.
     newDaySubscription = TradeCalendar_Mgr::getInstance()->dayBegan.subscribe ([this] { holdings.clear(); updateVisibleRows(); });
 }

@@ -48,9 +48,11 @@ constexpr BarPart barParts[] { { "涨", skin::northbound::rise }, { "平", skin:
 juce::String textOfCount (int numShares) { return numShares > 0 ? juce::String (numShares) : dash; }
 int sumOf (const std::array<int, 3>& numbers) { return numbers[0] + numbers[1] + numbers[2]; }
 
-// Fills one part of the bar, which says how many shares rise, for instance. The number stands in this part, and its name above.
+// A bar in three parts compares how many shares have risen, stayed the same or fallen in price. This draws one part
+// with its number, and its name above it.
 void drawBarPart (juce::Graphics& g, const BarPart& part, int numShares, juce::Rectangle<int> place, juce::Rectangle<int> placeOfName)
 {
+    // The part for unchanged prices is grey. Its texts have the usual colour, as they would be hard to read otherwise.
     const bool isFlat = part.fillId == skin::northbound::flatBar;
     const auto fill = getSkinColour (part.fillId), text = getSkinColour (skin::northbound::text);
     g.setColour (fill);
@@ -203,10 +205,14 @@ private:
 };
 
 //======================================================================================================================
-// How much foreign investors buy and sell through Hong Kong today, and how much more they may buy. A new day has no amounts until the first trade.
+// This panel shows how much foreign investors buy and sell through Hong Kong today, how much more they may buy, and how
+// many of the shares that they may trade rise and fall.
 NorthCapital::NorthCapital (const PanelContext& context) : BaseComponent (context), detail (std::make_unique<NorthCapitalDetail>())
 {
-    params.code = DefaultStockCode;                      // A stock page that the user opens from here shows this share.
+    // If the user opens the page of a single share from here, it shows this one.
+    params.code = DefaultStockCode;
+
+    // The quote is the exchange's latest report on these shares. It tells how many of them rise and fall.
     quote.onQuoteChanged = [this] { repaint(); };
     addAndMakeVisible (*detail);
     newDay = TradeCalendar_Mgr::getInstance()->dayBegan.subscribe ([this] { detail->hideAmountsUntilFirstTrade(); });
@@ -277,21 +283,31 @@ void NorthCapital::drawTitle (juce::Graphics& g, juce::Rectangle<int> area) cons
     drawText (g, "日期 : "_s + toText (toDay (getQuoteOfToday().time)), area, juce::Justification::centredLeft, false);
 }
 
-// A bar in three parts says how many shares rise, stay and fall. The names of the parts stand in a row above it.
+// Draws a bar in three parts, which compares how many shares have risen, stayed the same or fallen in price today. The
+// names of the parts stand in a row above it.
 void NorthCapital::drawShares (juce::Graphics& g, juce::Rectangle<int> area) const
 {
+    // A line separates this area from what stands above it.
     g.setColour (getSkinColour (skin::northbound::line));
     g.fillRect (1, area.getY() + 1, getWidth() - 2, 1);
 
+    // The bar takes the lower part of the room, and the names the rest.
     const int sideMargin = getWidth() / 30, marginBelow = area.getHeight() / 5;
     auto namesAndBar = area.withTrimmedTop (5).withTrimmedBottom (marginBelow).reduced (sideMargin, 0);
     auto restOfBar = namesAndBar.removeFromBottom (namesAndBar.getHeight() * 4 / 11);
-    const auto rowOfNames = namesAndBar;                 // what remains above the bar
-    const auto counts = countShares();
-    std::array<int, 3> minWidths;                        // for the texts and a gap of 4 pixels
-    for (size_t i = 0; i < counts.size(); ++i)
-        minWidths[i] = std::max (getTextWidth (titleFont(), textOfCount (counts[i])), getTextWidth (titleFont(), barParts[i].name)) + 4;
+    const auto rowOfNames = namesAndBar;
 
+    // Each part must have room for its number and its name.
+    const auto counts = countShares();
+    constexpr int gapBetweenTexts = 4;
+    std::array<int, 3> minWidths;
+    for (size_t i = 0; i < counts.size(); ++i)
+    {
+        const int countWidth = getTextWidth (titleFont(), textOfCount (counts[i])), nameWidth = getTextWidth (titleFont(), barParts[i].name);
+        minWidths[i] = std::max (countWidth, nameWidth) + gapBetweenTexts;
+    }
+
+    // A part without shares has no width. But if nothing is known yet, all three are equally wide.
     const auto widths = divideBar (restOfBar.getWidth(), counts, minWidths);
     for (size_t i = 0; i < counts.size(); ++i)
     {

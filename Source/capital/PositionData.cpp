@@ -47,13 +47,17 @@ int PositionScores::getCapitalSum() const
     return knownScores.empty() ? noScore : std::accumulate (knownScores.begin(), knownScores.end(), 0);
 }
 
-// Asks the exchange for the scores on which it bases its advice to hold shares, and for the history of this advice.
+// Each day, the exchange advises how much of one's money to hold in shares. This object collects the scores that
+// explain today's advice, and the history of the advice.
 PositionData::PositionData()
     : scoresQuestion ([this] (const juce::var& answer) { readScores (answer); }),
       historyQuestion ([this] (const juce::var& answer) { readHistory (answer); })
 {
+    // The exchange sends new advice by itself. What it sent while the connection was lost has to be asked for.
     newAdviceCallback = adviceFeed().subscribe ([this] (const std::string& json, const std::string& /*always empty*/) { readNewAdvice (json); });
     reconnectedCallback = adviceFeed().resumed.subscribe ([this] { scoresQuestion.askAgain(); historyQuestion.askAgain(); });
+
+    // If there is no answer, whoever shows the scores or the history is told, and can say so.
     scoresQuestion.failedOrRecovered = [this] { scoresChanged.call(); };
     historyQuestion.failedOrRecovered = [this] { historyChanged.call(); };
     scoresQuestion.ask (holdingAdvice::get);

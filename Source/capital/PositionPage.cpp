@@ -83,7 +83,8 @@ private:
         }
     }
 
-    // Under each candle, a column of cells shows the advice of its day: from the bottom up, a red cell for each tenth of one's capital to invest.
+    // A chart of prices has a bar for each day, called a candle. Under each candle, a column of cells shows how much of
+    // one's money to hold in shares, as advised on that day: from the bottom up, a red cell for each tenth.
     void drawCells (juce::Graphics& g, juce::Rectangle<int> area) const
     {
         const float cellHeight = getCellHeight (area);
@@ -91,18 +92,23 @@ private:
         juce::RectangleList<float> emptyCells, filledCells;
         for (int candle = 0; candle < (int) candles.getBars().size(); ++candle)
         {
+            // On some days, there was no advice.
             const auto* advice = owner.data.findRecord (owner.getTime (candle));
             if (advice == nullptr)
                 continue;
+
+            // The cells are as wide as the candle.
             const auto column = candles.getSlots().getPixels (candle) + owner.chart.getChartArea().getX();
             for (int row = 0; row < rows; ++row)
             {
-                const int tenths = rows - row;           // Row 0 is at the top.
+                // Row 0 is at the top. weightScore is the advice in tenths.
+                const int tenths = rows - row;
                 auto& cells = tenths <= advice->weightScore ? filledCells : emptyCells;
                 const float top = (float) area.getY() + (float) row * (cellHeight + gapBetweenRows);
                 cells.addWithoutMerging ({ (float) column.getStart(), top, (float) column.getLength(), cellHeight });
             }
         }
+
         g.setColour (juce::Colours::red.withAlpha (0.05f));
         g.fillRectList (emptyCells);
         g.setColour (juce::Colours::red);
@@ -182,7 +188,8 @@ void Position_K::resized()
     crossHair.setBounds (content.withWidth (widthOfCandles));
 }
 
-// Moves the cross-hair to the mouse, and shows the price and the day there.
+// In a chart of prices, a cross-hair (two crossing lines) follows the mouse. This moves it there, and shows the price
+// and the day at this place.
 void Position_K::moveCrossHair (juce::Point<int> mousePosition)
 {
     const auto placeInChart = chart.getLocalPoint (this, mousePosition);
@@ -191,8 +198,12 @@ void Position_K::moveCrossHair (juce::Point<int> mousePosition)
 
     const auto placeInCrossHair = crossHair.getLocalPoint (this, mousePosition).toFloat();
     crossHair.setPosition (placeInCrossHair);
-    crossHairLabel.setPosition (placeInCrossHair);       // fits the label to its text, and moves it sideways
-    crossHairLabel.setTopLeftPosition (crossHairLabel.getX(), getTopOfDates (crossHair.getHeight()));    // moves it up or down to the dates
+
+    // This fits the label to its text, and moves it sideways.
+    crossHairLabel.setPosition (placeInCrossHair);
+
+    // This moves it up or down to the line with the dates.
+    crossHairLabel.setTopLeftPosition (crossHairLabel.getX(), getTopOfDates (crossHair.getHeight()));
 }
 
 // Hides the cross-hair. Returns false if it was hidden already.

@@ -72,32 +72,49 @@ void RankingView::focusOfChildComponentChanged (FocusChangeType cause)
 RankingPage::RankingPage (const PanelContext& context, PanelFactory::Maker maker, ColumnSets sets)
     : BaseComponent (context), listMaker (std::move (maker)), columnSets (sets) {}
 
-// Makes both lists of the page: the sectors, and below them the shares of the chosen sector. Most tabs show only shares.
+// Makes both lists of a page that ranks shares: the sectors (groups of shares, such as an industry), and below them the
+// shares of the sector that the user selects. Most tabs show only shares.
 void RankingPage::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
     makeListIn (sectorPanel, "_sectors", columnSets.ofSectors, settings);
     makeListIn (sharePanel, "_stocks", columnSets.ofShares, settings);
+
+    // If a search finds nothing, the page says so in place of the lists.
     for (auto* list : { &getSectorList(), &getShareList() })
     {
         list->onNothingFound = [this] { showLists (Lists::none); };
         list->onKeyboardFocus = [this] { rememberListInUse(); };
     }
+
+    // A selected sector fills the list of shares. A selected share is also shown in the panels beside this page.
     getSectorList().rowSelectedHook = [this] (const juce::String& code, const juce::String&) { sectorSelected (code); };
     showSelectionInOtherPanels (*this, getShareList());
-    showLists (Lists::onlyShares);                       // until a tab with sectors is shown
+
+    // The list of sectors stays hidden until a tab with sectors is shown.
+    showLists (Lists::onlyShares);
+
+    // A click on the current tab ends a search.
     if (tabBar != nullptr)
-        tabBar->reportsClicksOnCurrentTab = true;        // Such a click ends a search.
+        tabBar->reportsClicksOnCurrentTab = true;
+
+    // Each tab lists a block, which is a group of shares or sectors.
     blockIdOfTab = toBlockId (settings["defaultBlock"].toString());
 }
 
-// Makes the list of sectors or that of shares. Some of its settings are those of the page.
+// A page ranks shares, and sectors (groups of shares, such as an industry). This makes the list of the sectors or that
+// of the shares, and puts it into its panel.
 void RankingPage::makeListIn (InnerPanel& panel, const juce::String& listName, int columnSet, const juce::var& pageSettings)
 {
+    // The first columns stay in place when the user scrolls sideways.
     constexpr int usualFixedColumns = 3;
     const auto numFixedColumns = pageSettings.getProperty ("columnIdStartScroll", usualFixedColumns);
+
+    // The page says by what its lists are sorted at first (sortTitleId), and whether they warn of risks (WarmPrompt).
     const auto listSettings = makeObject ({ { "sortTitleId", pageSettings["sortTitleId"] }, { "WarmPrompt", pageSettings["WarmPrompt"] },
                                             { "columnIdStartScroll", numFixedColumns }, { "QuotationViewType", columnSet } });
+
+    // The list doesn't react to other panels of the program. This page tells it what to show.
     panel.followsOtherPanels = false;
     panel.show ({ .componentName = getComponentName() + listName, .pageTitle = getPageTitle() }, listSettings, listMaker);
 }
@@ -170,20 +187,26 @@ void RankingPage::restoreListStates (const juce::var& pageState)
     isSectorListInUse = readBool (pageState, "UsesSectors", true);
 }
 
-// Lists all sectors or shares of the block with this id.
+// Lists a whole block, which is a group of shares, or of sectors such as industries. This ends a search.
 void RankingPage::showBlock (const juce::String& blockId)
 {
-    const bool wasShareListFocused = getShareList().hasKeyboardFocus (true);     // During a search, the keyboard works in the list of shares.
+    // During a search, the keyboard works in the list of shares.
+    const bool wasShareListFocused = getShareList().hasKeyboardFocus (true);
     searchedCode = {};
     blockIdOfTab = blockId;
-    if (blockIdOfTab.isEmpty())                          // no tab has been chosen so far
+
+    // Before any tab has been chosen, there is nothing to list.
+    if (blockIdOfTab.isEmpty())
         return;
+
     if (tabHasSectors())
         showAllSectors();
     else
         showAllShares();
+
+    // The keyboard returns to the list in which it worked before the search.
     if (wasShareListFocused)
-        focusListInUse();                                // the list in which the keyboard worked before the search
+        focusListInUse();
 }
 
 void RankingPage::showAllSectors() { prepareForSectors(); getSectorList().showMembersOf (blockIdOfTab); }
@@ -265,11 +288,14 @@ void RankingPage::setVisible (bool shouldBeVisible)
         showLists (shownLists);
 }
 
-// Shows both lists, only that of the shares, or none. Without lists, the panels beside this page, which show the selected share, are empty, too.
+// A page ranks shares, and on some tabs also sectors (groups of shares, such as an industry). This shows both lists,
+// only that of the shares, or none if a search has found nothing.
 void RankingPage::showLists (Lists lists)
 {
     const bool hadLists = shownLists != Lists::none;
     shownLists = lists;
+
+    // The panels beside this page show the selected share. Without a share, they become empty.
     if (hadLists && lists == Lists::none)
         postOpenStockCommand ({ .sender = getComponentName(), .code = {} });
     sectorPanel->setVisible (isVisible() && lists == Lists::both);

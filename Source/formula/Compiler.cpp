@@ -23,15 +23,19 @@ FuncParser::FuncParser (CFormula& formulaToUse, const CFormulaMgr* storeToUse)
 {
 }
 
-// Turns the formula's text into instructions, which a run carries out. After an error the formula has no instructions.
+// Compiles a formula: a small program in which a user describes what to compute from prices, such as a line in a chart.
+// Gives the first error in its text, or one with the code 0 if the text is correct.
 FormulaError FuncParser::compile()
 {
+    // Remove what an earlier text of the formula has left, also the horizontal lines that it drew in the chart.
     formula.clearCompiled();
-    setHorizontalLines ({});                          // removes those of the former text
+    setHorizontalLines ({});
     try
     {
         if (source.size() > maxSourceLength)
             throwError (textTooLong);
+
+        // The text consists of statements, each with a semicolon at its end.
         readNextToken();
         while (token.kind != Token::endOfText)
         {
@@ -40,10 +44,13 @@ FormulaError FuncParser::compile()
                 compileStatement();
             skipExpected (Token::semicolon, semicolonMissing);
         }
+
+        // Do what needs the whole text, such as numbering the variables.
         completeFormula();
     }
-    catch (const Stop&)                               // thrown by throwError(), which has noted the error
+    catch (const Stop&)
     {
+        // throwError() has noted the error in `error`. A formula with an error gets no instructions, and so can't run.
         formula.clearCompiled();
     }
     return error;
@@ -76,9 +83,11 @@ int FuncParser::readOperator()
     return opcode;
 }
 
-// Goes on behind a sign that must stand here, such as a closing bracket. If it's missing, the error is shown at the word before, where it belongs.
+// Goes on behind a sign that must stand here in a formula's text, such as a closing bracket. A token is a word, a
+// number or a sign of this text.
 void FuncParser::skipExpected (int kind, Code errorIfMissing)
 {
+    // The error is shown at the token before, where the sign is missing: the present one may stand lines below.
     if (token.kind != kind)
         throwErrorAt (previousToken, errorIfMissing);
     readNextToken();
@@ -93,11 +102,15 @@ int FuncParser::emit (Instruction instruction)
     return getPosition() - 1;
 }
 
-// Adds an instruction that uses a variable, and gives its position in the formula. What the two flags mean is different for each opcode.
-size_t FuncParser::emitVariable (int opcode, size_t variable, bool firstFlag, bool secondFlag)
+// Adds an instruction that uses a variable to the compiled formula, and gives its position there. What the two flags
+// mean depends on the opcode: for example, that only one element of an array is read or set.
+size_t FuncParser::emitVariable (int opcode, size_t variableNumber, bool firstFlag, bool secondFlag)
 {
-    const int position = emit (Instruction::withVariable (opcode, static_cast<int> (variable), firstFlag, secondFlag));
-    instructionsWithVariables.push_back (position);   // variables get their final numbers when the whole formula has been read
+    const int position = emit (Instruction::withVariable (opcode, static_cast<int> (variableNumber), firstFlag, secondFlag));
+
+    // The formula's parameters are numbered before its variables, but how many there are is only known at the end of
+    // the text. Then the variable's number is corrected in all these instructions.
+    instructionsWithVariables.push_back (position);
     return static_cast<size_t> (position);
 }
 
@@ -130,12 +143,15 @@ size_t FuncParser::findDefinedVariable (const std::string& name)
     return static_cast<size_t> (found - variables.begin());
 }
 
-// Finds out what a word in the formula's text stands for. The table of functions also contains line styles, such as STICK, which are attributes.
+// Finds out what a word in a formula stands for, such as a function or a parameter. Formulas are short programs by
+// which users compute the lines of a chart. The word is in capitals.
 FuncParser::Meaning FuncParser::getMeaning (const std::string& word)
 {
+    // The table of functions also has line styles, such as STICK. They are attributes, which say how a line is drawn.
     const auto* function = findFunction (word);
     if (function != nullptr && function->category != FormulaFunction::lineStyleCategory)
     {
+        // Compiling ends here if the function draws, but formulas of this type may not.
         checkIsAllowed (*function);
         return { .kind = Meaning::function, .functionId = function->id };
     }
@@ -178,20 +194,29 @@ void FuncParser::placeVariablesBehindParameters()
         formula.instructions[static_cast<size_t> (position)].operand += parameterCount;
 }
 
-// Adds an output: a variable that the formula gives as a result. The outputs are numbered 0, 1, 2 and so on.
+// Adds a variable to the outputs of a compiled formula. These are its results, such as the lines that a chart shows.
 void FuncParser::addOutput (const CVariableTable& variable)
 {
+    // variableSlots has an entry for each variable. That of an output is its number among the outputs, from 0 on.
     const auto outputNumber = static_cast<int> (formula.outputs.size());
-    formula.variableSlots.push_back (outputNumber);      // This list tells for each variable which output it is, or that it isn't one.
+    formula.variableSlots.push_back (outputNumber);
+
+    // The attributes say how the output is drawn, such as its colour. Its name isn't among them yet.
     formula.outputs.push_back ({ variable.attributes });
-    formula.outputs.back().name = variable.name;         // the attributes only say how the output is drawn
+    formula.outputs.back().name = variable.name;
 }
 
-// Adds a variable that only the formula itself uses. These variables are numbered 0, 1, 2 and so on.
+// Adds a variable that a compiled formula only needs for an intermediate result. So it isn't among the outputs, the
+// results that a chart shows.
 void FuncParser::addIntermediate (const CVariableTable& variable)
 {
+    // variableSlots has an entry for each variable so far. Those that aren't outputs are numbered 0, 1, 2 and so on.
+    const auto intermediateNumber = static_cast<int> (formula.variableSlots.size() - formula.outputs.size());
+
+    // Outputs are numbered from 0 on, too. The additional bit shows that this is none.
+    formula.variableSlots.push_back (intermediateNumber | CFormula::intermediateSlot);
+
+    // All names are stored as one text, in which this byte ends each of them.
     constexpr char endOfName = '\xff';
-    const auto intermediateNumber = static_cast<int> (formula.variableSlots.size() - formula.outputs.size());  // all variables so far but the outputs
-    formula.variableSlots.push_back (intermediateNumber | CFormula::intermediateSlot);      // the bit tells it from an output with the same number
     formula.variableNames += variable.name + endOfName;
 }

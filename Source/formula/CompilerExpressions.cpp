@@ -9,20 +9,26 @@
 
 using namespace formula_errors;
 
-// The type of what is computed from two values: a number from two numbers, else a series. Nothing can be computed from texts and percentages.
+// Gives the type of what a formula computes from two values, as in CLOSE - 5. CLOSE is a series: it has a value for
+// each bar of a chart, such as a day. If one side is a series, so is the result.
 int FuncParser::getComputedType (int leftType, int rightType)
 {
+    // Nothing can be computed from other types, such as texts.
     for (const int type : { leftType, rightType })
         if (type != typeNumber && type != typeSeries)
             throwError (wrongType);
     return leftType == typeNumber && rightType == typeNumber ? typeNumber : typeSeries;
 }
 
-// Compiles a value of any kind, as A > B OR C > D, and gives its type. An operator's instruction stands behind those that compute its two sides.
+// Compiles an expression in a user's formula, such as A > B OR C > D, and gives the type of its value. The compiled
+// formula runs on a stack: so the instruction of an operator comes after those that compute its two sides.
 int FuncParser::compileExpression()
 {
+    // compileAnd() compiles one side of OR, with all other operators in it, as these bind closer.
     int type = compileAnd();
-    while (token.kind == Token::logicalOr || isKeyword (Keyword::logicalOr))             // || or OR
+
+    // OR can also be written as ||, which is a token of its own.
+    while (token.kind == Token::logicalOr || isKeyword (Keyword::logicalOr))
     {
         readNextToken();
         type = getComputedType (type, compileAnd());
@@ -31,35 +37,48 @@ int FuncParser::compileExpression()
     return type;
 }
 
-// Compiles a comparison, or several joined by AND, which binds closer than OR. Gives the type of the value.
+// Turns a part of a formula such as CLOSE > 5 AND CLOSE < 9 into instructions, and gives the type of its value. It may
+// also be a single comparison. AND binds closer than OR, which joins such parts.
 int FuncParser::compileAnd()
 {
     int type = compileComparison();
-    while (token.kind == Token::logicalAnd || isKeyword (Keyword::logicalAnd))           // && or AND
+
+    // Formulas can write AND as &&, too.
+    while (token.kind == Token::logicalAnd || isKeyword (Keyword::logicalAnd))
     {
         readNextToken();
         type = getComputedType (type, compileComparison());
+
+        // The instruction stands behind those that compute its two sides.
         emit ({ opAnd });
     }
     return type;
 }
 
-// Compiles a comparison such as CLOSE > OPEN, or only a sum. Gives the type of the value: comparing two texts gives a number.
+// Turns a comparison in a formula, such as CLOSE > OPEN, into instructions, and gives the type of its value. Without a
+// sign such as >, there is only a sum, such as OPEN + 1.
 int FuncParser::compileComparison()
 {
     const int leftType = compileSum();
+
+    // The signs =, <>, >, >=, < and <= have successive numbers.
     const bool isComparison = token.kind >= Token::equal && token.kind <= Token::lessEqual;
     if (! isComparison)
         return leftType;
     const int opcode = readOperator();
     const int rightType = compileSum();
+
+    // The instruction stands behind those that compute its two sides.
     emit ({ opcode });
+
+    // Texts can be compared, too. The result is a number: 1 for yes, 0 for no.
     if (leftType == typeText && rightType == typeText)
         return typeNumber;
     return getComputedType (leftType, rightType);
 }
 
-// Compiles a sum: products joined by + and -, the first of which may have a sign. Gives its type. Texts can be joined, too: 'ABC' - 'B' is 'AC'.
+// Turns a sum in a formula, such as -OPEN + 2 * CLOSE, into instructions, and gives the type of its value. The parts
+// between + and - are products, or single values. The first of them may have a sign.
 int FuncParser::compileSum()
 {
     int type = compileProductWithSign();
@@ -67,7 +86,11 @@ int FuncParser::compileSum()
     {
         const int opcode = readOperator();
         const int rightType = compileProduct();
+
+        // The instruction stands behind those that compute its two sides.
         emit ({ opcode });
+
+        // Two texts give a text: 'AB' + 'C' is 'ABC', and 'ABC' - 'B' is 'AC'.
         const bool areTexts = type == typeText && rightType == typeText;
         if (! areTexts)
             type = getComputedType (type, rightType);
@@ -75,11 +98,15 @@ int FuncParser::compileSum()
     return type;
 }
 
-// Compiles the first product of a sum, which may begin with +, - or +-. The minus sign of a number such as -5 is left to compileProduct().
+// Turns the first product of a sum in a formula into instructions, such as -OPEN * 2 in -OPEN * 2 + CLOSE, and gives
+// the type of its value. It may begin with a sign: +, - or +-.
 int FuncParser::compileProductWithSign()
 {
+    // A plus sign changes nothing.
     if (token.kind == Token::add)
         readNextToken();
+
+    // The minus sign of a number, such as -5, belongs to the number: compileProduct() reads both.
     const bool isNegated = token.kind == Token::subtract && peekKind() != Token::number;
     return isNegated ? compileMinusAndProduct() : compileProduct();
 }
@@ -107,12 +134,16 @@ int FuncParser::compileProduct()
     return type;
 }
 
-// Compiles a single value: a number, a percentage or a text, an expression in brackets, or what a name or reference stands for. Gives its type.
+// Compiles a single value in a user's formula, such as each side of A * 5, and gives its type. It can be a number, a
+// text, a name, a function call, or a whole expression in brackets.
 int FuncParser::compilePrimary()
 {
+    // Count how deep values lie inside each other, up to the end of this function. The limit keeps a text with endless
+    // brackets from exhausting the program's stack.
     const Nesting nesting (nestingDepth);
     if (nesting.isTooDeep())
         throwError (syntaxError);
+
     switch (token.kind)
     {
         case Token::number:          compileConstant (opPushConstant); return typeNumber;
@@ -121,8 +152,13 @@ int FuncParser::compilePrimary()
         case Token::subtract:        return compileNegativeNumber();
         case Token::openParenthesis: return compileBrackets();
         case Token::name:            return compileName();
+
+        // Double quotes refer to something outside the formula, such as "MA.MA1" to a result of the formula MA. Texts
+        // have single quotes.
         case Token::quote:           return compileReference();
-        case Token::dot:             throwError (peekKind() == Token::number ? badNumber : syntaxError); // .5 has to be written as 0.5
+
+        // .5 has to be written as 0.5, and gets an error message of its own.
+        case Token::dot:             throwError (peekKind() == Token::number ? badNumber : syntaxError);
         default:                     throwError (syntaxError);
     }
 }
@@ -143,12 +179,16 @@ int FuncParser::compileText()
     return typeText;
 }
 
-// Compiles a number with a minus sign, as -5 in 2 * -5. Other values can't have a sign behind an operator. Gives the type of the value.
+// Compiles a number with a minus sign in a user's formula, such as -5 in 2 * -5, and gives the type of the value.
+// Behind an operator, only numbers can have a sign: 2 * -X is an error.
 int FuncParser::compileNegativeNumber()
 {
-    if (peekKind() != Token::number)                     // the token after the minus sign
+    // The current token is the minus sign. Look at the one after it.
+    if (peekKind() != Token::number)
         throwError (syntaxError);
-    readNextToken();                                     // goes on from the minus sign to the number
+
+    // Go on to the number, and then to what follows it.
+    readNextToken();
     emit (Instruction::withConstant (opPushConstant, -token.value));
     readNextToken();
     return typeNumber;
@@ -162,7 +202,8 @@ int FuncParser::compileBrackets()
     return type;
 }
 
-// Compiles a value that begins with a name: a call, a variable, a parameter, or a field of another security. Gives its type.
+// Turns a value in a formula that begins with a name into instructions, and gives its type. The name can be that of a
+// function, a variable, a parameter, or another security (such as a share).
 int FuncParser::compileName()
 {
     const Meaning meaning = getMeaning (token.word);
@@ -172,8 +213,12 @@ int FuncParser::compileName()
         return compileVariable();
     if (meaning.is (Keyword::otherSecurity))
         return compileOtherSecurity();
+
+    // All other words, such as FOR, have no value.
     if (meaning.kind != Meaning::parameter)
         throwError (syntaxError);
+
+    // A parameter is a number that the user can change. The instruction has its place in the list of parameters.
     readNextToken();
     emit ({ opLoadParameter, static_cast<uint32_t> (meaning.parameterIndex) });
     return typeNumber;
@@ -223,13 +268,16 @@ int FuncParser::compileCall (int functionId)
     return resultType;
 }
 
-// Compiles the arguments of a function, as (CLOSE, 5), and gives their types. A function without arguments has no brackets, either.
+// Compiles the arguments of a function call in a user's formula, such as (CLOSE, 5), and gives their types. A function
+// that takes no arguments is called without brackets.
 std::vector<int> FuncParser::compileArguments (int functionId)
 {
     std::vector<int> types;
     for (const int allowedTypes : getArgumentTypes (functionId))
     {
-        skipExpected (types.empty() ? Token::openParenthesis : Token::comma, wrongArgumentCount);
+        // The opening bracket stands before the first argument, and a comma before each other one.
+        const bool isFirstArgument = types.empty();
+        skipExpected (isFirstArgument ? Token::openParenthesis : Token::comma, wrongArgumentCount);
         types.push_back (compileArgument (functionId, allowedTypes));
     }
     if (! types.empty())
@@ -237,9 +285,11 @@ std::vector<int> FuncParser::compileArguments (int functionId)
     return types;
 }
 
-// Compiles an argument, and gives its type. allowedTypes has a bit for each type that the function takes, or none if it takes a variable.
+// Turns an argument of a function in a formula into instructions, and gives its type. `allowedTypes` has a bit for each
+// type that the function accepts here.
 int FuncParser::compileArgument (int functionId, int allowedTypes)
 {
+    // A few functions, such as SORT, work on a variable itself instead of a value. Then no bit is set.
     if (allowedTypes == variableInsteadOfValue)
         return compileArgumentVariable (functionId);
     const int type = compileExpression();
@@ -248,15 +298,20 @@ int FuncParser::compileArgument (int functionId, int allowedTypes)
     return type;
 }
 
-// Compiles the variable that a function changes, as X in SORT (X, 1, 10, 0). The function gets the number of the variable.
+// Compiles an argument for which a function needs the variable itself, not its value: SORT (X, 1, 10, 0) sorts elements
+// of X. The compiled formula counts its variables, and the function gets the number of this one.
 int FuncParser::compileArgumentVariable (int functionId)
 {
     if (token.kind != Token::name || getMeaning (token.word).kind != Meaning::variableOrUnknown)
         throwError (variableExpected);
     const size_t variableNumber = findDefinedVariable (token.word);
+
+    // These functions work on the elements of an array, or of a series, which has one number for each step in time of a
+    // chart. Only SETLBOUND also takes a variable with a single number, and makes a series of it.
     const bool isSingleValue = ! variables[variableNumber].hasElements();
-    if (isSingleValue && functionId != getFunctionId ("SETLBOUND"))              // all other functions need an array or a series
+    if (isSingleValue && functionId != getFunctionId ("SETLBOUND"))
         throwError (wrongType);
+
     emitVariable (opPushConstant, variableNumber);
     readNextToken();
     return typeNumber;
@@ -275,13 +330,18 @@ void FuncParser::noteNeededData (int functionId)
         neededData |= found->second;
 }
 
-// Compiles a price or volume of another security, such as DATA2.CLOSE. There is no DATA2.CAPITAL. Gives the type of the value.
+// Turns a price of another security (such as a share), as DATA2.CLOSE in a formula, into an instruction, and gives its
+// type. Formulas may contain such prices, but these never have a value when the formula runs.
 int FuncParser::compileOtherSecurity()
 {
-    const auto security = static_cast<uint32_t> (std::stoi (token.word.substr (4)) - 2);         // 0 for DATA2, the first of them
+    // DATA2 to DATA10 are other securities in the same chart. They get the numbers 0 to 8.
+    const int numberInName = std::stoi (token.word.substr (4));
+    const auto security = static_cast<uint32_t> (numberInName - 2);
     readNextToken();
     skipExpected (Token::dot, syntaxError);
     const uint32_t field = getFieldOrThrow (syntaxError);
+
+    // CAPITAL is no price, but the number of shares, which can't be read in this way.
     if (field == capitalField)
         throwError (syntaxError);
     readNextToken();
@@ -308,9 +368,11 @@ int FuncParser::compileReference()
     return typeSeries;
 }
 
-// Adds a reference to the formula, and the instruction that computes it. The instruction has one byte for each number.
+// Lets the formula read a result of another one, such as "MA.MA1", or data of a security (such as a share). The names
+// in this reference are kept in a list, where an instruction finds them by their index.
 void FuncParser::emitReference (const Reference& reference, uint32_t argumentCount)
 {
+    // The instruction has only one byte for each of its numbers.
     constexpr uint32_t largestByte = 255;
     const auto index = static_cast<uint32_t> (formula.references.size());
     if (index > largestByte || argumentCount > largestByte)
@@ -343,15 +405,21 @@ static uint32_t findFormulaKind (const std::string& word)
     return keyword == Keyword::system ? reference_kinds::trading : 0;
 }
 
-// Reads the name from a reference: MA from "MA.MA1", but TREND from "SYSTEM.TREND", as the keyword SYSTEM only says what kind of formula TREND is.
+// Reads the name in a reference, which tells from where a formula takes values: MA in "MA.MA1", where MA is another
+// formula, and MA1 one of its results. In "SYSTEM.TREND", the name is TREND, and the keyword SYSTEM tells its kind.
 void FuncParser::readReferencedName (Reference& reference)
 {
     constexpr size_t longestName = 1000;
     std::string name = readNameAndNextToken();
+
+    // A word before a dot may be such a keyword. For any other word, such as MA, the kind is 0.
     if (token.kind == Token::dot)
-        reference.kind = findFormulaKind (name);         // 0 for a name such as MA, which is no keyword
+        reference.kind = findFormulaKind (name);
+
+    // Behind a keyword and its dot stands the name itself.
     if (reference.kind != 0)
-        name = readNameAndNextToken();                   // the name stands behind the keyword and the dot
+        name = readNameAndNextToken();
+
     if (name.empty() || name.size() > longestName)
         throwError (syntaxError);
     reference.record.name = name;
@@ -377,7 +445,8 @@ void FuncParser::readExtension (Reference& reference)
     readNextToken();
 }
 
-// Reads the rest of a quoted reference, behind the name: "MA" has none, "MA.MA1" has an output, and "MA.MA1#WEEK" a period, too.
+// Reads the rest of a reference to another formula, behind the name MA: "MA" has no more, "MA.MA1" names one of its
+// outputs, such as a line, and "MA.MA1#WEEK" also a period: this output is computed from the prices of whole weeks.
 void FuncParser::readFormulaOutput (Reference& reference)
 {
     const bool canFollowName = token.kind == Token::quote || token.kind == Token::dot || isAtPeriod();
@@ -399,9 +468,11 @@ void FuncParser::readOutputName (Reference& reference)
     readNextToken();
 }
 
-// Reads the period of a reference: #WEEK for the values of the same week, or ##WEEK for those of the week before.
+// Reads the period of a reference to another formula. By "MA#WEEK", the formula MA is computed from the prices of whole
+// weeks, and each day of a chart gets the value of its week.
 void FuncParser::readPeriod (Reference& reference)
 {
+    // By "MA##WEEK", each day gets the value of the week before.
     if (token.kind == Token::doubleHash)
         reference.kind |= reference_kinds::barBefore;
     readNextToken();
@@ -412,11 +483,12 @@ void FuncParser::readPeriod (Reference& reference)
     readNextToken();
 }
 
-// The other formula that the text refers to. Its name is looked up as the text has it, and then in capitals.
+// Finds a formula by its name, as another one uses its result. If none has exactly this name, it is tried in capitals.
 std::shared_ptr<CFormula> FuncParser::findReferenced (const std::string& name)
 {
     for (const auto& spelling : { name, toUpperAscii (name) })
     {
+        // A formula that needs its own result would never end.
         if (spelling == formula.getName())
             throwError (refersToItself);
         const auto found = formulaStore != nullptr ? formulaStore->getFormula (spelling) : nullptr;
@@ -426,11 +498,14 @@ std::shared_ptr<CFormula> FuncParser::findReferenced (const std::string& name)
     throwError (unknownReference);
 }
 
-// Compiles the arguments behind a reference, if there are any, and gives how many.
+// Compiles the arguments behind a reference, by which a formula reads a result of another one: (5, 10) in
+// "MA.MA1" (5, 10). They set the parameters of the other formula. Gives how many arguments there are.
 int FuncParser::compileReferenceArguments (const Reference& reference)
 {
+    // Without brackets, the parameters keep their usual values.
     if (token.kind != Token::openParenthesis)
         return 0;
+
     readNextToken();
     int count = 0;
     while (token.kind != Token::closeParenthesis)
@@ -438,6 +513,9 @@ int FuncParser::compileReferenceArguments (const Reference& reference)
         if (count > 0)
             skipExpected (Token::comma, wrongArgumentCount);
         const int type = compileExpression();
+
+        // Parameters are numbers. A reference can also read other data, such as prices: then its arguments have no
+        // effect, and neither their types nor their count matter.
         if (reference.isToFormula() && type != typeNumber)
             throwError (wrongType);
         ++count;

@@ -32,9 +32,10 @@ void FuncParser::compileStatement()
         compileKeywordStatement (firstWord.keywordId);
 }
 
-// Compiles a statement that begins with a keyword, such as a loop or a declaration. Some keywords, such as TO, can't begin one.
+// Turns a statement of a formula that begins with a keyword, such as the loop FOR, into instructions.
 void FuncParser::compileKeywordStatement (Keyword keyword)
 {
+    // The keywords that can begin a statement, each with the function that compiles it
     struct Statement { Keyword firstWord; void (FuncParser::*compile)(); };
     static constexpr Statement statements[] {
         { Keyword::input, &FuncParser::compileInput }, { Keyword::refLine, &FuncParser::compileRefLines },
@@ -42,24 +43,31 @@ void FuncParser::compileKeywordStatement (Keyword keyword)
         { Keyword::loopFor, &FuncParser::compileFor }, { Keyword::loopWhile, &FuncParser::compileWhile },
         { Keyword::breakLoop, &FuncParser::compileBreak }, { Keyword::exit, &FuncParser::compileExit } };
     const auto* statement = findRow (statements, &Statement::firstWord, keyword);
+
+    // Other keywords, such as TO, can't begin a statement.
     if (statement == nullptr)
         throwError (syntaxError);
     (this->*statement->compile)();
 }
 
-// Whether a statement gives a variable a value, as X := 5 or X : 5. Declarations have a colon behind their first word, too: INPUT : N (5).
+// Whether a statement of a formula gives a variable a value, as X := 5, X[1] := 5, or X : 5, by which charts show X.
 bool FuncParser::isAssignment (const Meaning& firstWord) const
 {
     const int secondToken = peekKind();
     if (secondToken == Token::openSquareBracket)
         return isAssignmentToElement();
+
+    // Declarations, such as INPUT : N (5), also have a colon behind their first word.
     return isAssignmentSign (secondToken) && ! firstWord.isDeclaration();
 }
 
-// Whether a statement that begins with NAME[ sets an element of an array, as in NAME[1] := 5.
+// Whether a statement of a formula that begins like X[1] gives this element a value, as X[1] := 5 does.
 bool FuncParser::isAssignmentToElement() const
 {
-    Scanner ahead (scanner);                             // stands behind NAME, so the first token that it gives is the [
+    // A copy of the scanner looks ahead, as compiling goes on from the present place. It first reads the [.
+    Scanner ahead (scanner);
+
+    // Finds the ] that belongs to this one. There may be other brackets in between, as in X[Y[1]].
     int openBrackets = 0;
     do
     {
@@ -74,26 +82,35 @@ bool FuncParser::isAssignmentToElement() const
     return isAssignmentSign (ahead.next().kind);
 }
 
-// Compiles an assignment, such as X := 5, X[3] := 5, or X : 5, COLORRED. The colon makes X an output.
+// Compiles a statement that gives a variable a value, such as X := 5, or X[3] := 5 for one of its elements. With a
+// colon instead of :=, as in X : 5, COLORRED, the variable is also an output: a result that a chart shows, here in red.
 void FuncParser::compileAssignment()
 {
-    const size_t index = readVariableToSetOrFail (Code::reservedWord);         // the error for a word that can't be a variable, such as BEGIN
+    // If the first word can't be a variable, such as BEGIN, the error is reservedWord.
+    const size_t variableIndex = readVariableToSetOrFail (Code::reservedWord);
     const bool isElement = token.kind == Token::openSquareBracket;
     if (isElement)
         compileElementNumber();
     const bool isOutput = token.kind == Token::colon;
     if (isOutput)
-        makeOutput (variables[index]);
-    readNextToken();                                     // skips := or the colon
+        makeOutput (variables[variableIndex]);
+
+    // Skip the colon or :=, and compile the value.
+    readNextToken();
     const int type = compileExpression();
+
+    // Note the variable's type, so that later statements can be checked.
     if (isElement)
-        setTypeByElement (variables[index], type);
+        setTypeByElement (variables[variableIndex], type);
     else
-        setType (variables[index], type);
+        setType (variables[variableIndex], type);
+
     if (isOutput && type == typeText)
         throwError (wrongOutputType);
-    emitStore (index, isOutput, isElement);
-    compileAttributes (variables[index].attributes);
+    emitStore (variableIndex, isOutput, isElement);
+
+    // Read words such as COLORRED, if there are any.
+    compileAttributes (variables[variableIndex].attributes);
 }
 
 // Notes the type of a variable that gets a value. An array can only get values of the type that it has.
@@ -105,38 +122,50 @@ void FuncParser::setType (CVariableTable& variable, int type)
         throwError (wrongElementType);
 }
 
-// Notes the type of a variable of which one element gets a value, as in X[3] := 5. If X isn't an array, the number makes it a series.
+// Notes the type of a variable in a formula when one of its elements gets a value, as in X[3] := 5. If X isn't an
+// array, the number makes it a series, which has one number for each step in time of a chart.
 void FuncParser::setTypeByElement (CVariableTable& variable, int elementType)
 {
     if (! isNumberOrText (elementType))
         throwError (wrongElementType);
+
+    // The type of an array is that of its elements. Any other variable that gets a text counts as a text.
     const bool isSeries = ! variable.isArray && elementType == typeNumber;
-    setType (variable, isSeries ? typeSeries : elementType);                     // the type of an array is that of its elements
+    setType (variable, isSeries ? typeSeries : elementType);
 }
 
-// Makes a variable an output, which is possible only once. The outputs of a trading system are its signals to buy and sell, which have fixed names.
+// Makes a variable of a formula an output: a result that charts show, such as a line. This is possible only once.
 void FuncParser::makeOutput (CVariableTable& variable)
 {
     if (variable.isOutput)
         throwError (alreadyDefined);
+
+    // A trading system is a formula that tells when to buy and sell. Its outputs are these signals, with fixed names.
     const bool isSignal = std::ranges::find (signals, variable.name) != signals.end();
     if (formula.formulaType == formula_types::trading && ! isSignal)
         throwError (notASignal);
     variable.isOutput = true;
 }
 
-// Compiles an output without a name, as "MA (CLOSE, 5);". The outputs of a trading system are its signals, which need names.
+// Turns a statement of a formula that is just a value, such as MA (CLOSE, 5), into instructions. The value becomes an
+// output without a name: a result that charts show, such as a line.
 void FuncParser::compileAnonymousOutput()
 {
     const int type = compileExpression();
+
+    // A trading system is a formula that tells when to buy and sell. Its outputs are these signals, which need names.
     if (formula.formulaType == formula_types::trading)
         throwError (notASignal);
     if (type == typeText)
         throwError (wrongOutputType);
+
+    // A variable without a name keeps the value.
     const size_t index = variables.size();
     variables.push_back ({ .isDefined = true, .isOutput = true, .valueType = type });
     constexpr bool isOutput = true;
     emitStore (index, isOutput);
+
+    // Words such as COLORRED may follow, which say how the output is drawn.
     compileAttributes (variables[index].attributes);
 }
 
@@ -195,13 +224,18 @@ void FuncParser::compileParameter()
     skipExpected (Token::closeParenthesis, syntaxError);
 }
 
-// Reads the minimum, the maximum and the step of a parameter. What the formula's text leaves out gets a usual value.
+// Reads the limits of a parameter, a number in a formula that the user can change: N (5, 1, 50, 2) has the default
+// value 5, the minimum 1, the maximum 50 and the step 2. The last three may be left out.
 void FuncParser::readLimits (FormulaParam& parameter)
 {
     constexpr float usualMinimum = 0, usualMaximum = 100, usualStep = 1, smallestStep = 0.0001f;
+
+    // These limits count if the formula gives no others. A default value outside the usual ones widens them.
     parameter.minimum = std::min (parameter.defaultValue, usualMinimum);
     parameter.maximum = std::max (parameter.defaultValue, usualMaximum);
     parameter.stepValue = usualStep;
+
+    // Reads the limits that the formula gives.
     parameter.minimum = readNextNumberOr (parameter.minimum);
     if (parameter.defaultValue < parameter.minimum)
         throwError (defaultOutOfRange);
@@ -281,30 +315,39 @@ void FuncParser::compileDeclaration()
     emitStore (index);
 }
 
-// Compiles [length] behind the name of a new array. Only a length written as a number can be checked here.
+// Compiles the length of a new array in a user's formula, such as [10]. The length can also be computed, as in [N * 2].
 void FuncParser::compileArrayLength()
 {
+    // Skip the opening bracket.
     readNextToken();
+
+    // A number at the beginning is mostly the whole length, so it's checked here. What is computed can only be checked
+    // when the formula runs.
     if (token.kind == Token::number && (token.value < 1 || token.value > maxArrayLength))
         throwError (syntaxError);
+
     if (compileExpression() != typeNumber)
         throwError (syntaxError);
     skipExpected (Token::closeSquareBracket, syntaxError);
 }
 
-// Compiles the declaration of an array behind its name, such as [10] = 0. The value at its end tells whether it is an array of numbers or texts.
-void FuncParser::compileArray (size_t index)
+// Compiles the declaration of an array in a user's formula, behind the array's name: [10] = 0 makes ten elements with
+// the value 0. This value also decides whether the array is one of numbers or of texts.
+void FuncParser::compileArray (size_t variableIndex)
 {
     compileArrayLength();
-    const size_t positionOfDeclaration = emitVariable (opDeclareArray, index);
+    const size_t positionOfDeclaration = emitVariable (opDeclareArray, variableIndex);
     skipEqualSign();
     const int elementType = compileExpression();
     if (! isNumberOrText (elementType))
         throwError (wrongType);
+
+    // The instruction that makes the array was added before this type was known, as if the elements were numbers.
     if (elementType == typeText)
         formula.instructions[positionOfDeclaration].makeTextArray();
-    variables[index].defineArray (elementType);
-    emitArrayFill (index);
+
+    variables[variableIndex].defineArray (elementType);
+    emitArrayFill (variableIndex);
 }
 
 // Reads the name of a variable that gets a value, and gives its index.
@@ -325,22 +368,28 @@ void FuncParser::skipEqualSign()
     readNextToken();
 }
 
-// Compiles a block: BEGIN statement; statement; END. The last statement needs no semicolon.
+// Compiles a block in a user's formula, which makes one statement of several: BEGIN statement; statement; END. The last
+// one needs no semicolon.
 void FuncParser::compileBlock()
 {
+    // Skip BEGIN. Stored formulas have marks where a block begins and ends, which do nothing when the formula runs.
     readNextToken();
     emitMark (opBlockBegin);
     while (! isKeyword (Keyword::end))
     {
+        // END is missing.
         if (token.kind == Token::endOfText)
-            throwError (syntaxError);                    // END is missing
+            throwError (syntaxError);
+
         const bool isEmptyStatement = token.kind == Token::semicolon;
         if (! isEmptyStatement)
             compileStatement();
+
+        // At the end of the text, the next turn of the loop reports the missing END, and not a missing semicolon.
         if (token.kind == Token::semicolon)
             readNextToken();
         else if (token.kind != Token::endOfText && ! isKeyword (Keyword::end))
-            throwError (semicolonMissing);               // at the end of the text, the missing END is reported instead
+            throwError (semicolonMissing);
     }
     readNextToken();
     emitMark (opBlockEnd);
@@ -357,7 +406,7 @@ void FuncParser::compileWhile()
     endLoopWithJumpTo (positionOfCondition);
 }
 
-// Compiles a loop such as FOR I = 1 TO 10 DO statement, or FOR I = 10 DOWNTO 1 DO statement.
+// Turns a loop of a formula into instructions: FOR I = 1 TO 10 DO statement, or FOR I = 10 DOWNTO 1 DO statement.
 void FuncParser::compileFor()
 {
     beginLoop();
@@ -366,6 +415,8 @@ void FuncParser::compileFor()
     if (! countsDown && ! isKeyword (Keyword::to))
         throwError (syntaxError);
     readNextToken();
+
+    // Each round begins with a condition, such as I <= 10. At its end, the loop jumps back there.
     const int positionOfCondition = getPosition();
     compileForCondition (counter, countsDown);
     compileStatementAndStep (counter, countsDown);

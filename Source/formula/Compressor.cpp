@@ -73,15 +73,18 @@ struct PrefixCodes
                                       7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8 };
     std::array<uint8_t, 256> numberOfByte {};         // for each byte, the number whose code it begins with
 
-    // Gives each number from 0 to 63 a code. The bytes 0 to 255 are divided among the numbers in order: those of a number begin with its code.
+    // Gives each number from 0 to 63 a code of 3 to 8 bits, which stands for it in compressed texts. No code is the
+    // beginning of another one. So the next 8 bits of a text, a byte, tell which number comes: numberOfByte lists it.
     constexpr PrefixCodes()
     {
+        // The bytes from 0 to 255 are divided among the numbers, in order. A number with a code of 3 bits gets 32 of
+        // them, which begin with its code and differ in the 5 bits after it.
         size_t firstByte = 0;
         for (uint8_t number = 0; number < codes.size(); ++number)
         {
             const int bitsAfterCode = 8 - lengths[number];
-            const size_t byteCount = size_t { 1 } << bitsAfterCode;              // so many bytes begin with the code
-            codes[number] = static_cast<uint8_t> (firstByte >> bitsAfterCode);       // firstByte begins with the code
+            const size_t byteCount = size_t { 1 } << bitsAfterCode;
+            codes[number] = static_cast<uint8_t> (firstByte >> bitsAfterCode);
             std::fill_n (&numberOfByte[firstByte], byteCount, number);
             firstByte += byteCount;
         }
@@ -89,20 +92,26 @@ struct PrefixCodes
 };
 constexpr PrefixCodes prefixCodes;
 
-// Writes a distance from 1 to 4096. Its upper six bits get a code of 3 to 8 bits, and its lower six are written as they are.
+// Writes a distance from 1 to 4096 into a compressed text. Instead of bytes that are repeated, this has the distance
+// back to them. Short distances need fewer bits.
 void writeDistance (size_t distance, BitWriter& writer)
 {
+    // The distance less 1 has twelve bits. The upper six get a code of 3 to 8 bits, the lower six stay as they are.
     const size_t upperBits = (distance - 1) / 64, lowerBits = (distance - 1) % 64;
     writer.putBits (prefixCodes.codes[upperBits], prefixCodes.lengths[upperBits]);
     writer.putBits (lowerBits, 6);
 }
 
-// Reads a distance from 1 to 4096. Its upper six bits have a code of 3 to 8 bits, and its lower six are written as they are.
+// Reads a distance from a compressed text: how many bytes further back the part stands that the text repeats here. Its
+// upper six bits are written as a code, which is shorter for small distances, and its lower six as they are.
 size_t readDistance (BitReader& reader)
 {
-    const size_t upperBits = prefixCodes.numberOfByte[reader.peekByte()];         // this byte begins with the code, which may be shorter
+    // A code has 3 to 8 bits. So look at the next 8, find the code with which they begin, and skip only its own bits.
+    const size_t upperBits = prefixCodes.numberOfByte[reader.peekByte()];
     reader.position += prefixCodes.lengths[upperBits];
     const size_t lowerBits = reader.readBits (6);
+
+    // The distances 1 to 4096 are written as 0 to 4095.
     return upperBits * 64 + lowerBits + 1;
 }
 
@@ -169,9 +178,11 @@ private:
 
     unsigned countAllSymbols() const { return sortedNodes[root].frequency; }
 
-    // Adds 1 to the frequency of a node and of all nodes above it in the Huffman tree. The list of nodes stays sorted by frequency.
+    // Adds 1 to the frequency of a node in the Huffman tree, and of all nodes above it. The tree gives frequent symbols
+    // short codes, so it changes with each symbol that is counted.
     void increaseFrequency (unsigned node)
     {
+        // Before its frequency grows, the node moves behind all others with the same one: so the list stays sorted.
         node = moveBehindEqualNodes (node);
         ++sortedNodes[node].frequency;
         if (node != root)
@@ -206,18 +217,24 @@ private:
         buildTreeAboveLeaves();
     }
 
-    // Builds a Huffman tree from its leaves: the two rarest nodes get a parent, then the next two, until the tree has all its nodes.
+    // Builds a Huffman tree, which gives frequent symbols short codes. At first, the list `sortedNodes` only has the
+    // leaves of the tree: one for each symbol, the rarest first.
     void buildTreeAboveLeaves()
     {
+        // The two rarest nodes get a parent, which is added to the list, then the next two, until the tree is complete.
         for (unsigned child = 0; sortedNodes.size() < nodeCount; child += 2)
             insertParentOf (child, child + 1);
+
+        // The links between the nodes are only set now, as each inserted parent has moved the nodes behind it.
         for (unsigned node = 0; node < nodeCount; ++node)
-            updateLinksTo (node);                        // not earlier, as each inserted parent moves the nodes behind it
+            updateLinksTo (node);
     }
 
-    // Inserts the parent of two nodes into the list sorted by frequency. It is more frequent than both, so they keep their places before it.
+    // Adds a parent above two nodes of a Huffman tree, which compresses a text by giving frequent symbols short codes.
+    // All nodes are in a list sorted by frequency, and a parent refers to its children by their places in this list.
     void insertParentOf (unsigned firstChild, unsigned secondChild)
     {
+        // The parent is as frequent as both children together. So it's inserted behind them, and their places stay.
         const unsigned frequency = sortedNodes[firstChild].frequency + sortedNodes[secondChild].frequency;
         const auto place = std::ranges::upper_bound (sortedNodes, frequency, {}, &Node::frequency);
         sortedNodes.insert (place, { .frequency = frequency, .firstChild = firstChild, .secondChild = secondChild });
@@ -249,17 +266,24 @@ struct Match
 class MatchFinder
 {
 public:
-    // Begins at the first byte of a text. The ring buffer gets blanks, which the text can repeat, then the text's first bytes, then unused bytes.
+    // Prepares the compression of a text, which looks for matches: earlier bytes that the text repeats. They are
+    // searched in a ring buffer. It has blanks before the text, so that even the text's beginning can repeat something.
     explicit MatchFinder (std::string_view textToSearch) : text (textToSearch)
     {
-        std::ranges::fill (ringBuffer, unusedByte);      // Blanks and text overwrite all but the end.
+        // Fill the buffer with blanks up to beginOfText, and from there on with the first bytes of the text. What then
+        // remains at the end is unused.
+        std::ranges::fill (ringBuffer, unusedByte);
         std::fill (ringBuffer, ringBuffer + beginOfText, ' ');
         for (int i = 0; i < maxMatchLength; ++i)
-            loadNextByte();                              // to the places from beginOfText on
-        // Adds the last blanks before the text to the search tree: as many as the longest match can have. Their own matches aren't used.
+            loadNextByte();
+
+        // Only places in the search tree can be found. Add the last blanks, as many as the longest match can have. The
+        // matches that this finds for the blanks themselves aren't used.
         for (int distance = 1; distance <= maxMatchLength; ++distance)
             addPlaceAndFindMatch (beginOfText - distance);
-        addPlaceAndFindMatch (beginOfText);              // finds the match for the first byte of the text
+
+        // Find the match for the first byte of the text.
+        addPlaceAndFindMatch (beginOfText);
     }
 
     bool isAtEnd() const { return position >= text.size(); }
@@ -272,13 +296,16 @@ public:
         return { static_cast<int> (std::min (static_cast<size_t> (match.length), bytesLeft)), match.distance };
     }
 
-    // Goes forward in the text byte by byte, and finds the longest match at each position.
+    // Goes forward in a text that is being compressed. At each position, it finds the longest match: an earlier part of
+    // the text that is repeated there.
     void advance (int byteCount)
     {
         for (int i = 0; i < byteCount; ++i)
         {
             ++position;
             loadNextByte();
+
+            // This also adds the position to the search tree, where later ones find it.
             if (! isAtEnd())
                 addPlaceAndFindMatch (getPlaceInBuffer (position));
         }
@@ -292,17 +319,22 @@ private:
 
     static int getPlaceInBuffer (size_t positionInText) { return static_cast<int> ((positionInText + beginOfText) % windowSize); }
 
-    // Removes the oldest place of the ring buffer from the tree in which matches are searched, and copies the text's next byte there, if any.
+    // Copies the next byte of a text that is being compressed into the ring buffer, in which repeated parts are
+    // searched. It takes the place of the oldest byte.
     void loadNextByte()
     {
+        // No repeated part can begin at the oldest byte any more, so it leaves the search tree.
         const int oldestPlace = getPlaceInBuffer (nextToLoad);
         removeFromTree (oldestPlace);
+
+        // At the end of the text, there is no next byte, but the oldest places still have to leave the tree.
         if (nextToLoad < text.size())
             setByte (oldestPlace, static_cast<uint8_t> (text[nextToLoad]));
         ++nextToLoad;
     }
 
-    // Sets a byte of the ring buffer. The first bytes are repeated behind the last one, so that a match can go on there.
+    // Sets a byte of the ring buffer, in which repeated parts of a text are searched. Its first bytes also stand behind
+    // the last one, so that a part that goes on at the beginning can be read in one piece.
     void setByte (int place, uint8_t byte)
     {
         ringBuffer[place] = byte;
@@ -318,20 +350,26 @@ private:
         addToTreeAndFindMatch (treeOfByte[ringBuffer[place]], place);
     }
 
-    // Adds a place of the text to a binary search tree, and finds the longest match with the places that it meets on its way down.
+    // Finds the longest match for a place in a text that is compressed: an earlier place where the same bytes stand.
+    // Earlier places are in a binary search tree, sorted by the bytes from there on. The new place is compared with
+    // those that it meets on its way down from `root`, and then joins the tree.
     void addToTreeAndFindMatch (int& root, int place)
     {
+        // The way ends at an empty branch, which gets the new place.
         if (root == none)
-            return setBranch (root, place);              // root was empty, and now refers to this place
+            return setBranch (root, place);
+
         const int otherPlace = root;
         const int equalBytes = countEqualBytes (place, otherPlace);
         keepBetterMatch ({ .length = equalBytes, .distance = getDistance (otherPlace, place) });
+
+        // No match can be longer. Of two places that are equal so far, the tree only needs the later one.
         if (equalBytes == maxMatchLength)
-            replaceNode (otherPlace, place);             // equal for the longest possible match: the tree only needs the later place
-        else if (ringBuffer[place + equalBytes] < ringBuffer[otherPlace + equalBytes])
-            addToTreeAndFindMatch (nodes[otherPlace].left, place);
-        else
-            addToTreeAndFindMatch (nodes[otherPlace].right, place);
+            return replaceNode (otherPlace, place);
+
+        // The first byte that differs decides on which side the way goes on.
+        const bool isBeforeOther = ringBuffer[place + equalBytes] < ringBuffer[otherPlace + equalBytes];
+        addToTreeAndFindMatch (isBeforeOther ? nodes[otherPlace].left : nodes[otherPlace].right, place);
     }
 
     void keepBetterMatch (const Match& found) { if (found.isBetterThan (match)) match = found; }
@@ -365,12 +403,16 @@ private:
         return root;
     }
 
-    // Puts a node in the place of another one in a binary search tree: it gets the other node's children, and then the other node's parent.
+    // Puts `replacement` in the place of `node`, which leaves the tree. This is the binary search tree in which the
+    // compression of a text looks for earlier bytes that the text repeats.
     void replaceNode (int node, int replacement)
     {
+        // The replacement takes over the children.
         const int leftChild = nodes[node].left, rightChild = nodes[node].right;
         setBranch (nodes[replacement].left, leftChild);
         setBranch (nodes[replacement].right, rightChild);
+
+        // With them, it takes the node's place below its parent, or as the root of the tree.
         replaceSubtree (node, replacement);
     }
 
@@ -416,13 +458,18 @@ void compressNext (MatchFinder& finder, SymbolTree& tree, BitWriter& writer)
     finder.advance (match.length);
 }
 
-// Reads the next byte, or how many earlier bytes are repeated, and appends this to the text.
+// Reads the next symbol of a compressed text, and appends to the text what it stands for: a byte, or an earlier part of
+// the text that is repeated.
 void expandNext (SymbolTree& tree, BitReader& reader, std::string& text)
 {
     const size_t symbol = tree.read (reader);
     if (symbol < firstMatchSymbol)
         return text.push_back (static_cast<char> (symbol));
+
+    // The symbol stands for the length of the repeated part. The distance back to its beginning follows.
     const size_t length = symbolToLength (symbol), distance = readDistance (reader);
+
+    // The part may go on in what is only just being appended, so its bytes are copied one by one.
     for (size_t i = 0; i < length; ++i)
         text.push_back (text[text.size() - distance]);
 }

@@ -72,13 +72,17 @@ int Evaluator::runWith (const CFormula& formulaToRun, RunContext& contextToUse, 
     return resultCode;
 }
 
-// Carries out the formula's instructions, and collects what its outputs hold then. Gives 0 for success, or the code of the error that ended it.
+// Runs a formula, a short program that computes the lines of a chart, for instance. Gives 0 for success, or the code of
+// the error that ended the run.
 int Evaluator::computeResults (std::span<const double> arguments)
 {
     try
     {
+        // If the formula's text has an error, there are no instructions.
         if (formula->instructions.empty())
             throw Failure { runFailed };
+
+        // Some formulas are only meant for charts in which each bar stands for a day.
         if ((formula->usageFlags & CFormula::dayOnly) != 0 && period != dayBars)
             throw Failure { dayBarsOnly };
         resetVariables (arguments);
@@ -91,35 +95,46 @@ int Evaluator::computeResults (std::span<const double> arguments)
     {
         return failure.code;
     }
-    catch (const std::exception&)                     // memory has run out
+    catch (const std::exception&)
     {
+        // Memory has run out.
         return runFailed;
     }
 }
 
-// Empties all variables. The first ones are the formula's parameters: they get the arguments, or else the numbers that the user has set.
+// Prepares the variables of a formula for a new run. The first ones are its parameters, which are numbers that the user
+// can set. If another formula starts the run, it can pass its own numbers for them as `arguments`.
 void Evaluator::resetVariables (std::span<const double> arguments)
 {
     parameterCount = formula->params.size();
+
+    // variableSlots has an entry for each variable that isn't a parameter.
     variables.assign (parameterCount + formula->variableSlots.size(), {});
+
+    // The user's numbers are stored as floats, such as 0.100000001. getNumberAsTyped() gives back the exact 0.1.
     for (size_t i = 0; i < parameterCount; ++i)
         variables[i].value = i < arguments.size() ? arguments[i] : getNumberAsTyped (formula->params[i].getValue());
-    usedVariableCount = parameterCount;                  // the other variables have no value yet
+
+    // Only the parameters have a value yet.
+    usedVariableCount = parameterCount;
     drawings.clear();
 }
 
-// Carries out the formula's instructions one after the other, up to their end or an EXIT. A run that needs more of them than allowed fails.
+// Runs a user's formula: carries out its instructions one after the other, up to the last one or an EXIT.
 void Evaluator::execute()
 {
     const auto& instructions = formula->instructions;
     nextPosition = 0;
     while (nextPosition < instructions.size() && instructions[nextPosition].opcode != opExit)
     {
+        // A formula can contain an endless loop. So the run fails after too many instructions.
         --context->instructionsLeft;
         if (context->instructionsLeft < 0)
             throw Failure { runFailed };
+
+        // Go on before the instruction is carried out, as a jump then sets nextPosition to another place.
         const auto& instruction = instructions[nextPosition++];
-        executeOne (instruction);                        // may change nextPosition, as a jump does
+        executeOne (instruction);
     }
 }
 
@@ -159,13 +174,18 @@ void Evaluator::jumpTo (size_t position)
     nextPosition = position;
 }
 
-// Applies an operator such as + to the two top values of the stack, and puts the result there. Long series are computed later, when they are needed.
+// Applies an operator of a formula, such as +, to the two top values of the stack, and puts the result in their place.
 void Evaluator::executeOperator (int opcode)
 {
     Value right = popUncomputed();
     Value left = popUncomputed();
+
+    // A series has a value for each bar of a chart. A long one is only prepared here, and computed when somebody needs
+    // it, as several operators are faster together.
     if (auto laterResult = applyOperatorLazily (opcode, left, right))
         return push (std::move (*laterResult));
+
+    // The result is computed now. For this, both sides must be computed, too.
     finishComputing (left);
     finishComputing (right);
     push (applyOperator (opcode, left, right));
@@ -240,7 +260,7 @@ Evaluator::Variable& Evaluator::getVariableToSet (int number)
     return variables[index];
 }
 
-// Gives the index as it is, but ends the run if the array has no such element.
+// Gives the index of an element as it is. If a formula asks for an element that its array doesn't have, its run ends.
 size_t Evaluator::checkIndexInArray (const Variable& array, int index)
 {
     const size_t length = array.holdsTexts() ? array.texts.size() : array.numbers.size();
@@ -249,10 +269,13 @@ size_t Evaluator::checkIndexInArray (const Variable& array, int index)
     return static_cast<size_t> (index);
 }
 
-// Puts the value of a variable on the stack. Of an array, and of a series with a subscript such as PRICE[3], it's only one element.
+// Puts the value of a formula's variable on the stack. With a subscript, as in X[3], this is only one element of X,
+// which is an array, or a series with a value for each bar of a chart.
 void Evaluator::loadVariable (const Instruction& instruction)
 {
     auto& variable = getVariable (instruction.index());
+
+    // popIndex() takes the subscript from the stack. Arrays always have one.
     if (variable.isArray)
         push (getElementOfArray (variable, popIndex()));
     else if (instruction.hasSubscript())
@@ -306,23 +329,35 @@ bool Evaluator::hasJustDrawn() const
     return currentPosition > 0 && getDrawCode (formula->instructions[currentPosition - 1].opcode) != 0;
 }
 
-// Sets an element of an array, or the value of a series for one bar. The new value lies on top of the stack, and the element's number below it.
+// Carries out an assignment to one element in a formula, such as X[3] := 5. X is an array or a series, which has one
+// number for each step in time of a chart. The new value lies on top of the stack, and the element's number below it.
 void Evaluator::storeElement (Variable& variable)
 {
     const Value value = pop();
     const int index = popIndex();
     if (! variable.isArray)
         return setElementOfSeries (variable.value, index, value.number);
-    variable.setElement (checkIndexInArray (variable, index), value);
+
+    // If the array has no such element, the run ends here with an error.
+    const size_t checkedIndex = checkIndexInArray (variable, index);
+    variable.setElement (checkedIndex, value);
 }
 
-// Sets the value of a series for one bar. A variable without a series gets one, which begins with this bar.
+// Sets one number of a series in a formula. A series has a number for each bar, which is one step in time of a chart,
+// such as a day. The first bars may have none.
 void Evaluator::setElementOfSeries (Value& value, int bar, double number)
 {
+    // The series may have been left to be computed when it's needed, which is now.
     finishComputing (value);
+
+    // A variable without a series gets one, with zeros from this bar on.
     if (! value.isValidSeries())
-        value = makeConstant (0, bar);                   // zeros from this bar on
+        value = makeConstant (0, bar);
+
+    // If the series has no number for this bar, the run ends here with an error.
     checkBarInSeries (value, bar);
+
+    // Others that hold the same series must not see the change.
     value.series = copyIfShared (value.series);
     value.series->values[static_cast<size_t> (bar)] = number;
 }
@@ -366,12 +401,15 @@ Evaluator::Series Evaluator::makeSeries()
     return series;
 }
 
-// Gives a series that only the pool still holds, so that it can be used again. null if there is none.
+// Finds a series, a list of numbers for a chart, that nobody needs any more, so that its memory can be used again.
+// seriesPool holds all series that were made. Gives null if all of them are still in use.
 Evaluator::Series Evaluator::findUnusedSeries() const
 {
+    // Another thread may have used the series until now. lock() makes sure that its last reads come before our writes,
+    // which a plain copy of the pointer wouldn't do.
     for (const auto& series : seriesPool)
         if (isOnlyInPool (series))
-            return std::weak_ptr (series).lock();        // Unlike a copied pointer, lock() orders our writes after the last reads by other threads.
+            return std::weak_ptr (series).lock();
     return nullptr;
 }
 

@@ -12,12 +12,14 @@ constexpr int fewestBars = 4096;                      // shorter series stay in 
 constexpr int blockLength = 512;                      // bars
 constexpr size_t mostSteps = 32;
 
-// Takes for each bar the value of `yes` if the condition holds, else that of `no`. Both are read for all bars: so the loop needs no branches.
+// Computes IF (condition, yes, no) in a user's formula for each bar, which is one step in time of a chart, such as a
+// day. `yes` and `no` are arrays with a value for each bar, or objects that give the same number for all of them.
 template <typename Yes, typename No> void choose (const double* condition, Yes yes, No no, double* out, int count)
 {
     VECTORISE_LOOP
     for (int bar = 0; bar < count; ++bar)
     {
+        // Both values are read, although only one is needed: a loop without branches can compute several bars at once.
         const double yesValue = yes[bar], noValue = no[bar];
         out[bar] = isConditionTrue (condition[bar]) ? yesValue : noValue;
     }
@@ -38,10 +40,14 @@ struct OperandStack
     double* getRoomForResult (std::vector<double>& rooms) const { return &rooms[size * blockLength]; }     // each place on the stack has its own
 };
 
-// Computes IF (condition, yes, no) for some neighbouring bars.
+// Computes IF (condition, yes, no) of a formula for some neighbouring bars of a chart: takes the value of `yes` where
+// the condition holds, else that of `no`. Both can have a value for each bar, or be a single number.
 WITH_AVX2_VERSION void chooseElements (Operand condition, Operand yes, Operand no, double* out, int count)
 {
+    // A RepeatedNumber can be read as if it had a value for each bar.
     const RepeatedNumber yesNumber { yes.number }, noNumber { no.number };
+
+    // choose() is compiled for each of these cases, as its loop would be slower if it had to tell them apart.
     if (yes.isNumber() && no.isNumber())
         choose (condition.values, yesNumber, noNumber, out, count);
     else if (yes.isNumber())
@@ -82,14 +88,18 @@ struct Calculation
         return result;
     }
 
-    // Appends an operand to the steps: one step for a number or a series with known values, or all the steps that will compute a series.
+    // Adds an operand, such as one side of A + B, to the steps by which a series is computed later. A series has a
+    // number for each bar, which is one step in time of a chart, such as a day.
     void addOperand (const Value& value)
     {
+        // An operand that isn't computed yet brings all its own steps. A number or a finished series is a single step.
         if (value.calculation != nullptr)
             steps.insert (steps.end(), value.calculation->steps.begin(), value.calculation->steps.end());
         else
             steps.push_back ({ .kind = operand, .number = value.number, .source = value.series });
-        firstBar = std::max (firstBar, getFirstBar (value));         // the result needs values of all operands
+
+        // The result begins at the first bar for which all operands have a value.
+        firstBar = std::max (firstBar, getFirstBar (value));
     }
 
     // The first bar for which a value is known. A number is known for all bars.
@@ -109,14 +119,17 @@ struct Calculation
     }
 };
 
-// Computes an operator such as +, or IF (condition, yes, no), for some neighbouring bars. Each operand is a series or a number.
+// Computes an operator such as +, or IF (condition, yes, no), for `count` neighbouring bars: steps in time of a chart,
+// such as days. Each operand has either one value for each bar, or a single number for all of them.
 static void computeOperator (const Calculation::Step& step, const Operand* operands, double* results, int count)
 {
     if (step.kind == Calculation::ifThenElse)
         return chooseElements (operands[0], operands[1], operands[2], results, count);
+
+    // `values` is null for a single number. Else it points to the value of the first of these bars, as `results` does.
     const Operand &left = operands[0], &right = operands[1];
-    constexpr int first = 0;
-    applyElements (step.opcode, left.values, left.number, right.values, right.number, results, first, count);
+    constexpr int firstIndex = 0;
+    applyElements (step.opcode, left.values, left.number, right.values, right.number, results, firstIndex, count);
 }
 
 // Whether a series can be read as fast as if it were computed, because it's only another one, read some bars earlier.
@@ -146,10 +159,12 @@ static bool combinesSeries (const Value& left, const Value& right)
     return hasSeries (left) && (hasSeries (right) || right.isNumber());
 }
 
-// Prepares an operator such as +, to be computed when somebody needs the result. Gives nothing if it has to be computed now.
+// Puts off an operator such as + in a formula until its result is needed, as several operators on long series are
+// faster together. A series has a number for each bar, a step in time of a chart. Gives nothing if waiting is no use.
 std::optional<Value> Evaluator::applyOperatorLazily (int opcode, const Value& left, const Value& right)
 {
-    const bool isOr = opcode == opOr;                    // OR has a result even where one side has no value. A delayed computation has none there.
+    // OR has a result even where only one side has a value. A later computation would have none there.
+    const bool isOr = opcode == opOr;
     if (isOr || ! hasManyBars() || ! combinesSeries (left, right))
         return {};
     return computeLater (Calculation::makeOperator ({ .kind = Calculation::operation, .opcode = opcode }, { &left, &right }));
@@ -161,31 +176,48 @@ static bool coversBarsOf (const Value& value, const Value& series)
     return value.isNumber() || (hasSeries (value) && Calculation::getFirstBar (value) <= Calculation::getFirstBar (series));
 }
 
-// Prepares IF (condition, yes, no), to be computed when somebody needs the result. Gives nothing if waiting saves no time, or if values are missing.
+// Prepares IF (condition, yes, no) of a formula, which chooses a value for each bar of a chart. It is computed when
+// somebody needs the result, as several steps are faster together. Gives nothing if it has to be computed now.
 std::optional<Value> Evaluator::prepareIf (Arguments arguments)
 {
     const Value &condition = arguments[0], &yes = arguments[1], &no = arguments[2];
+
+    // From the first bar on for which the condition is known, `yes` and `no` must be known, too.
     const bool hasAllValues = hasSeries (condition) && coversBarsOf (yes, condition) && coversBarsOf (no, condition);
+
+    // With few bars, waiting saves no time.
     if (! hasManyBars() || ! hasAllValues)
         return {};
     return computeLater (Calculation::makeOperator ({ .kind = Calculation::ifThenElse }, { &condition, &yes, &no }));
 }
 
-// Prepares REF (source, barsBack), earlier values of a series, to be copied when needed. Gives nothing if REF has to be computed now.
+// REF (source, barsBack) in a formula gives each bar of a chart, such as a day, the value that the source has
+// so many bars earlier. This only notes what to copy when somebody needs the values.
+// Gives nothing if REF has to be computed now.
 std::optional<Value> Evaluator::prepareRef (Arguments arguments)
 {
     Value &source = arguments[0], &barsBack = arguments[1];
-    finishComputing (source);                            // its values must be there, to be copied later
+
+    // The source may have been left for later itself. Its values must be there before they can be copied.
+    finishComputing (source);
+
+    // With few bars, waiting saves no time. And if barsBack isn't a number, it differs from bar to bar.
     if (! hasManyBars() || ! source.isValidSeries() || ! barsBack.isNumber())
-        return {};                                       // Waiting saves no time, there are no values, or barsBack differs from bar to bar.
+        return {};
+
+    // A negative barsBack gives no shift.
     const auto shift = toCount (barsBack.number);
     if (! shift)
         return {};
+
+    // The first bars have no result, as there is no value so far back. This may be true of all bars.
     const int firstBar = source.series->firstValid + *shift;
     if (firstBar >= barCount)
-        return {};                                       // No bar has a value so far back.
+        return {};
+
+    // A calculation whose only step is an operand just copies its values.
     Calculation result { .firstBar = firstBar };
-    result.steps.push_back ({ .kind = Calculation::operand, .source = source.series, .barsBack = *shift });    // a single operand is just copied
+    result.steps.push_back ({ .kind = Calculation::operand, .source = source.series, .barsBack = *shift });
     return computeLater (std::move (result));
 }
 
@@ -198,25 +230,34 @@ void Evaluator::finishComputing (Value& value)
     value.calculation = nullptr;
 }
 
-// Computes the values of a series. Few bars are computed at a time, so that these stay in the processor's cache from one operator to the next.
+// Computes a series: one value for each bar of a chart, such as each day.
+// Its calculation may have several operators, as for CLOSE - OPEN > 1 in a formula.
 Evaluator::Series Evaluator::computeNow (const Calculation& calculation)
 {
     auto series = makeSeries();
     series->firstValid = calculation.firstBar;
+
+    // REF (CLOSE, 1) has no operator: it only copies the values of another series, each to a later bar.
     if (calculation.isShiftedCopy())
     {
         calculation.copyShiftedValues (*series);
         return series;
     }
+
+    // Compute all operators for a block of a few bars, then for the next block. So the result of one operator
+    // is still in the processor's cache when the next one reads it.
     intermediateResults.resize (mostSteps * blockLength);
-    for (int firstBar = calculation.firstBar; firstBar < barCount; firstBar += blockLength)
-        computeBlock (calculation, firstBar, series->values.data() + firstBar);            // blockLength bars, or fewer at the end
+    for (int firstBarOfBlock = calculation.firstBar; firstBarOfBlock < barCount; firstBarOfBlock += blockLength)
+        computeBlock (calculation, firstBarOfBlock, series->values.data() + firstBarOfBlock);
     return series;
 }
 
-// Computes a series for some neighbouring bars. Each operator takes its operands from a stack, and leaves its result there.
+// Computes the values of a series for one block: some neighbouring bars of a chart.
+// The steps of the calculation name the operands first: CLOSE - OPEN has the steps CLOSE, OPEN and "-".
+// So each operator finds its operands on a stack, and leaves its result there.
 void Evaluator::computeBlock (const Calculation& calculation, int firstBar, double* output)
 {
+    // The last block may be shorter than the others.
     const int count = std::min (blockLength, barCount - firstBar);
     OperandStack operandStack;
     for (const auto& step : calculation.steps)
@@ -226,10 +267,16 @@ void Evaluator::computeBlock (const Calculation& calculation, int firstBar, doub
             operandStack.push (step.getOperand (firstBar));
             continue;
         }
-        const Operand* operands = operandStack.pop (step.countOperands());       // they stay readable until the next push
-        // The result may take the room of the first operand, which pop() has freed: each bar's operands are read before its result is written.
+
+        // The step is an operator. Its operands stay readable until the next push.
+        const Operand* operands = operandStack.pop (step.countOperands());
+
+        // Only the last result belongs in the output. Any other may be written over the first operand:
+        // each bar's operands are read before its result is written.
         double* target = calculation.isLast (step) ? output : operandStack.getRoomForResult (intermediateResults);
         computeOperator (step, operands, target, count);
-        operandStack.push ({ .values = target, .number = 0 });                   // a series, for which the number isn't used
+
+        // The result is a series, for which the number isn't used.
+        operandStack.push ({ .values = target, .number = 0 });
     }
 }

@@ -33,33 +33,40 @@ size_t countArguments (const Instruction& call)
     return function != nullptr ? static_cast<size_t> (function->argumentCount) : 0;
 }
 
-// Whether an argument is a single instruction: a variable, a parameter, a constant, or a function without arguments, as CLOSE.
+// Whether an argument of a function in a formula is a single instruction: a variable, a parameter, a constant, or a
+// function without arguments, such as CLOSE. Only a call with such arguments is recognised if the formula repeats it.
 bool isSimpleArgument (const Instruction& instruction)
 {
     const auto* function = findFunction (instruction.opcode);
+    const bool isFunctionWithoutArguments = function != nullptr && function->argumentCount == 0;
     return instruction.opcode == opLoadVariable || instruction.opcode == opLoadParameter || instruction.opcode == opPushConstant
-        || (function != nullptr && function->argumentCount == 0);
+        || isFunctionWithoutArguments;
 }
 
-// Whether an instruction calls a function with simple arguments, as MA (CLOSE, 5). The arguments stand before the call.
+// Whether an instruction of a formula calls a function with simple arguments, as MA (CLOSE, 5). This consists of the
+// three instructions CLOSE, 5 and MA. Only such a call is recognised if the formula repeats it.
 bool isSimpleCall (const std::vector<Instruction>& instructions, size_t position)
 {
     const size_t argumentCount = countArguments (instructions[position]);
+
+    // In a damaged formula, there may be too few instructions before the call.
     if (argumentCount == 0 || argumentCount > position)
         return false;
     const auto arguments = std::span (instructions).subspan (position - argumentCount, argumentCount);
     return std::ranges::all_of (arguments, isSimpleArgument);
 }
 
-// The bytes of a simple call, such as MA (CLOSE, 5), which consists of the three instructions CLOSE, 5 and MA.
-std::string_view getBytesOfSimpleCall (const std::vector<Instruction>& instructions, size_t position)
+// Gives the bytes of a call in a compiled formula. By them, calls that the formula repeats are found.
+// MA (CLOSE, 5), for example, consists of three instructions: CLOSE, 5 and MA. `callPosition` is the place of MA.
+std::string_view getBytesOfSimpleCall (const std::vector<Instruction>& instructions, size_t callPosition)
 {
-    const size_t argumentCount = countArguments (instructions[position]);
-    const std::span argumentsAndCall (&instructions[position - argumentCount], argumentCount + 1);
+    const size_t argumentCount = countArguments (instructions[callPosition]);
+    const std::span argumentsAndCall (&instructions[callPosition - argumentCount], argumentCount + 1);
     return { reinterpret_cast<const char*> (argumentsAndCall.data()), argumentsAndCall.size_bytes() };
 }
 
-// The arguments of a function without the numbers at their end, such as only CLOSE for MA (CLOSE, 5).
+// Gives the arguments of a formula's function that have to be series, with a value for each bar of a chart. In MA
+// (CLOSE, 5), this is only CLOSE. Numbers stand at the end.
 std::span<Value> getSeriesArguments (Shape shape, std::span<Value> arguments)
 {
     if (shape == Shape::seriesAndTwoNumbers)
@@ -102,28 +109,35 @@ const std::unordered_map<int, Evaluator::Function> Evaluator::implementations = 
       "T0TOTIME TIMETOT0", &Evaluator::callWithOneValue },
 });
 
-// Finds the member function that computes a function of the formula language. Most functions have none of their own, and share computeOrReuseResult.
+// Finds the member function that computes a function of the formula language, such as MA.
 Evaluator::Function Evaluator::findImplementation (int id)
 {
+    // All functions that draw, such as DRAWTEXT, share one.
     if (getDrawCode (id) != 0)
         return &Evaluator::draw;
+
+    // Functions that only need a loop over all bars of a chart share one, too. The table has all others.
     const auto found = implementations.find (id);
     return found != implementations.end() ? found->second : &Evaluator::computeOrReuseResult;
 }
 
-// Calls a function of the language with the values on top of the stack, and puts its result in their place.
+// Calls a function of the formula language, such as MA (CLOSE, 5): the average of the last 5 closing prices.
+// Earlier instructions of the formula have put its arguments on top of the stack. The result takes their place.
 void Evaluator::callFunction (int id)
 {
+    // In a damaged formula, the function or its arguments may be missing. Then the formula's run ends.
     const auto* function = findFunction (id);
-    if (function == nullptr || stack.size() < static_cast<size_t> (function->argumentCount))             // the formula is damaged
+    if (function == nullptr || stack.size() < static_cast<size_t> (function->argumentCount))
         throw Failure { formula_errors::runFailed };
+
     const auto arguments = std::span (stack).last (static_cast<size_t> (function->argumentCount));
     Value result = getResultOfCall (*function, arguments);
     stack.resize (stack.size() - arguments.size());
     push (std::move (result));
 }
 
-// Prepares a lazy function, REF or IF, to be computed when somebody needs the result. Gives nothing if it has to be computed now.
+// Prepares a function of the formula language, to be computed when somebody needs the result: several steps are faster
+// together. Only REF and IF can wait. Gives nothing if the function has to be computed now.
 std::optional<Value> Evaluator::callLazily (const FormulaFunction& function, Arguments arguments)
 {
     if (function.name == "REF")
@@ -133,29 +147,38 @@ std::optional<Value> Evaluator::callLazily (const FormulaFunction& function, Arg
     return {};
 }
 
-// Computes a function of the formula language. The lazy ones, REF and IF, may wait until somebody needs the result.
+// Computes a function of the formula language, such as MA (CLOSE, 5): the average of the last 5 closing prices.
+// Some results are lazy: they are only computed when somebody needs them.
 Value Evaluator::getResultOfCall (const FormulaFunction& function, Arguments arguments)
 {
+    // Only the functions REF and IF can be lazy. If this call can't, there is no lazy result.
     if (auto lazyResult = callLazily (function, arguments))
         return std::move (*lazyResult);
+
+    // The arguments may be lazy results themselves. Now they are needed.
     for (auto& argument : arguments)
         finishComputing (argument);
+
+    // One implementation may compute several functions, so it needs the id, too.
     const auto implementation = findImplementation (function.id);
-    return (this->*implementation) (function.id, arguments);         // one implementation may compute several functions, so it needs the id
+    return (this->*implementation) (function.id, arguments);
 }
 
-// Marks the function calls that a formula repeats, so that the result of the first one can be reused. Not all functions allow that.
+// Marks the function calls that a formula repeats, such as MA (CLOSE, 5): the first result can be used again.
 void Evaluator::findRepeatedCalls()
 {
+    // The marks are still there if the same formula runs once more, for instance for another share.
     if (wasFormulaSearched())
         return;
     const auto& instructions = formula->instructions;
     searchedFormula = formula;
     repeatedCalls.assign (instructions.size(), false);
 
+    // Two calls are the same if their instructions have the same bytes. The map has the place of the first one.
     std::map<std::string_view, size_t> firstCalls;
     for (size_t position = 0; position < instructions.size(); ++position)
     {
+        // Some results can't be used again, such as the random numbers of RAND.
         if (! isSimpleCall (instructions, position) || ! canReuseResult (instructions[position].opcode))
             continue;
         const auto [firstCall, isNew] = firstCalls.try_emplace (getBytesOfSimpleCall (instructions, position), position);
@@ -164,15 +187,22 @@ void Evaluator::findRepeatedCalls()
     }
 }
 
-// Computes a function. If the formula contains the same call several times, only the first one is computed.
+// Computes a function of a formula for all bars of a chart, such as each day.
+// MA (CLOSE, 5), for example, is the average of the last 5 closing prices.
+// If the formula contains the same call several times, only the first one is computed.
 Value Evaluator::computeOrReuseResult (int id, Arguments arguments)
 {
+    // Nobody would reuse the result of a call that the formula contains only once.
     if (! formulaRepeatsThisCall())
         return computeForAllBars (id, arguments);
+
+    // Even the same call may have other arguments than before, if they are variables. So these are compared, too.
     for (const auto& call : knownCalls)
         if (call.id == id && std::ranges::equal (call.arguments, arguments, isSame))
             return call.result;
-    std::vector<Value> originalArguments (arguments.begin(), arguments.end());   // computeForAllBars may change them
+
+    // Remember the arguments as they are now, because computeForAllBars may change them.
+    std::vector<Value> originalArguments (arguments.begin(), arguments.end());
     Value result = computeForAllBars (id, arguments);
     rememberCall ({ id, std::move (originalArguments), result });
     return result;
@@ -187,7 +217,8 @@ void Evaluator::rememberCall (KnownCall call)
     knownCalls.push_back (std::move (call));
 }
 
-// An argument in the form that kernels take: a series as its values and the first bar that has one, a number as itself.
+// Prepares an argument for a kernel: a loop that computes a function of a formula for all bars of a chart. A series has
+// a value for each bar from `firstValid` on, and a number counts for all bars.
 KernelInput Evaluator::toKernelInput (const Value& value)
 {
     if (value.isValidSeries())
@@ -195,15 +226,19 @@ KernelInput Evaluator::toKernelInput (const Value& value)
     return { .number = value.number };
 }
 
-// Computes a function for all bars, such as MA (CLOSE, 5). A number may stand in place of a series.
+// Computes a function of a formula for all bars of a chart, such as MA (CLOSE, 5): the average of the last 5 values of
+// CLOSE. This is a series, which has a value for each bar. The kernel is the code that computes the function.
 Value Evaluator::computeForAllBars (int id, Arguments arguments)
 {
     const auto* kernel = findKernelFor (id, arguments);
     if (kernel == nullptr)
         return Value::makeInvalidSeries();
+
+    // A formula may give a number where the kernel needs a series. In `arguments`, this replaces it by a series
+    // that has the number at each bar.
     for (auto& argument : getSeriesArguments (kernel->shape, arguments))
     {
-        convertToSeries (argument);                      // changes the element of `arguments`, not a copy
+        convertToSeries (argument);
         if (! argument.isValidSeries())
             return Value::makeInvalidSeries();
     }
@@ -217,13 +252,18 @@ KernelCall Evaluator::makeKernelCall (Arguments arguments)
     return { .argument1 = inputs[0], .argument2 = inputs[1], .argument3 = inputs[2], .argument4 = inputs[3] };
 }
 
-// Finds the kernel that computes a function. Each function has one, and some have another that is faster for a number, as in MA (CLOSE, 5).
+// Finds the kernel of a function such as MA (CLOSE, 5): the code that computes it for all bars of a chart.
+// The shape of a kernel tells which arguments are series, with a value for each bar, and which are numbers.
 const KernelRow* Evaluator::findKernelFor (int id, Arguments arguments)
 {
     using enum Shape;
+
+    // Some functions have two kernels. If the second argument is a number, as here the 5, one of them is faster.
     if (arguments.size() == 2 && arguments[1].isNumber())
         if (const auto* fasterKernel = findKernel (id, seriesAndNumber))
             return fasterKernel;
+
+    // A function has at most one kernel with any of the other shapes.
     for (const auto shape : { series, twoSeries, threeSeries, twoSeriesAndNumber, seriesAndTwoNumbers, fourSeries })
         if (const auto* kernel = findKernel (id, shape))
             return kernel;
@@ -248,15 +288,21 @@ Value Evaluator::computeSeries (const KernelRow& kernel, KernelCall call)
     return result;
 }
 
-// Estimates how many bars a function reads for one value: the largest number in its arguments, such as 5 in MA (CLOSE, 5).
+// Estimates how many bars of a chart a function reads for each of its results: its window.
+// AVEDEV (CLOSE, 5), for example, reads the last 5 bars. Formulas that would read too much are stopped.
 double Evaluator::getLongestWindow (const KernelRow& kernel, const KernelCall& call) const
 {
     double longest = 1;
-    if (kernel.shape == Shape::twoSeries)                // such as MA (CLOSE, N), where N has another value at each bar
+
+    // In AVEDEV (CLOSE, N), N may have another value at each bar. Its sign doesn't matter.
+    // Otherwise, one of the numbers is the length of the window, so the largest of them is never too small.
+    if (kernel.shape == Shape::twoSeries)
         for (int bar = call.argument2.firstValid; bar < barCount; ++bar)
             longest = std::max (longest, std::abs (call.argument2.values[bar]));
     else
         longest = std::max ({ longest, call.argument1.number, call.argument2.number, call.argument3.number });
+
+    // No function can read more bars than there are.
     return std::min<double> (longest, barCount);
 }
 

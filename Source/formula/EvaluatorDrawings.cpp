@@ -36,19 +36,23 @@ double getNumberWithin (const Value& argument, double lowest, double highest)
     return argument.isNumber() && argument.number > lowest ? std::min (argument.number, highest) : lowest;
 }
 
-// Sets the text of a drawing. DRAWICON may draw a text instead of an icon.
+// Sets the text of a drawing that a formula adds to a chart, such as that of DRAWTEXT (condition, price, text).
 void setText (FormulaDraw& drawing, DrawingPart part, const std::string& newText)
 {
     drawing.text = newText;
+
+    // DRAWICON takes the number of an icon, which belongs in numbers[0], or a text. With a text, there is no icon.
     if (part == iconOrText)
-        drawing.numbers[0] = noIcon;                     // in place of the icon's number
+        drawing.numbers[0] = noIcon;
 }
 
 }
 
-// Adds a drawing, such as an icon or a line, to the chart. Each argument sets a part of it, such as its text. Gives the first argument back.
+// Adds a drawing to a chart, such as an icon or a line, because a formula calls the function with this id. Each
+// argument sets a part of the drawing, such as its text.
 Value Evaluator::draw (int id, Arguments arguments)
 {
+    // The number of drawings is limited, as a loop in the formula could make them without end.
     if (! partsSetByArguments.contains (id) || drawings.size() >= maxDrawings)
         throw Failure { formula_errors::runFailed };
 
@@ -61,10 +65,14 @@ Value Evaluator::draw (int id, Arguments arguments)
         else
             setSeriesOrNumber (*drawing, partsToSet[i], arguments[i]);
     drawings.push_back (std::move (drawing));
+
+    // Each function has to leave a value on the stack. storeVariable() takes the drawing instead of it.
     return arguments[0];
 }
 
-// Sets a part of a drawing to a series or a number.
+// Formulas can draw on a chart, for example by DRAWICON (condition, price, icon).
+// This stores one argument of such a function in the drawing: a series, with a value for each bar of the chart,
+// or a number. `part` tells where it belongs.
 void Evaluator::setSeriesOrNumber (FormulaDraw& drawing, DrawingPart part, Value& argument)
 {
     auto& numbers = drawing.numbers;
@@ -74,28 +82,43 @@ void Evaluator::setSeriesOrNumber (FormulaDraw& drawing, DrawingPart part, Value
         case series2:  copySeries (argument, drawing.series[1]); break;
         case series3:  copySeries (argument, drawing.series[2]); break;
         case series4:  copySeries (argument, drawing.series[3]); break;
+
+        // Where only one number is wanted, a series gives its last value.
         case number1: case iconOrText: numbers[0] = argument.getLastNumber(); break;
         case number2:  numbers[1] = argument.getLastNumber(); break;
         case number3:  numbers[2] = argument.getLastNumber(); break;
+
+        // There are four types of icons, and numbers are written with at most ten decimals.
         case iconType: numbers[0] = getNumberWithin (argument, 1, 4); break;
         case decimals: numbers[0] = getNumberWithin (argument, 0, 10); break;
+
+        // This may be one number for all bars or a series, such as a background colour for each bar.
         case series2OrNumber1:
             if (argument.isSeries())
                 copySeries (argument, drawing.series[1]);
             else
                 numbers[0] = argument.number;
             break;
-        case text: break;                                // a series or number can't be the text, and is ignored
+
+        // A series or number can't be the text, and is ignored.
+        case text: break;
     }
 }
 
-// Copies the values of an argument into a drawing, because later runs write over its series. A series without values leaves the copy empty.
+// Copies a series, which has a value for each bar of a chart, into a drawing that a formula adds to the chart.
+// The drawing needs a copy, because formulas may use the series again for other values.
 void Evaluator::copySeries (Value& argument, CDataArray& copy)
 {
+    // A number becomes a series that has this number at each bar.
     convertToSeries (argument);
+
+    // If the series has no values, the copy stays empty.
     if (! argument.isValidSeries())
         return;
+
+    // Ends the formula's run if it takes too much memory.
     countTowardsMemoryLimit (barCount * static_cast<double> (sizeof (double)));
+
     const auto values = getValuesOfBars (argument.series);
     copy.values.assign (values.begin(), values.end());
     copy.setSize (barCount, argument.series->firstValid);

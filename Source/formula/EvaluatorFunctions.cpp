@@ -58,13 +58,16 @@ OptionTerms getOptionTerms (std::span<const Value> arguments, size_t bar)
              .interest = arguments[4].number, .volatility = getAtBar (arguments[5]), .dividend = arguments[6].number };
 }
 
-// The first bar for which VALUEWHEN (condition, data) has a result. Until the condition is first met, the result is 0, even if data is missing.
+// Finds the first bar of a chart for which VALUEWHEN (condition, data) has a result.
+// This function of formulas gives each bar the data of the latest bar that met the condition.
+// Until a bar meets it, the result is 0, for which no data is needed.
 int findStartOfValueWhen (const KernelInput& condition, const KernelInput& data)
 {
+    // If the condition is met before there is any data, the results can only start with the data.
     for (int bar = condition.firstValid; bar < data.firstValid; ++bar)
         if (isConditionTrue (condition.values[bar]))
-            return data.firstValid;                      // the condition is met, but there is no data yet
-    return condition.firstValid;                         // When the condition is first met, there is data already. Before that, the result is 0.
+            return data.firstValid;
+    return condition.firstValid;
 }
 
 // The arguments of OPTION (type, days, price, strike, interest, volatility, dividend) that may be series.
@@ -84,39 +87,52 @@ Value Evaluator::callNothing (int, Arguments) { return Value::makeInvalidSeries(
 Value Evaluator::callZero (int, Arguments) { return 0.0; }
 Value Evaluator::callEmptyText (int, Arguments) { return std::string(); }
 
-// The values of a function without arguments, such as OPEN, VOL or DATE, for all bars. They are read once for all formulas over these bars.
+// Gives the values of a function without arguments, such as OPEN or DATE, for all bars of a chart.
+// For OPEN, this is the first price of each day, if a bar stands for a day.
 Evaluator::Series Evaluator::getBarField (int id)
 {
+    // The values are read only once for all formulas over these bars: barFields keeps them.
     auto& series = barFields[id];
     if (series != nullptr)
         return series;
     series = makeSeries();
     fillBarData (id, period, *bars, series->values.data());
-    series->firstValid = findFirstValue (getValuesOfBars (series));                  // money flows, such as SUPERIN, are missing for old bars
+
+    // Old bars may lack a value, such as SUPERIN: the money that very large orders have brought in.
+    series->firstValid = findFirstValue (getValuesOfBars (series));
     return series;
 }
 
 // The prices of all bars: OPEN, HIGH, LOW or CLOSE.
 const double* Evaluator::getPrices (const char* function) { return getBarField (getFunctionId (function))->values.data(); }
 
-// Functions without arguments that give one number for all bars.
+// Computes the functions of formulas that take no arguments and give one number for all bars of a chart.
 Value Evaluator::callConstant (int id, Arguments)
 {
     const auto function = findFunction (id)->name;
+
+    // How many shares of the company can be traded.
     if (function == "CAPITAL")
         return security.capital;
+
+    // How long a bar lasts, such as 0 for a minute and 5 for a day.
     if (function == "DATATYPE")
         return static_cast<double> (period);
     if (function == "DATACOUNT")
         return static_cast<double> (barCount);
-    if (function == "VOLUNIT")                           // how many shares are a lot
+
+    // How many shares are a lot, the unit in which they are traded.
+    if (function == "VOLUNIT")
         return 100.0;
-    if (function == "DRAWNULL")                          // a point with this value isn't drawn
+
+    // Formulas give a point this value if it shall not be drawn.
+    if (function == "DRAWNULL")
         return DBL_MAX;
+
+    // CURRENTDATE or CURRENTTIME, by the exchange's clock. 10 May 2024 is the number 1240510, and 9:30:15 is 93015.
     const MarketTime now (dataSource != nullptr ? dataSource->getTime() : std::time (nullptr));
-    if (function == "CURRENTDATE")
-        return static_cast<double> (now.getDate());
-    return static_cast<double> (now.getTime());          // CURRENTTIME
+    const bool wantsDate = function == "CURRENTDATE";
+    return static_cast<double> (wantsDate ? now.getDate() : now.getTime());
 }
 
 // BARPOS: the number of each bar, counted from 1.
@@ -186,12 +202,17 @@ Value Evaluator::callSystemValue (int, Arguments arguments)
     return dataSource != nullptr ? dataSource->getSystemValue (static_cast<int> (type)) : 0.0;
 }
 
-// COST (percent) estimates the price below which so many percent of all shares were bought. WINNER (price) estimates which part was bought below it.
+// Computes two functions of formulas that estimate, for each bar of a chart, at which prices all shares were bought.
+// COST (percent) gives the price below which so many percent of them were bought.
+// WINNER (price) gives the part that was bought below this price, from 0 to 1.
 Value Evaluator::callCostOrWinner (int id, Arguments arguments)
 {
     if (arguments[0].isInvalidSeries())
         return Value::makeInvalidSeries();
+
+    // Ends the formula's run if it computes too much. These values are slow, so each counts as many simple ones.
     countTowardsWorkLimit (barCount * workPerSlowValue);
+
     const auto question = findFunction (id)->name == "COST" ? Winner_Calc::Question::cost : Winner_Calc::Question::winner;
     const double shareCount = security.capital;
     auto result = makeSeries();
@@ -207,22 +228,27 @@ Value Evaluator::callWithTwoValues (int id, Arguments arguments)
     return a.isNumber() && b.isNumber() ? Value (functionsOfTwoNumbers.at (id) (a.number, b.number)) : computeForAllBars (id, arguments);
 }
 
-// VALUEWHEN (condition, data): gives each bar the data of the latest bar that met the condition, or 0 before the first such bar.
+// Computes VALUEWHEN (condition, data), a function of formulas.
+// It gives each bar of a chart the data of the latest bar that met the condition, or 0 before the first such bar.
 Value Evaluator::callValueWhen (int, Arguments arguments)
 {
+    // A number becomes a series that has this number at each bar.
     for (auto& argument : arguments)
         convertToSeries (argument);
     if (! arguments[0].isValidSeries() || ! arguments[1].isValidSeries())
         return Value::makeInvalidSeries();
+
+    // The condition or the data may be missing for the first bars. Then these may have no result.
     const KernelInput condition = toKernelInput (arguments[0]), data = toKernelInput (arguments[1]);
     const int firstBar = findStartOfValueWhen (condition, data);
+
     auto result = makeSeries();
-    double latest = 0;
+    double latestData = 0;
     for (int bar = firstBar; bar < barCount; ++bar)
     {
         if (isConditionTrue (condition.values[bar]))
-            latest = data.values[bar];
-        result->values[static_cast<size_t> (bar)] = latest;
+            latestData = data.values[bar];
+        result->values[static_cast<size_t> (bar)] = latestData;
     }
     setFirstBarWithValue (*result, firstBar);
     return result;
@@ -271,20 +297,26 @@ Value Evaluator::callIf (int id, Arguments arguments)
     return chooseForEachBar (id, arguments);
 }
 
-// Chooses between two series for each bar, as IF (condition, yes, no). `yes` and `no` may be series without values.
+// Computes IF (condition, yes, no), a function of formulas, for each bar of a chart.
+// A bar gets the value of `yes` if the condition holds there, else that of `no`.
 Value Evaluator::chooseForEachBar (int id, Arguments arguments)
 {
+    // A number becomes a series that has this number at each bar.
     for (auto& argument : arguments)
         convertToSeries (argument);
     const auto &condition = arguments[0], &yes = arguments[1], &no = arguments[2];
     if (! condition.isValidSeries())
         return Value::makeInvalidSeries();
     const KernelInput conditionInput = toKernelInput (condition);
-    // Stands for a series without values: its first valid bar would lie behind the last one. The kernel needs some numbers to read, but uses none.
+
+    // `yes` or `no` may have no values at all. Then this takes its place, as if its values began after the last bar.
+    // The kernel, which does the choosing, reads numbers even there, but uses none: those of the condition will do.
     const KernelInput missingSeries { .values = conditionInput.values, .firstValid = barCount };
-    const auto getInput = [&] (const Value& series) { return series.isValidSeries() ? toKernelInput (series) : missingSeries; };
-    return computeSeries (*findKernel (id, Shape::threeSeries),
-                          { .argument1 = conditionInput, .argument2 = getInput (yes), .argument3 = getInput (no) });
+    const KernelInput yesInput = yes.isValidSeries() ? toKernelInput (yes) : missingSeries;
+    const KernelInput noInput = no.isValidSeries() ? toKernelInput (no) : missingSeries;
+
+    const auto* kernel = findKernel (id, Shape::threeSeries);
+    return computeSeries (*kernel, { .argument1 = conditionInput, .argument2 = yesInput, .argument3 = noInput });
 }
 
 // RANGE (X, A, B): 1 if X lies between A and B, else 0. BETWEEN (X, A, B): the same, but A may also be the larger one.
@@ -306,77 +338,111 @@ Value Evaluator::callColour (int, Arguments arguments)
     return static_cast<double> (colour);
 }
 
-// Finds where prices turn, as in ZIG (CLOSE, 5). The first argument may also be a number that stands for prices: ZIG (3, 5) means the same.
+// Computes functions of formulas that find where prices turn, such as ZIG (CLOSE, 5).
+// It draws a zigzag line from one turn of the price to the next. Turns of less than 5% don't count.
 Value Evaluator::callTurning (int id, Arguments arguments)
 {
+    // The first argument may also be a number that stands for prices: ZIG (3, 5) means ZIG (CLOSE, 5).
     if (arguments[0].isNumber())
         return findTurnsOfChosenPrices (id, arguments);
+
+    // Only zigzag lines may have a second argument below 1. All other functions have three arguments,
+    // such as PEAK (CLOSE, 5, 1).
     const int smallestTurn = toCount (arguments[1].number).value_or (0);
-    const bool isZigzag = arguments.size() == 2;         // all others have three, as PEAK (CLOSE, 5, 1)
-    if (! isZigzag && smallestTurn < 1)                  // Only zigzag lines may have turns of less than 1%.
+    const bool isZigzag = arguments.size() == 2;
+    if (! isZigzag && smallestTurn < 1)
         return Value::makeInvalidSeries();
     return computeForAllBars (id, arguments);
 }
 
-// Finds where prices turn. The first argument chooses the prices: 0 OPEN, 1 HIGH, 2 LOW, 3 CLOSE, 4 LOW and HIGH together.
+// Computes functions of formulas that find where prices turn, such as ZIG (3, 5). Turns of less than 5% don't count.
+// The first argument is a number that chooses the prices, here 3 for CLOSE.
 Value Evaluator::findTurnsOfChosenPrices (int id, Arguments arguments)
 {
+    // The kernel is the code that computes the function for all bars of the chart.
     const auto* kernel = findKernelFor (id, arguments);
     const double smallestTurn = arguments[1].number;
     if (kernel == nullptr || ! isPositive (smallestTurn) || barCount == 0)
         return Value::makeInvalidSeries();
-    const double *prices = nullptr, *secondPrices = nullptr;
+
+    // Each bar, such as a day, has a first price (OPEN), a highest, a lowest and a last one (CLOSE).
+    // With 4, turns downwards start from the highest prices, and turns upwards from the lowest.
+    // Otherwise, one price of each bar serves for both.
+    const double *prices = nullptr, *separateHighs = nullptr;
     switch (toCount (arguments[0].number).value_or (-1))
     {
         case 0:  prices = getPrices ("OPEN"); break;
         case 1:  prices = getPrices ("HIGH"); break;
         case 2:  prices = getPrices ("LOW"); break;
         case 3:  prices = getPrices ("CLOSE"); break;
-        case 4:  prices = getPrices ("LOW"); secondPrices = getPrices ("HIGH"); break;
+        case 4:  prices = getPrices ("LOW"); separateHighs = getPrices ("HIGH"); break;
         default: return Value::makeInvalidSeries();
     }
-    KernelCall call = makeKernelCall (arguments);        // argument1 is the formula's first argument, argument2 its second, and so on
-    call.argument1 = { .values = prices };               // instead of the number that chose them
-    call.argument4 = { .values = secondPrices };         // unused until here, as formulas give at most three arguments
+
+    // The kernel gets the arguments of the formula, but the prices instead of the number that chose them.
+    // These functions have at most three arguments, so the fourth place is free for the highest prices.
+    KernelCall call = makeKernelCall (arguments);
+    call.argument1 = { .values = prices };
+    call.argument4 = { .values = separateHighs };
     return runKernel (*kernel, call);
 }
 
-// SAR (length, step, limit): a price that follows the trend, or with SARTURN the bars at which the trend turns. A trend takes at least two bars.
+// Computes SAR (length, step, limit), a function of formulas, for each bar of a chart: a price that comes closer and
+// closer to the market price. When they touch, it changes to the other side of the market price.
+// SARTURN, which is computed here, too, tells at which bars it changes.
 Value Evaluator::callParabolic (int id, Arguments arguments)
 {
+    // It takes two bars to see whether prices rise or fall.
     if (! std::ranges::all_of (arguments, &Value::isNumber) || barCount < 2)
         return Value::makeInvalidSeries();
-    // A kernel has only four inputs, but each can hold a series and a number. So the highs come with the length, and the lows with the step.
+
+    // The kernel is the code that computes the function. It needs the highs and lows (the highest and lowest price of
+    // each bar) and three numbers, but a kernel has only four inputs. As each of them can hold prices and a number,
+    // the highs come with the length, and the lows with the step.
     const KernelInput highsAndLength { .values = getPrices ("HIGH"), .number = arguments[0].number };
-    const KernelInput lowsAndStep { .values = getPrices ("LOW"), .number = arguments[1].number }, limit { .number = arguments[2].number };
-    return runKernel (*findKernel (id, Shape::threeNumbers), { .argument1 = highsAndLength, .argument2 = lowsAndStep, .argument3 = limit });
+    const KernelInput lowsAndStep { .values = getPrices ("LOW"), .number = arguments[1].number };
+    const KernelInput limit { .number = arguments[2].number };
+    const auto* kernel = findKernel (id, Shape::threeNumbers);
+    return runKernel (*kernel, { .argument1 = highsAndLength, .argument2 = lowsAndStep, .argument3 = limit });
 }
 
-// The elements that SORT (X, first, last, ...) sorts, as far as they exist.
+// SORT (X, first, last, ...) in a formula sorts some elements of the variable X, which it counts from 1.
+// This gives the elements from `first` to `last`, as far as they exist.
 Evaluator::Elements Evaluator::getElementsToSort (Arguments arguments)
 {
+    // The first argument stands for the variable itself, not for its value, as SORT changes it.
     const auto all = getAllElements (getArgumentVariable (arguments[0]));
-    const int64_t lastNumber = all.firstNumber + std::ssize (all.values) - 1;
+
+    // X may be an array, or a series with a value for each bar of a chart. A series may lack its first elements.
+    const int64_t lastExisting = all.firstNumber + std::ssize (all.values) - 1;
     const int64_t first = std::max (toWholeNumber (arguments[1].number), all.firstNumber);
-    const int64_t last = std::min (toWholeNumber (arguments[2].number), lastNumber);
+    const int64_t last = std::min (toWholeNumber (arguments[2].number), lastExisting);
     if (first > last)
         return {};
+
     const auto skippedCount = static_cast<size_t> (first - all.firstNumber), count = static_cast<size_t> (last - first + 1);
     return { .values = all.values.subspan (skippedCount, count), .firstNumber = first };
 }
 
-// The elements of an array, or the values of a series without the bars before its first value. The caller may change them.
+// Gives the elements of a formula's variable, which the caller may change, for example to sort them.
+// The variable holds an array, or a series with a value for each bar of a chart.
 Evaluator::Elements Evaluator::getAllElements (Variable& variable)
 {
     if (variable.isArray)
         return { .values = variable.numbers };
+
+    // The values of a series may have been left for later. Now they are needed.
     finishComputing (variable.value);
     if (! variable.value.isValidSeries())
         return {};
+
+    // Other variables may share the series. They must not change, so this variable gets a copy then.
     makeOwnSeries (variable.value);
+
+    // Leave out the bars before the first value. Formulas count bars from 1, not from 0.
     const int firstBar = variable.value.series->firstValid;
     const auto values = getValuesOfBars (variable.value.series).subspan (static_cast<size_t> (firstBar));
-    return { .values = values, .firstNumber = firstBar + 1 };        // formulas count bars from 1
+    return { .values = values, .firstNumber = firstBar + 1 };
 }
 
 // SORT (X, A, B, D): sorts the elements A to B of an array or series, downwards unless D is 0. Gives their number.

@@ -32,10 +32,13 @@ bool isNumberOrSeries (const Value& value) { return value.isNumber() || value.is
 
 }
 
-// Applies an operator such as + to two series, or to a series and a number. The number stands in place of a null series.
+// Applies an operator of a formula, such as +, to two series, which have a value for each bar of a chart.
+// One side may also be a number, which counts for all bars: then its series is null.
 WITH_AVX2_VERSION void applyElements (int operation, const double* leftSeries, double leftNumber, const double* rightSeries, double rightNumber,
                                       double* out, int firstBar, int barCount)
 {
+    // `compute` is the function of the operator, such as a + b. Each case has a loop of its own, which is faster
+    // than to ask at each bar which side is a number.
     withOperator (operation, [=] (auto compute)
     {
         if (rightSeries == nullptr)
@@ -47,30 +50,43 @@ WITH_AVX2_VERSION void applyElements (int operation, const double* leftSeries, d
     });
 }
 
-// Applies an operator such as + to two values. If they don't go together, such as a text and a number, the result is the left one.
+// Applies an operator of a formula, such as +, to two values.
+// Each is a number, a text, or a series with a value for each bar of a chart.
 Value Evaluator::applyOperator (int operation, Value& left, Value& right)
 {
+    // `compute` is the function of the operator, such as a + b.
     if (left.isNumber() && right.isNumber())
-        return withOperator (operation, [&] (auto function) { return function (left.number, right.number); });
+        return withOperator (operation, [&] (auto compute) { return compute (left.number, right.number); });
     if (left.isText() && right.isText())
         return combineTexts (operation, left, right);
+
+    // Some values don't go together, such as a text and a number. Then the result is the left one.
     if (! isNumberOrSeries (left) || ! isNumberOrSeries (right))
         return left;
+
+    // Unlike other operators, OR has a result even at bars where only one series has a value.
     if (operation == opOr)
         return applyOrToSeries (left, right);
     return applyToSeries (operation, left, right);
 }
 
-// Applies an operator such as + to two series, or to a series and a number. The result starts where both sides have values.
+// Applies an operator of a formula, such as +, to two series, or to a series and a number.
+// A series has a value for each bar of a chart, but may lack the first ones.
 Value Evaluator::applyToSeries (int operation, Value& left, Value& right)
 {
     if (left.isInvalidSeries() || right.isInvalidSeries())
         return Value::makeInvalidSeries();
+
+    // Ends the formula's run if it computes too much.
     countTowardsWorkLimit (barCount);
-    const KernelInput a = toKernelInput (left), b = toKernelInput (right);
-    const int firstBar = std::max (a.firstValid, b.firstValid);
+
+    // The result starts where both sides have values. A number counts for all bars.
+    const KernelInput leftInput = toKernelInput (left), rightInput = toKernelInput (right);
+    const int firstBar = std::max (leftInput.firstValid, rightInput.firstValid);
+
+    // If nobody else needs one of the two series, the result is written over it.
     auto result = reuseOrMakeSeries (left, right);
-    applyElements (operation, a.values, a.number, b.values, b.number, result->values.data(), firstBar, barCount);
+    applyElements (operation, leftInput.values, leftInput.number, rightInput.values, rightInput.number, result->values.data(), firstBar, barCount);
     result->firstValid = firstBar;
     return result;
 }
@@ -84,13 +100,17 @@ Evaluator::Series Evaluator::reuseOrMakeSeries (const Value& left, const Value& 
     return makeSeries();
 }
 
-// Applies OR to two series, or to a series and a number. If one of two series begins later, zeros fill the gap. If one is invalid, gives the other.
+// Applies the operator OR of a formula to two series, or to a series and a number.
+// A series has a value for each bar of a chart, but may lack the first ones. A missing value counts as "no".
 Value Evaluator::applyOrToSeries (Value& left, Value& right)
 {
+    // If one side has no values at all, the result is the other one.
     if (left.isInvalidSeries())
         return right;
     if (right.isInvalidSeries())
         return left;
+
+    // Let both series start at the same bar. Zeros, which mean "no", fill the gap in the one that began later.
     if (left.isSeries() && right.isSeries())
     {
         const int earlierStart = std::min (left.series->firstValid, right.series->firstValid);

@@ -21,13 +21,19 @@ constexpr bool isWithinDay (int period) { return period >= minuteBars && period 
 
 int64_t getWeekFromSunday (int64_t daysSince1970) { constexpr int firstSunday = 3; return divideDown (daysSince1970 - firstSunday, 7); }
 
-// Numbers the minutes, days, weeks and so on, and gives the number of the one in which a bar ends. Bars with the same number belong together.
+// Numbers all days, or weeks, months and so on, as `period` says. Gives the number of the one in which a bar of a chart
+// ends. Bars of two shares belong to the same time if they have the same number.
 int64_t getPeriodNumber (int64_t endOfBar, int period)
 {
+    // Times are in seconds, so this numbers the minutes.
     if (period == minuteBars)
-        return divideDown (endOfBar, 60);                // each bar of one minute gets a number of its own
-    if (isWithinDay (period))                            // 5 to 60 minutes: two such bars never end in the same five minutes, so these are numbered
-        return divideDown (endOfBar - 1, 300);           // minus 1, as the minutes that end at 9:31, 9:32 ... 9:35 belong to the same five minutes
+        return divideDown (endOfBar, 60);
+
+    // Bars of 5 to 60 minutes: no two bars of a share end in the same five minutes, so these are numbered.
+    // Minus 1, as the minutes that end at 9:31, 9:32 ... 9:35 belong to the same five minutes.
+    if (isWithinDay (period))
+        return divideDown (endOfBar - 1, 300);
+
     const MarketTime date (endOfBar);
     switch (period)
     {
@@ -37,6 +43,8 @@ int64_t getPeriodNumber (int64_t endOfBar, int period)
         case quarterBars:  return date.year * 4 + (date.month - 1) / 3;
         case halfYearBars: return date.year * 2 + (date.month - 1) / 6;
         case yearBars:     return date.year;
+
+        // For an unknown period, each bar has a number of its own.
         default:           return endOfBar;
     }
 }
@@ -59,9 +67,12 @@ int getPeriodOfCode (int wantedCode, int currentPeriod)
     return currentPeriod;
 }
 
-// A field of a bar. References such as "SH000001$HIGH" number the fields like this, and so do the functions INDEXO to INDEXDEC.
+// Gives one field of a bar, which sums up the trades in a share during a day, for example.
+// Formulas read the fields of other shares and of indices, such as the highest price by "SH000001$HIGH".
 double getField (const v1::HisQuote& bar, int field)
 {
+    // Stored formulas choose a field by its number, so the order never changes.
+    // The functions INDEXO to INDEXDEC, which read an index, have the same order.
     enum { openField, highField, lowField, closeField, volumeField, amountField, advancesField, declinesField };
     switch (field)
     {
@@ -70,7 +81,9 @@ double getField (const v1::HisQuote& bar, int field)
         case lowField:      return bar.low;
         case volumeField:   return static_cast<double> (bar.volume);
         case amountField:   return bar.amount;
-        case advancesField: case declinesField: return 0;            // nobody counts the rising and falling shares
+
+        // How many shares of an index have risen (advances) or fallen (declines). Nobody counts them.
+        case advancesField: case declinesField: return 0;
         default:            return bar.close;
     }
 }
@@ -100,7 +113,9 @@ std::vector<double> readNumbers (std::string_view text)
     return numbers;
 }
 
-// Finds for each bar the bar of another security from the same time. If there is none, it takes the next one, or at the end the last one.
+// Formulas for charts may compare two securities, such as a share and an index. Their prices come as bars: each bar
+// holds those of one `period`, such as a day. For each of `bars`, this finds the other security's bar from the same
+// time. If there is none, it takes the next one, or at the end the last one.
 std::vector<const v1::HisQuote*> findBarsOfSameTime (const std::vector<v1::HisQuote>& bars, const std::vector<v1::HisQuote>& otherBars, int period)
 {
     if (otherBars.empty())
@@ -109,12 +124,15 @@ std::vector<const v1::HisQuote*> findBarsOfSameTime (const std::vector<v1::HisQu
     const auto *other = &otherBars.front(), *lastOther = &otherBars.back();
     for (const auto& bar : bars)
     {
+        // Skip the other bars from earlier times. If bars last a day, the number is that of the day.
         const int64_t periodNumber = getPeriodNumber (bar.time, period);
         while (other != lastOther && getPeriodNumber (other->time, period) < periodNumber)
             ++other;
         found.push_back (other);
+
+        // If the next bar has the same time, too, it gets the next other bar.
         if (other != lastOther && getPeriodNumber (other->time, period) == periodNumber)
-            ++other;                                     // If the next bar has the same time, too, it gets the next other bar.
+            ++other;
     }
     return found;
 }
@@ -126,22 +144,26 @@ int64_t getEndOfFirstPart (const v1::HisQuote& bar, int period, int otherPeriod)
     return bar.time - length + std::min (length, otherLength);
 }
 
-// Finds for each bar the latest bar of another length that has begun by then; -1 if none has.
+// A formula may use longer or shorter bars beside its own. A bar holds the prices of one period, such as a day or a
+// week. For each of `bars`, this gives the index of the latest other bar that has begun by then, or -1 if none has.
 std::vector<int> findLatestBars (const std::vector<v1::HisQuote>& bars, int period, const std::vector<v1::HisQuote>& otherBars, int otherPeriod)
 {
-    const int longerPeriod = std::max (period, otherPeriod);         // bars of five minutes and of a day are compared by their days
+    // Bars that belong together get the same number: a day and its week, for example, that of the week.
+    const int longerPeriod = std::max (period, otherPeriod);
     const auto getNumber = [longerPeriod] (int64_t endOfBar) { return getPeriodNumber (endOfBar, longerPeriod); };
-    std::vector<int> latestBars;
+
+    std::vector<int> latestIndices;
     size_t begunCount = 0;
     for (const auto& bar : bars)
     {
+        // Count the other bars that have begun. Bars only tell when they end. So an hour from 9:30 counts as begun
+        // with the end of its first part: at 9:35, if `bars` last five minutes.
         const int64_t periodNumber = getNumber (bar.time);
-        // Bars only tell when they end. The hour from 9:30 begins together with the five minutes that end at 9:35, so it counts from these on.
         while (begunCount < otherBars.size() && getNumber (getEndOfFirstPart (otherBars[begunCount], otherPeriod, period)) <= periodNumber)
             ++begunCount;
-        latestBars.push_back (static_cast<int> (begunCount) - 1);
+        latestIndices.push_back (static_cast<int> (begunCount) - 1);
     }
-    return latestBars;
+    return latestIndices;
 }
 
 // Takes the parameters of a formula from the end of the stack.
@@ -170,14 +192,20 @@ std::string correctFormulaName (const std::string& typed, const CFormulaMgr* for
 
 }
 
-// Puts on the stack what a formula reads from another security or formula.
+// Carries out an instruction of a formula that reads something from elsewhere: prices of another security (a share or
+// an index), or values that another formula computes. The result goes on the stack, for the next instructions.
 void Evaluator::loadReference (const Instruction& instruction)
 {
+    // A damaged formula may ask for more than there is.
     if (stack.size() < instruction.argumentCount() || instruction.referenceIndex() >= formula->references.size())
         throw Failure { runFailed };
-    const auto parameters = takeParameters (stack, instruction.argumentCount());         // only formulas use them
+
+    // The stack holds the parameters for another formula, such as the number of days for an average.
+    const auto parameters = takeParameters (stack, instruction.argumentCount());
     const auto& source = formula->references[instruction.referenceIndex()];
-    Value result = Value::makeInvalidSeries();           // for references of any other kind, which never have values
+
+    // A reference to anything else, such as a function from outside the program, never has values.
+    Value result = Value::makeInvalidSeries();
     if (instruction.readsSecurity())
         result = getQuoteOrCapital (source.name, instruction.field());
     else if (instruction.readsFormula())
@@ -231,19 +259,27 @@ Value Evaluator::getQuote (const std::string& otherCode, int field)
     return series;
 }
 
-// Runs another formula, and gives one of its outputs for the bars of this run. An output without a name is called like the formula.
+// A formula computes series of values for a chart, its outputs, and may use an output of another formula. This runs
+// the other formula, and gives the output that `reference` asks for.
 Value Evaluator::getFormulaOutput (const Reference& reference, std::span<const double> arguments)
 {
+    // Some formulas may only be used with certain accounts. For other users, they have no values.
     const auto otherFormula = findReferencedFormula (reference.formula);
-    if (! mayRead (*otherFormula))                       // the user's account has no right to this formula
+    if (! mayRead (*otherFormula))
         return {};
+
+    // The other formula may run for another security (a share or an index), or for weeks instead of days.
     Evaluator otherRun (dataSource, store);
     prepareRun (otherRun, reference.code, reference.period);
     runOtherFormula (otherRun, *otherFormula, arguments);
+
+    // A reference that names no output means the one that is called like the formula, in capitals.
     const auto outputName = reference.output.empty() ? toUpperAscii (reference.formula) : reference.output;
     const auto* output = findOutput (otherRun.results, outputName);
     if (output == nullptr || ! output->data->isValid())
         return {};
+
+    // Some references ask for the values of the bar before. A bar is a day, a week or another period with its prices.
     if (reference.readsBarBefore)
         delayByOneBar (*output->data);
     return convertToOwnBars (output->data, otherRun);
@@ -263,12 +299,15 @@ void Evaluator::prepareRun (Evaluator& otherRun, const std::string& otherCode, i
         throw Failure { dataMissing };
 }
 
-// The formula that a reference names. The run fails if there is none, or if it is running already: formulas that refer to each other would never end.
+// Finds a formula to which the running one refers. The run fails if there is none, and also if that formula is
+// running already: formulas that refer to each other would never end.
 std::shared_ptr<const CFormula> Evaluator::findReferencedFormula (const std::string& name) const
 {
     const auto found = store != nullptr ? store->getFormula (name) : nullptr;
+
+    // `running` has the present formula, the one that refers to it, and so on. If these are too many, it fails, too.
     const auto& running = context->runningFormulas;
-    const bool isRunning = std::ranges::any_of (running, [&] (const CFormula* each) { return each->getName() == name; });
+    const bool isRunning = std::ranges::any_of (running, [&] (const CFormula* runningFormula) { return runningFormula->getName() == name; });
     if (found == nullptr || isRunning || running.size() >= maxNestedRuns)
         throw Failure { formulaMissing };
     return found;
@@ -287,7 +326,9 @@ void Evaluator::runOtherFormula (Evaluator& otherRun, const CFormula& otherFormu
         throw Failure { errorCode };
 }
 
-// Gives each bar of this run the latest value from another run, whose bars may be longer or shorter.
+// A formula may use values that another one has computed (`output`), one for each bar. A bar is a period with its
+// prices, such as a day, and the other formula's bars may be longer or shorter. This gives each own bar the latest
+// value that there is by then.
 Value Evaluator::convertToOwnBars (const Series& output, const Evaluator& otherRun)
 {
     if (otherRun.bars == bars)
@@ -295,7 +336,12 @@ Value Evaluator::convertToOwnBars (const Series& output, const Evaluator& otherR
     auto series = makeSeries();
     if (! output->isValid())
         return series;
-    const auto otherIndices = findLatestBars (*bars, period, *otherRun.bars, otherRun.period);       // for each own bar, the index of the other bar
+
+    // For each own bar, this has the index of the latest other bar.
+    const auto otherIndices = findLatestBars (*bars, period, *otherRun.bars, otherRun.period);
+
+    // The first values may be missing: an average over ten days, for example, begins on the tenth day. So find the
+    // first bar that has one.
     const auto firstWithValue = std::ranges::lower_bound (otherIndices, output->firstValid);
     const auto firstBar = static_cast<size_t> (firstWithValue - otherIndices.begin());
     for (size_t bar = firstBar; bar < otherIndices.size(); ++bar)

@@ -55,19 +55,25 @@ bool canBeDrawn (const Value& value) { return value.isNumber() ? value.number !=
 
 }
 
-// Collects in `results` what charts show of a formula: first its outputs, then its other drawings.
+// Collects in `results` what charts show of a formula that has just run. First come its outputs, which are the
+// variables that it wants to be shown, and then the drawings that its other variables hold.
 void Evaluator::collectResults()
 {
+    // Give up values that only the run needed. Otherwise, results would have to copy the series that these share.
     clearTemporaryValues();
+
+    // The formula marks its outputs by their places among its variables.
     const auto ownVariables = getVariablesAfterParameters();
     for (size_t i = 0; i < ownVariables.size(); ++i)
-        if (isOutput (*formula, i))                      // the formula marks its outputs by their places among its variables
+        if (isOutput (*formula, i))
             addOutput (ownVariables[i]);
     for (size_t i = 0; i < ownVariables.size(); ++i)
         if (ownVariables[i].holdsDrawing() && ! isOutput (*formula, i))
             results.push_back (makeResult (ownVariables[i]));
+
+    // The outputs of a trading formula are signals to buy or sell. This also removes repeated ones.
     if (formula->formulaType == formula_types::trading)
-        completeSignals();                               // sets how thick signals to buy or sell are drawn, and removes repeated ones
+        completeSignals();
 }
 
 // Adds an output of the formula to the results, with the name and colour that the formula gives it.
@@ -108,7 +114,8 @@ FormulaLine* Evaluator::findOutput (const CResults& resultsOfRun, std::string_vi
     return nullptr;
 }
 
-// Gives the lines of signals to buy or sell their fixed thickness. If a signal comes again before the opposite one, the repetition is removed.
+// Completes the results of a formula that tells when to buy or sell shares. Each kind of signal is a line, which is 1
+// where the signal is given, and else 0. If a signal comes again before the opposite one, the repetition is removed.
 void Evaluator::completeSignals()
 {
     for (auto& result : results)
@@ -116,9 +123,13 @@ void Evaluator::completeSignals()
         const auto* signal = findSignal (result);
         if (signal == nullptr)
             continue;
+
+        // The line of each kind of signal has a fixed thickness, whatever the formula says.
         result.line->thickness = signal->thickness;
+
+        // The colour 0 doesn't mean black here: by it, a formula asks to keep repeated signals.
         const auto* opposite = findOutput (results, signal->opposite);
-        const bool mayRepeat = result.line->colour == 0;                         // by this colour, a formula asks for repeated signals
+        const bool mayRepeat = result.line->colour == 0;
         if (opposite != nullptr && ! mayRepeat)
             removeRepetitions (*result.line->data, *opposite->data);
     }

@@ -101,7 +101,8 @@ Value Evaluator::callPartOfText (int id, Arguments arguments)
 // STRLEN (S): the length of a text, counted as in GBK, where a Chinese character takes two.
 Value Evaluator::callTextLength (int, Arguments arguments) { return static_cast<double> (getGbkLength (arguments[0].text)); }
 
-// NUMTOSTR (X, N): the number X, or the latest value of the series X, with N decimals, at most 10. The text is empty if there is no such value.
+// The function NUMTOSTR (X, N) of the formula language: writes the number X as a text with N decimals. X may also be
+// a series, with a value for each day, for example: then the latest counts. Without a value, the text is empty.
 Value Evaluator::callNumberToText (int, Arguments arguments)
 {
     const Value& value = arguments[0];
@@ -110,8 +111,11 @@ Value Evaluator::callNumberToText (int, Arguments arguments)
     const double number = value.getLastNumber();
     if (number == invalidValue || ! std::isfinite (number))
         return std::string();
-    const auto decimals = static_cast<int> (std::min<size_t> (toUnsigned (arguments[1].number), 10));
-    std::array<char, 400> digits;                        // the largest number has 309 before its point
+    constexpr size_t mostDecimals = 10;
+    const auto decimals = static_cast<int> (std::min (toUnsigned (arguments[1].number), mostDecimals));
+
+    // There is room for every number: the largest one has 309 digits before its point.
+    std::array<char, 400> digits;
     const auto end = std::to_chars (digits.data(), digits.data() + digits.size(), number, std::chars_format::fixed, decimals).ptr;
     return std::string (digits.data(), end);
 }
@@ -127,7 +131,8 @@ Value Evaluator::callTextToNumber (int, Arguments arguments)
     return std::isfinite (number) ? number : 0.0;
 }
 
-// STRFIND (text, part, position): where a text contains a part, from a position on; 0 if nowhere. Positions start at 1, Chinese characters take two.
+// The function STRFIND (text, part, position) of the formula language: searches a text for a part, from a position
+// on, and gives the position where the part begins, or 0. Positions start at 1, and a Chinese character takes two.
 Value Evaluator::callFindText (int, Arguments arguments)
 {
     const std::string &text = arguments[0].text, &part = arguments[1].text;
@@ -135,6 +140,9 @@ Value Evaluator::callFindText (int, Arguments arguments)
     const size_t positionAfterEnd = getPositionOfByte (text, text.size());
     if (firstPosition > positionAfterEnd)
         return 0.0;
+
+    // The text is stored as UTF-8, where most Chinese characters take three bytes. So positions are converted to
+    // bytes and back.
     const size_t foundByte = text.find (part, getByteAtPosition (text, firstPosition));
     return foundByte != std::string::npos ? static_cast<double> (getPositionOfByte (text, foundByte)) : 0.0;
 }

@@ -6,7 +6,8 @@
 #include <cerrno>
 #include <mutex>
 
-// The beginning of a change that the user makes. Keeps the state of all formulas, so that the change can be taken back.
+// Begins a change that the user makes to his formulas or their groups. If it isn't saved, it is taken back when this
+// object is deleted. For that, the former state of all formulas and groups is kept here.
 FormulaChange::FormulaChange (CFormulaMgr& storeToChange) : store (storeToChange), formerGroupTree (store.groupTree)
 {
     for (const auto& formula : store.getAllFormulas())

@@ -71,15 +71,22 @@ bool CFormulaMgr::loadFormulas()
     return allRead;
 }
 
-// Loads the user's formulas and settings. False if his formulas can't be read.
+// Loads the user's formulas, his list of common formulas (those that he uses often), and the parameters that he has
+// chosen for formulas. Returns false if his formulas can't be read.
 bool CFormulaMgr::loadUserFiles()
 {
+    // Formulas are sorted into groups. The user may have deleted some of those that came with the program, so all are
+    // removed here: his file has those that are left.
     for (auto& [type, groupsOfType] : groupTree)
-        groupsOfType.items.clear();                   // the user may have deleted some of these groups. His file has those that are left
+        groupsOfType.items.clear();
     const auto readingOfFormulas = readArchive (pathOf (customFile), &CFormulaMgr::readFormulas);
     readArchive (pathOf (commonFile), &CFormulaMgr::readCommonFormulas);
     readArchive (pathOf (paramFile), &CFormulaMgr::readCustomParams);
+
+    // At the program's end, the list of common formulas is saved only if it differs from this.
     savedCommonNames = getCommonNames();
+
+    // A missing file is no failure: a new user has none yet.
     return readingOfFormulas != safe_file::Reading::failed;
 }
 
@@ -126,10 +133,13 @@ safe_file::Reading CFormulaMgr::readArchive (const std::string& path, void (CFor
     return reading;
 }
 
-// Reads a file of formulas: the groups of the formula manager, then the type of each formula and the formula.
+// Reads a file of formulas. First come the groups into which the formula manager (a window) sorts them, and then the
+// formulas, each behind a number for its type.
 void CFormulaMgr::readFormulas (ArchiveReader& archive)
 {
-    archive.read<uint32_t>();                         // all formula files begin with the same key, which tells nothing
+    // Skip a number that is the same in all formula files.
+    archive.read<uint32_t>();
+
     readGroups (archive);
     for (auto type = archive.read<int32_t>(); type != endMark; type = archive.read<int32_t>())
     {
@@ -141,14 +151,19 @@ void CFormulaMgr::readFormulas (ArchiveReader& archive)
     }
 }
 
-// Adds the groups of a file to those of the formula manager. A group that is already there gets the items that it lacks.
+// The formula manager (a window) shows formulas in large groups, such as indicators, with smaller groups (`items`)
+// below them. This reads groups from a file, and adds those that aren't there yet.
 void CFormulaMgr::readGroups (ArchiveReader& archive)
 {
-    for (auto groupsLeft = archive.readCount (leastBytesOfGroup); groupsLeft > 0; --groupsLeft)      // throws if the file is too short
+    // readCount() reads how many groups follow. It throws if a damaged file is too short for so many.
+    for (auto groupsLeft = archive.readCount (leastBytesOfGroup); groupsLeft > 0; --groupsLeft)
     {
         const auto id = archive.read<int32_t>();
         const auto name = archive.readText();
-        auto& items = groupTree.try_emplace (id, FormulaGroup { .groupId = id, .groupName = name }).first->second.items;
+
+        // Add the large group, unless it's already there.
+        const auto group = groupTree.try_emplace (id, FormulaGroup { .groupId = id, .groupName = name }).first;
+        auto& items = group->second.items;
         for (auto itemsLeft = archive.readCount (leastBytesOfText); itemsLeft > 0; --itemsLeft)
         {
             const auto item = archive.readText();
@@ -158,10 +173,12 @@ void CFormulaMgr::readGroups (ArchiveReader& archive)
     }
 }
 
-// Reads which formulas are in the user's list of common formulas. A formula may be missing now, but come back later: its name is kept for then.
+// Reads the user's list of common formulas, which he uses often. A formula may be missing now, but come back later,
+// for example when a damaged file has been repaired: its name is kept for then.
 void CFormulaMgr::readCommonFormulas (ArchiveReader& archive)
 {
-    for (auto namesLeft = archive.readCount (leastBytesOfText); namesLeft > 0; --namesLeft)      // throws if the file is too short
+    // readCount() reads how many names follow. It throws if a damaged file is too short for so many.
+    for (auto namesLeft = archive.readCount (leastBytesOfText); namesLeft > 0; --namesLeft)
     {
         const auto name = archive.readText();
         if (const auto formula = getFormula (name))
@@ -171,10 +188,12 @@ void CFormulaMgr::readCommonFormulas (ArchiveReader& archive)
     }
 }
 
-// Reads the parameters that the user has chosen for formulas. A formula may be missing now, but come back later: its parameters are kept for then.
+// Reads the parameters that the user has chosen for formulas, such as the number of days for an average. A formula
+// may be missing now, but come back later, for example when a damaged file is repaired: they are kept for then.
 void CFormulaMgr::readCustomParams (ArchiveReader& archive)
 {
-    for (auto formulasLeft = archive.readCount (leastBytesOfParamList); formulasLeft > 0; --formulasLeft)      // throws if the file is too short
+    // readCount() reads how many entries follow. It throws if a damaged file is too short for so many.
+    for (auto formulasLeft = archive.readCount (leastBytesOfParamList); formulasLeft > 0; --formulasLeft)
     {
         const auto formulaName = archive.readText();
         const auto formula = getFormula (formulaName);
@@ -217,14 +236,17 @@ bool CFormulaMgr::writeFormulaFile (const std::string& path, bool systemFormulas
 
 bool CFormulaMgr::saveCustomFormulas() { return writeFormulaFile (pathOf (customFile)); }
 
-// The names in the user's list of common formulas. It keeps the names of missing formulas, as these may come back.
+// The names in the user's list of common formulas, which he uses often. If a formula was missing when the program
+// started, for example because a file was damaged, its name stays in the list: the formula may come back.
 std::vector<std::string> CFormulaMgr::getCommonNames() const
 {
     std::vector<std::string> names;
     for (const auto& formula : collectCommonFormulas())
         names.push_back (formula->getName());
+
+    // Add the formulas that are still missing. If one has come back, the first loop has dealt with it.
     for (const auto& name : commonMissingAtStart)
-        if (getFormula (name) == nullptr)             // still missing. The first loop has dealt with all formulas that exist
+        if (getFormula (name) == nullptr)
             names.push_back (name);
     return names;
 }
@@ -244,13 +266,19 @@ bool CFormulaMgr::saveCommonFormulas()
     return true;
 }
 
-// The parameters that the user has chosen for formulas. Those of a missing formula are kept, as the formula may come back.
+// Collects the parameters that the user has chosen for formulas, such as the number of days for an average, so that
+// they can be saved.
 CFormulaMgr::ParamsOfFormulas CFormulaMgr::getCustomParams() const
 {
     ParamsOfFormulas customParams;
+
+    // Some formulas were missing when the program started, for example because a file was damaged. As long as they
+    // are, keep their parameters: they may come back.
     for (const auto& [name, params] : paramsOfMissingFormulas)
-        if (getFormula (name) == nullptr)             // the formula hasn't come back since the program started
+        if (getFormula (name) == nullptr)
             customParams[name] = params;
+
+    // Add the parameters of all formulas that the user has changed.
     for (const auto& formula : collect ([] (auto& candidate) { return candidate.changed; }))
     {
         auto& params = customParams[formula->getName()];

@@ -14,17 +14,24 @@ constexpr char separator = '\xff';
 
 enum class Direction { decipher, encipher };
 
-// Enciphers or deciphers whole blocks by AES-128 in CBC mode, which begins with zeros.
+// Formula files hold the texts of formulas enciphered. This enciphers or deciphers such a text. The cipher works on
+// blocks of 16 bytes, so `input` must consist of whole blocks.
 std::string runCipher (Direction direction, const std::string& key, std::string_view input)
 {
+    // The cipher, AES-128 in CBC mode, mixes each block with the one before it, and the first one with these zeros.
     constexpr uint8_t zeroVector[cipherBlock] {};
     const auto* keyBytes = reinterpret_cast<const uint8_t*> (key.data());
     const auto* inputBytes = reinterpret_cast<const uint8_t*> (input.data());
-    std::string output (input.size() + cipherBlock, 0);                  // the cipher wants room for one more block
+
+    // The cipher wants room for one more block.
+    std::string output (input.size() + cipherBlock, 0);
     auto* outputBytes = reinterpret_cast<uint8_t*> (output.data());
+
     const int enciphers = direction == Direction::encipher ? 1 : 0;
     int length = 0;
     const std::unique_ptr<EVP_CIPHER_CTX, decltype (&EVP_CIPHER_CTX_free)> context (EVP_CIPHER_CTX_new(), EVP_CIPHER_CTX_free);
+
+    // Padding, which would add bytes to fill up the last block, is turned off: all blocks are whole.
     const bool isDone = context != nullptr
         && EVP_CipherInit_ex (context.get(), EVP_aes_128_cbc(), nullptr, keyBytes, zeroVector, enciphers) == 1
         && EVP_CIPHER_CTX_set_padding (context.get(), 0) == 1

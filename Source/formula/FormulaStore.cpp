@@ -99,17 +99,23 @@ CFormulaMgr::Formulas CFormulaMgr::collectFormulasOfTypeAndGroup (int type, cons
     return collect ([&] (auto& formula) { return formula.formulaType == type && formula.getGroupText() == groupText; });
 }
 
-// Finds formulas by a part of their names, the shortest name first: among all formulas, or only in the user's list of common ones.
+// Finds formulas by a part of their names, the shortest name first: among all formulas, or only among the common
+// ones, a list that the user makes of those that he uses often.
 CFormulaMgr::Formulas CFormulaMgr::searchFormulas (const std::string& keyword, bool amongAllFormulas) const
 {
     if (keyword.empty())
         return {};
-    const std::string word = toUpperAscii (keyword);
+
+    // Capital and small letters count as the same.
+    const std::string keywordInCapitals = toUpperAscii (keyword);
     auto found = amongAllFormulas ? getAllFormulas() : collectCommonFormulas();
-    std::erase_if (found, [&] (auto& formula) { return toUpperAscii (formula->getName()).find (word) == std::string::npos; });
-    const auto visibleHouseIndicators = getListedFormulas();      // house indicators are the formulas of the program's own services
+    std::erase_if (found, [&] (auto& formula) { return toUpperAscii (formula->getName()).find (keywordInCapitals) == std::string::npos; });
+
+    // House indicators are the formulas of the program's own services. Hidden ones are left out.
+    const auto visibleHouseIndicators = getListedFormulas();
     const auto isVisible = [&] (auto& formula) { return std::ranges::find (visibleHouseIndicators, formula) != visibleHouseIndicators.end(); };
     std::erase_if (found, [&] (auto& formula) { return formula->isHouseIndicator() && ! isVisible (formula); });
+
     std::ranges::stable_sort (found, {}, [] (auto& formula) { return formula->getName().size(); });
     return found;
 }
@@ -149,9 +155,11 @@ std::vector<std::string> CFormulaMgr::getGroupNames() const
     return { names.begin(), names.end() };
 }
 
-// What the program's services say about a formula; null if they don't know it. A formula that also has a short name is found by either name.
+// Some formulas belong to a service that not every user's account has. This finds the record that tells for which
+// accounts a formula is; null if there is none. A formula that also has a short name is found by either name.
 const FormulaIdRecord* CFormulaMgr::findIdRecord (const std::string& name) const
 {
+    // The record may contain either name, too, so the full names are compared.
     const auto isSame = [fullName = getFullName (name)] (auto& record) { return getFullName (record.formulaName) == fullName; };
     const auto found = std::ranges::find_if (formulaIdRecords, isSame);
     return found == formulaIdRecords.end() ? nullptr : &*found;
@@ -252,13 +260,18 @@ bool CFormulaMgr::renameFormula (const std::string& oldName, const std::string& 
     return true;
 }
 
-// The groups that the formula manager shows below a category. House indicators, made by the program's own services, have no group.
+// The groups that the formula manager (a window) shows below a category of formulas, such as indicators.
 std::vector<std::string> CFormulaMgr::getTreeItems (int categoryId) const
 {
     const auto category = groupTree.find (categoryId);
     if (category == groupTree.end())
         return {};
+
+    // Begin with the stored groups, which may be empty.
     auto groupNames = category->second.items;
+
+    // Add groups that aren't stored, but named by a formula. House indicators, which are the formulas of the
+    // program's own services, have no groups.
     const auto belongsHere = [categoryId] (auto& formula) { return formula.categoryId == categoryId && ! formula.isHouseIndicator(); };
     for (const auto& formula : collect (belongsHere))
     {
@@ -269,22 +282,26 @@ std::vector<std::string> CFormulaMgr::getTreeItems (int categoryId) const
     return groupNames;
 }
 
-// Adds a group to those that the formula manager shows below a category of formulas.
-bool CFormulaMgr::addTreeItem (const std::string& item, int categoryId)
+// Adds a group to those that the formula manager (a window) shows below a category of formulas, such as indicators.
+// Returns false if there is no such category.
+bool CFormulaMgr::addTreeItem (const std::string& group, int categoryId)
 {
     const auto category = groupTree.find (categoryId);
     if (category == groupTree.end())
         return false;
-    category->second.items.push_back (item);
+    category->second.items.push_back (group);
     return true;
 }
 
-// Removes a group from a category of the formula manager. False if there is no such group.
+// Removes a group from those that the formula manager (a window) shows below a category of formulas, such as
+// indicators. Returns false if there is no such group.
 bool CFormulaMgr::removeTreeItem (const std::string& group, int categoryId)
 {
-    const auto groups = getTreeItems (categoryId);    // the stored groups, and others that exist only as long as a formula names them
+    const auto groups = getTreeItems (categoryId);
     const bool exists = std::ranges::find (groups, group) != groups.end();
+
+    // Some groups aren't stored here: they exist only as long as a formula names them, and need no removal.
     if (exists)
-        std::erase (groupTree[categoryId].items, group);       // Only stored groups are in this list. The others need no removal.
+        std::erase (groupTree[categoryId].items, group);
     return exists;
 }

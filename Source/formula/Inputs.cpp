@@ -60,12 +60,15 @@ std::optional<FormulaParam> readParameter (Scanner& scanner)
 // The kind of the next token, which stays to be read: a copy of the scanner reads it.
 int lookAhead (const Scanner& scanner) { return Scanner (scanner).next().kind; }
 
-// Reads the colon and the parameters of an INPUT statement, up to a semicolon or the end of the text. False if it can't be read.
+// Reads what follows the word INPUT in a formula's text, as in INPUT:N(20,2,300),P(2,1,10); This declares parameters,
+// which are numbers that users can change. Returns false if it can't be read.
 bool readDeclaration (Scanner& scanner, Declaration& declaration)
 {
     do
     {
-        scanner.next();                               // the colon, or the comma between two parameters
+        // Skip the colon, or the comma between two parameters.
+        scanner.next();
+
         const auto param = readParameter (scanner);
         if (! param)
             return false;
@@ -73,6 +76,8 @@ bool readDeclaration (Scanner& scanner, Declaration& declaration)
         declaration.end = scanner.getPosition();
     }
     while (lookAhead (scanner) == Token::comma);
+
+    // Nothing else may follow in this statement.
     return lookAhead (scanner) == Token::semicolon || lookAhead (scanner) == Token::endOfText;
 }
 
@@ -82,10 +87,13 @@ bool beginsInput (const Token& token, const Scanner& scanner)
     return token.kind == Token::name && findKeyword (token.word) == Keyword::input && lookAhead (scanner) == Token::colon;
 }
 
-// The INPUT statements of a formula's text. Nothing if one of them is incomplete or can't be read.
+// Finds the INPUT statements in a formula's text. They declare numbers that users can change: INPUT:N(20,2,300);
+// means that N is 20 at first, and may be 2 to 300. Returns nothing if one of them is incomplete or can't be read.
 std::optional<std::vector<Declaration>> findDeclarations (const std::string& source)
 {
     std::vector<Declaration> found;
+
+    // The scanner reads the text word by word. Signs, such as a semicolon, count as words.
     Scanner scanner (source);
     bool isStatementStart = true;
     Token token = scanner.next();
@@ -111,14 +119,19 @@ size_t skipLineEnd (const std::string& text, size_t place)
     return text.compare (place, 1, "\n") == 0 ? place + 1 : place;
 }
 
-// Erases an INPUT statement with its semicolon. If it has a line of its own, the line end is erased, too.
+// Erases a statement such as INPUT:N(20,2,300); from a formula's text (`source`). If it has a line of its own, the
+// whole line goes.
 void eraseStatement (std::string& source, const Declaration& declaration)
 {
-    const size_t start = declaration.start, semicolon = source.find (';', declaration.end);       // there may be blanks before it
+    // The declaration ends before the semicolon, and there may be blanks between them. At the end of the text, the
+    // semicolon may be missing.
+    const size_t start = declaration.start, semicolon = source.find (';', declaration.end);
     size_t end = semicolon == std::string::npos ? source.size() : semicolon + 1;
+
+    // If more text follows in this line, skipLineEnd() changes nothing.
     const bool startsLine = start == 0 || source[start - 1] == '\n';
     if (startsLine)
-        end = skipLineEnd (source, end);              // changes nothing if more text follows in this line
+        end = skipLineEnd (source, end);
     source.erase (start, end - start);
 }
 
@@ -153,15 +166,21 @@ std::optional<std::vector<FormulaParam>> readInputs (const std::string& source)
     return params;
 }
 
-// Replaces the INPUT statements of a formula's text by one for these parameters. It begins at the end, so that earlier ones keep their places.
+// Declares new parameters in a formula's text, in place of the former ones. They are numbers that users can change,
+// and are declared as in INPUT:N(20,2,300); A text without such a statement stays as it is.
 std::string replaceInputs (const std::string& source, const std::vector<FormulaParam>& params)
 {
+    // If a statement can't be read, the text stays as it is, too.
     const auto statements = findDeclarations (source).value_or (std::vector<Declaration>());
     if (statements.empty())
         return source;
+
+    // Erase all statements but the first. This begins at the end, so that the earlier ones keep their places.
     std::string result = source;
     for (size_t last = statements.size() - 1; last > 0; --last)
         eraseStatement (result, statements[last]);
+
+    // Replace the first one by a statement with all parameters. Its semicolon stays.
     const auto& first = statements.front();
     if (params.empty())
         eraseStatement (result, first);
@@ -173,27 +192,37 @@ std::string replaceInputs (const std::string& source, const std::vector<FormulaP
 // Turns 1.0000008 into 1.
 static double removeFractionBelowMillionth (double value) { return std::abs (value - std::trunc (value)) < 1e-6 ? std::trunc (value) : value; }
 
-// Writes a parameter's value as the user has typed it, with at most six decimal places: 0.1 for the stored 0.100000001.
+// Writes a number of a formula as the user has typed it, with at most six decimals. Formulas store numbers less
+// exactly: 0.1 becomes 0.100000001.
 std::string formatParamValue (double stored)
 {
     const double typed = getNumberAsTyped (static_cast<float> (stored));
-    std::string text = std::to_string (removeFractionBelowMillionth (typed));        // without this, 1.0000008 would be rounded up to 1.000001
+
+    // std::to_string() writes six decimals. It would round 1.0000008 to 1.000001, so such a fraction is removed.
+    std::string text = std::to_string (removeFractionBelowMillionth (typed));
+
+    // Remove the zeros at the end, and the point if nothing is left behind it.
     text.erase (text.find_last_not_of ('0') + 1);
     if (text.ends_with ('.'))
         text.pop_back();
     return text;
 }
 
-// Whether a new parameter can have this name: 0, or the code of the message that says why not (see getFormulaMessage).
+// Checks the name that the user wants to give a formula's new parameter. Returns 0 if it will do, or else the code of
+// the message that tells him why not.
 int checkParamName (const std::string& name)
 {
     using namespace formula_errors;
+
+    // Read the name as a formula's text would be read. It must be a single word.
     Scanner scanner (name);
     const Token token = scanner.next();
     if (token.kind == Token::longName)
         return nameTooLong;
-    if (token.kind != Token::name || scanner.getPosition() != name.size())       // several words, or none
+    if (token.kind != Token::name || scanner.getPosition() != name.size())
         return unreadableName;
+
+    // Words that mean something in the formula language can't be names.
     const bool isReserved = findFunction (token.word) != nullptr || findKeyword (token.word) != Keyword::none || isAttribute (token.word);
     return isReserved ? reservedWord : 0;
 }

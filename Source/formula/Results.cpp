@@ -9,14 +9,20 @@ void CDataArray::fill (double value)
     firstValid = 0;
 }
 
-// Sets for how many bars there are values, and which is the first valid one. If there is no bar `first`, no value is valid.
+// A series has one value for each bar (such as a day) of a price chart. This sets the number of bars, and the first one
+// with a valid value: an average of five days has none before the fifth. If there is no bar `first`, no value is valid.
 void CDataArray::setSize (int newSize, int first)
 {
     newSize = std::max (newSize, 0);
-    if (values.size() < static_cast<size_t> (newSize))               // the storage never shrinks
+
+    // The storage never shrinks, so that the series can be used again without new memory.
+    if (values.size() < static_cast<size_t> (newSize))
         values.resize (static_cast<size_t> (newSize));
     size = newSize;
-    firstValid = first >= 0 && first < newSize ? first : -1;
+
+    // -1 stands for no valid value.
+    const bool isBar = first >= 0 && first < newSize;
+    firstValid = isBar ? first : -1;
 }
 
 // The value of a bar; invalidValue where the series has none.
@@ -26,22 +32,30 @@ double CDataArray::getValue (int index) const
     return hasValue ? values[static_cast<size_t> (index)] : invalidValue;
 }
 
-// Finds the smallest and largest value from start to end, both included. False if there are none, or if the range goes beyond the valid part.
+// Finds the smallest and largest value that a series has from the bar `start` to the bar `end`, both included. A bar is
+// a day of a chart, for example. False if there are no values, or if the range leaves the valid part of the series.
 bool CDataArray::getMaxMin (double& minimum, double& maximum, int start, int end) const
 {
+    // The valid part goes from firstValid to the last bar.
     if (! isValid() || start < firstValid || end >= size)
         return false;
 
+    // The first value that is found replaces both of these.
     minimum = DBL_MAX;
     maximum = -DBL_MAX;
-    for (int i = start; i <= end; ++i)
+    for (int bar = start; bar <= end; ++bar)
     {
-        const double value = values[static_cast<size_t> (i)];
+        const double value = values[static_cast<size_t> (bar)];
+
+        // Bars without a value hold DBL_MAX or -DBL_MAX. Written with `!`, this also finds NaN (not a number).
         const bool isMissing = ! (std::abs (value) < DBL_MAX);
         if (isMissing)
             continue;
+
         minimum = std::min (minimum, value);
         maximum = std::max (maximum, value);
     }
-    return minimum <= maximum;
+
+    const bool hasFoundValue = minimum <= maximum;
+    return hasFoundValue;
 }

@@ -36,37 +36,47 @@ int getHexDigit (char c)
 
 }
 
-// Goes on by one byte, and counts lines and columns as editors do: a Chinese character takes two, and a tab leads to the next multiple of four.
+// Goes on by one byte in the text of a formula, and keeps count of the line and column, by which errors are reported.
+// Columns count as in editors: a Chinese character takes two, and a tab leads to the next multiple of four.
 void Scanner::advance()
 {
-    const auto c = static_cast<uint8_t> (peek());
-    const bool isInsideCharacter = (c & 0xc0) == 0x80;                   // in UTF-8: its first byte has counted the columns
+    const auto byte = static_cast<uint8_t> (peek());
+
+    // In UTF-8, a Chinese character has several bytes. Only the first one counts. The others begin with the bits 1, 0.
+    const bool isInsideCharacter = (byte & 0xc0) == 0x80;
+    const bool isAscii = byte < 0x80;
+
     ++position;
-    if (c == '\n')
+    if (byte == '\n')
     {
         ++line;
         column = 0;
     }
-    else if (c == '\t')
+    else if (byte == '\t')
         column = (column / tabWidth + 1) * tabWidth;
-    else if (c != '\r' && ! isInsideCharacter)
-        column += c < 0x80 ? 1 : 2;
+    else if (byte != '\r' && ! isInsideCharacter)
+        column += isAscii ? 1 : 2;
 }
 
-// Skips everything that means nothing: blanks, line ends, opening braces, and comments, which go from two slashes to the end of the line.
+// Skips what means nothing in the text of a formula: blanks, line ends and comments. An opening brace counts as
+// a blank. A closing one doesn't, as it can be part of a name.
 void Scanner::skipBlanks()
 {
     while (position < source.size())
     {
         const char c = peek();
+
+        // A comment goes from two slashes to the end of the line, or of the text if no other line follows.
         if (c == '/' && peek (1) == '/')
             advanceTo (std::min (source.find ('\n', position), source.size()));
         else if (c == ' ' || c == '\t' || c == '\r' || c == '\n' || c == '{')
             advance();
         else
         {
+            // Web pages and input methods put special blanks into texts, which have several bytes.
             const size_t specialBlankLength = getSpecialBlankLength (source.substr (position));
-            if (specialBlankLength == 0)
+            const bool isAtMeaningfulText = specialBlankLength == 0;
+            if (isAtMeaningfulText)
                 return;
             advanceTo (position + specialBlankLength);
         }
@@ -95,15 +105,21 @@ Token Scanner::next()
     return token;
 }
 
-// Reads the name of a function, variable or keyword, up to a sign or blank, also a wide Chinese one. The token has it in capitals.
+// Reads a name in the text of a formula: that of a function, variable or keyword. Capitals and small letters
+// mean the same there, so `token` gets the name in capitals.
 void Scanner::readName (Token& token)
 {
     const size_t start = position;
-    const auto isAtWideBlank = [this] { return getSpecialBlankLength (source.substr (position)) > 0; };       // isNameCharacter accepts wide blanks
-    while ((isNameCharacter (peek()) || isDigit (peek())) && ! isAtWideBlank())
+
+    // Special blanks, such as the wide Chinese one, end a name, too. isNameCharacter would accept them.
+    const auto isAtSpecialBlank = [this] { return getSpecialBlankLength (source.substr (position)) > 0; };
+    while ((isNameCharacter (peek()) || isDigit (peek())) && ! isAtSpecialBlank())
         advance();
     token.word = toUpperAscii (source.substr (start, position - start));
-    token.kind = getGbkLength (token.word) > maxNameLength ? Token::longName : Token::name;       // a Chinese character counts as two
+
+    // The length is that in the encoding GBK, where a Chinese character counts as two.
+    const bool isTooLong = getGbkLength (token.word) > maxNameLength;
+    token.kind = isTooLong ? Token::longName : Token::name;
 }
 
 // Reads a text in single quotes. If the closing one is missing, the text goes up to the end of the formula.

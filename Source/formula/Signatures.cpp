@@ -148,17 +148,24 @@ std::span<const uint8_t> getArgumentTypes (int functionId)
     return found == typesOfFunctions.end() ? std::span<const uint8_t>() : found->second;
 }
 
-// What a call of a function gives: typeNone for one that only draws, typeMismatch if its arguments don't go together.
+// Tells the compiler of formulas what a function gives: a number, a text, or a series, which has one value for each bar
+// (such as a day) of a chart. typeNone: it only draws. typeMismatch: its arguments don't go together.
 int getResultType (int functionId, std::span<const int> argumentTypes)
 {
+    // Only functions that draw have a draw code.
     if (getDrawCode (functionId) != 0)
         return typeNone;
+
     if (givesNumber (functionId))
         return typeNumber;
     if (givesText (functionId))
         return typeText;
+
+    // Functions such as ABS compute each value by itself: they give a number for a number, and a series for a series.
     if (isElementWise (functionId))
         return getElementWiseType (argumentTypes);
+
+    // Two functions have rules of their own, and all others give a series.
     if (functionId == getFunctionId ("IF"))
         return getTypeOfIf (argumentTypes);
     if (functionId == getFunctionId ("VALUEWHEN"))

@@ -28,22 +28,30 @@ size_t getCharacterEnd (std::string_view text, size_t start)
 
 constexpr char noInitial = 0;
 
-// The first letter of a common Chinese character's reading, such as Z for 中. The codes of these characters are sorted by it.
+// Users find Chinese names by the first letter of each character's sound in Latin writing, such as Z for 中 (zhong).
+// This gives the letter of a common character. Its `code` is that of the encoding GBK, which sorts these by sound.
 char getInitialOfCommonCharacter (unsigned code)
 {
+    // The codes of each letter go up to its `end`, where those of the next one begin. No sound begins with I, U or V.
     struct LetterRange { unsigned end; char letter; };
     constexpr LetterRange ranges[] {
         { 0xB0C5, 'A' }, { 0xB2C1, 'B' }, { 0xB4EE, 'C' }, { 0xB6EA, 'D' }, { 0xB7A2, 'E' }, { 0xB8C1, 'F' }, { 0xB9FE, 'G' }, { 0xBBF7, 'H' },
         { 0xBFA6, 'J' }, { 0xC0AC, 'K' }, { 0xC2E8, 'L' }, { 0xC4C3, 'M' }, { 0xC5B6, 'N' }, { 0xC5BE, 'O' }, { 0xC6DA, 'P' }, { 0xC8BB, 'Q' },
         { 0xC8F6, 'R' }, { 0xCBFA, 'S' }, { 0xCDDA, 'T' }, { 0xCEF4, 'W' }, { 0xD1B9, 'X' }, { 0xD4D1, 'Y' }, { 0xD8A1, 'Z' } };
+
+    // There always is such a range, as all common characters have codes below the last `end`.
     return std::ranges::find_if (ranges, [&] (auto& range) { return code < range.end; })->letter;
 }
 
-// The first letter of a rare Chinese character's reading. Its code in GBK consists of a row and a column.
+// Users find Chinese names by the first letter of each character's sound in Latin writing, such as Z for 中 (zhong).
+// This gives the letter of a rare character. Its `code` is that of the encoding GBK, which doesn't sort these by sound.
 char getInitialOfRareCharacter (unsigned code)
 {
+    // GBK is a table of characters: the first byte of a code is the row, and the second one the column.
     constexpr unsigned firstRow = 0xD8, firstColumn = 0xA1, columnCount = 94;
     const unsigned row = code / 256, column = code % 256;
+
+    // SecondLevelInitials lists the letters of all rare characters, row by row.
     const std::string_view initials = SecondLevelInitials;
     const size_t place = (row - firstRow) * columnCount + (column - firstColumn);
     return place < initials.size() ? initials[place] : noInitial;
@@ -128,12 +136,17 @@ static void replaceStart (std::string& text, std::string_view start, std::string
         text.replace (0, start.size(), replacement);
 }
 
-// Spells some names as they sound, because they contain a character that has two readings.
+// Users find Chinese names by the first letters of their sound in Latin writing, such as YH for 银行 (yin hang, a bank).
+// But some characters have two readings: 行 can also be xing. This replaces them by others that always sound right.
 static std::string replaceAmbiguousCharacters (std::string_view text)
 {
     std::string result (text);
-    replaceStart (result, "重庆", "虫庆");            // Chongqing
-    replaceStart (result, "西藏", "西葬");            // Xizang
+
+    // The places Chongqing and Xizang, with which names begin.
+    replaceStart (result, "重庆", "虫庆");
+    replaceStart (result, "西藏", "西葬");
+
+    // The word for a bank can stand anywhere in a name.
     const std::string_view bank = "银行", bankAsItSounds = "银航";
     for (size_t place = result.find (bank); place != std::string::npos; place = result.find (bank, place))
         result.replace (place, bank.size(), bankAsItSounds);
@@ -169,14 +182,21 @@ std::string toUpperAscii (std::string_view text)
     return result;
 }
 
-// Gives back the number that a user has typed, such as 0.1, from its less exact stored form, such as 0.100000001.
+// Formulas store the numbers that users type as float, which is less exact: 0.1 becomes 0.100000001.
+// This gives back the number as it was typed.
 double getNumberAsTyped (float stored)
 {
-    const bool isWhole = stored == std::trunc (stored);                  // NOLINT: exactly
+    // Whole numbers need no correction. Nor does what isn't normal: NaN (not a number), and numbers that are almost 0.
+    // NOLINTNEXTLINE: the comparison is meant to be exact
+    const bool isWhole = stored == std::trunc (stored);
     if (isWhole || ! std::isnormal (stored))
         return stored;
+
+    // to_chars writes no more digits than are needed to tell this float from all others. These are the typed ones: 0.1.
     std::array<char, 32> shortestText;
     const auto end = std::to_chars (shortestText.data(), shortestText.data() + shortestText.size(), stored).ptr;
+
+    // Read them again, now with the precision of a double.
     double typed = stored;
     std::from_chars (shortestText.data(), end, typed);
     return typed;

@@ -78,13 +78,17 @@ int getLineStyle (std::string_view word)
     return styleOfStick + (function->id - idOfStick);
 }
 
-// The colour with this name, such as RED or FF66CC. What can't be read is black.
+// Reads the colour that a formula gives a line, such as the RED of COLORRED or the FF66CC of COLORFF66CC.
+// What can't be read is black.
 int getColour (std::string_view name)
 {
-    constexpr int notFound = 0;                       // not a colour: black is 1 here, as 0 has a special meaning for trading signals
+    // No colour in the table is 0: black is 1 there, as 0 has a special meaning for signals to buy or sell.
+    constexpr int notFound = 0;
     const int namedColour = find (colours, name, notFound);
     if (namedColour != notFound)
         return namedColour;
+
+    // Without a name in the table, it must be a hexadecimal number: two digits each for red, green and blue.
     int colour = 0;
     const char* end = name.data() + name.size();
     const auto result = std::from_chars (name.data(), end, colour, 16);

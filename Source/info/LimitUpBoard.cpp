@@ -19,7 +19,8 @@ constexpr struct { Column column; double width; } partsOfWidth[] { { numberColum
 
 const stLimitUpColumn& describe (int column) { return LimitUpBoardColumns[column - numberColumn]; }
 
-// Row numbers stand in the middle of their cell. Names begin after a margin at the left, and figures end before a margin at the right.
+// Returns the part of a table cell in which its text may stand. Names have a margin at the left, and figures at the
+// right. The numbers of the rows need none, as they stand in the middle.
 juce::Rectangle<int> getTextArea (int column, int width, int height)
 {
     const juce::Rectangle<int> cell (width, height);

@@ -8,7 +8,8 @@
 
 namespace
 {
-// The server's row about a share that reached its price limit or broke away from it. Rows without a number are left out.
+// On each day, the price of a share can rise only up to a limit. Reads the server's row about a share that has reached
+// its limit, or has fallen below it again. Returns nothing if the row has no number.
 std::optional<LimitUp_StockRecord> readStock (const juce::var& row)
 {
     const int rowNumber = readInt (row, "rowNum", -1);
@@ -16,7 +17,9 @@ std::optional<LimitUp_StockRecord> readStock (const juce::var& row)
         return {};
 
     const auto code = readText (row, "stockCode");
-    const auto daysAtLimit = readText (row, "combat");   // a number, or a text of the server's own
+
+    // On how many days in a row the share has reached its limit: "3" is shown as "3连板", any other text as it is.
+    const auto daysAtLimit = readText (row, "combat");
     const bool isNumber = daysAtLimit.getIntValue() > 0;
     return LimitUp_StockRecord { .tradeDateTime = readInt64 (row, "tradeDateTime"), .stockCode = code, .name = findName (code),
                                  .status = readText (row, "status"),

@@ -49,24 +49,32 @@ void LimitUp_InfoComponent::paint (juce::Graphics& g)
         drawFailure (g, list.getBounds());
 }
 
-// Shows new rows at the top of the list. The user still sees the rows that he saw before.
+// The server has sent new rows, which come in at the top of the list. If the user has scrolled down, he still sees the
+// same rows as before.
 void LimitUp_InfoComponent::limitUpDataChanged()
 {
-    const int formerPosition = getScrollPosition();      // Until rows have come, this is positionToRestore, from the user's last visit.
+    // When the page has just opened, this is how far the user had scrolled down on his last visit.
+    const int formerPosition = getScrollPosition();
     list.updateContent();
     list.repaint();
     if (hasLoadingFailed())
         return;
     scrollBelowNewRows (formerPosition, idOfNewestRow);
-    positionToRestore = nothingToRestore;                // From now on, getScrollPosition() tells where the list really is.
+
+    // From now on, getScrollPosition() tells where the list really is.
+    positionToRestore = nothingToRestore;
     updateNewestRow();
+
+    // The selected row has moved down, too.
     list.selectRow (findRow (data.getStocks(), idOfSelectedRow), withoutScrolling);
 }
 
-// Scrolls to the rows that the user saw before new ones came in at the top. At the top of the list, he sees the new ones.
+// New rows at the top of the list have moved the others down. Scrolls down as far, so that the user still sees the same
+// rows. Only if he was at the top of the list, he now sees the new ones.
 void LimitUp_InfoComponent::scrollBelowNewRows (int formerPosition, int idOfFormerNewestRow)
 {
-    const int numNewRows = findRow (data.getStocks(), idOfFormerNewestRow);      // the rows above the former newest row
+    // The former newest row was the first one. Now, it has as many rows above it as are new.
+    const int numNewRows = findRow (data.getStocks(), idOfFormerNewestRow);
     if (formerPosition > 0 && numNewRows >= 0)
         list.getViewport()->setViewPosition (0, formerPosition + numNewRows * rowHeight);
 }

@@ -34,10 +34,12 @@ LiveComponent::LiveComponent (const PanelContext& context) : BaseComponent (cont
     request();
 }
 
-// Shows the button for earlier lessons in front of the tab bar. Without a tab bar, there is no such button.
+// This panel leads to live lessons about the market. At the end of its tab bar, a button opens the recordings of
+// earlier lessons. Without a tab bar, there is no such button.
 void LiveComponent::applyLayoutParams (const juce::var& settings)
 {
-    BaseComponent::applyLayoutParams (settings);         // creates the tab bar, if the settings describe one
+    // Creates the tab bar, if the settings describe one.
+    BaseComponent::applyLayoutParams (settings);
     if (tabBar != nullptr)
         addAndMakeVisible (historyButton);
     resized();
@@ -56,16 +58,20 @@ void LiveComponent::stateButtonClicked()
         openRecordings();
 }
 
-// Asks for the lesson of the present user. If another user was signed in before, that user's lesson is hidden.
+// Asks the server for the live lesson that is meant for the present user. If another user was signed in before, his
+// lesson disappears at once.
 void LiveComponent::request()
 {
+    // Each user has his own folder for the pictures that announce lessons, the covers.
     const auto folderOfUser = userFolder().getChildFile ("zhibokecheng");
     if (folderOfUser != coverFolder)
     {
         coverFolder = folderOfUser;
         coverRequest.ignoreAnswers();
-        showCover ({});                                  // removes the picture of the former lesson
-        overlay.setVisible (false);                      // hides the title and the time of the former lesson
+
+        // Remove the cover of the former lesson, and its title and time, which stand in `overlay`.
+        showCover ({});
+        overlay.setVisible (false);
     }
     data.request();
 }
@@ -101,7 +107,8 @@ void LiveComponent::onVideoUrl()
         overlay.stateButton.setState (LiveStateButton::State::recorded);
 }
 
-// The server has told the address of the cover picture. If that picture wasn't kept on an earlier day, it is fetched.
+// The server has told the address of the cover, the picture that announces a live lesson. The picture is fetched from
+// there, unless it was kept on an earlier day.
 void LiveComponent::onCover (const juce::String& address)
 {
     const int requestNumber = coverRequest.startNew();
@@ -110,8 +117,11 @@ void LiveComponent::onCover (const juce::String& address)
     if (keptPicture.isValid())
         return showCover (keptPicture);
 
+    // Show an older cover until the right one is here.
     if (cover.isNull())
-        showCover (cache.findLatest());                  // an older cover, until the right picture is here
+        showCover (cache.findLatest());
+
+    // The picture no longer matters if another one is wanted by the time it arrives.
     cache.fetch (address, [self = SafePointer (this), requestNumber, address, cache] (const juce::Image& picture)
     {
         if (self == nullptr || picture.isNull() || ! self->coverRequest.isLatest (requestNumber))

@@ -19,16 +19,19 @@ public:
     }
 
 private:
-    // Shows the dialog over the main window, once. It is made visible first and then added to the window, so that it doesn't take the keyboard.
+    // Shows a dialog with advertisements over the main window. This function is called whenever these have changed, but
+    // the dialog appears only once.
     void showDialog()
     {
         if (wasShown || mainWindow == nullptr)
             return;
         wasShown = true;
+
+        // The dialog is made visible before it is added to the window, so that it doesn't take the keyboard.
         auto& dialog = dialogWithAdverts->dialog;
-        dialog.showNonModal();                           // makes it visible
-        const juce::Point nearMiddle (mainWindow->getWidth() / 3, static_cast<int> (mainWindow->getHeight() / 2.3));
-        dialog.setTopLeftPosition (nearMiddle);
+        dialog.showNonModal();
+        const juce::Point upperLeftCorner (mainWindow->getWidth() / 3, static_cast<int> (mainWindow->getHeight() / 2.3));
+        dialog.setTopLeftPosition (upperLeftCorner);
         mainWindow->addChildComponent (dialog);
     }
 

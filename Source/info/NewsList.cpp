@@ -13,13 +13,16 @@ namespace
 constexpr int rowHeight = 26, scrollBarWidth = 13, refreshInterval = 300000, margin = 5, dateWidth = 100, dateMargin = 15;
 }
 
-// The address of the web page that shows an article. The page for research papers is told which paper it is to show.
+// Returns the address of the web page that shows an article. Announcements of companies have a page each. Research
+// papers share one, and its address also tells which paper it is to show.
 juce::String addressOf (const NewsListRecord& article, NewsListData::Kind kind)
 {
     if (kind == NewsListData::Kind::announcements)
         return article.link;
     const auto& addressOfPaper = article.content;
-    const auto date = urlEncode (article.date).replace ("+", "%20");             // the blank before the time is written so
+
+    // In the date, "%20" stands for the blank before the time. urlEncode() writes a "+" for it.
+    const auto date = urlEncode (article.date).replace ("+", "%20");
     return WebPageBaseUrl.toString() + "/info_detail/2?url=" + urlEncode (addressOfPaper) + "&title=" + urlEncode (article.title) + "&date=" + date;
 }
 
@@ -68,18 +71,24 @@ CNewsListView::TopArticle CNewsListView::findTopArticleIfScrolled() const
     return isScrolled && article != nullptr ? TopArticle { article->id, row } : TopArticle();
 }
 
-// Shows the articles that have come. The user goes on reading where he was, even if new articles have moved the others down.
+// Shows the articles that the server has sent. The user goes on reading where he was, even if new articles have moved
+// the others down.
 void CNewsListView::listArrived()
 {
     hasFailed = false;
     list.updateContent();
+
+    // If he has just come back to the page, `placeToRestore` tells where he was. If the list was on show already,
+    // `topArticle` does so. It is empty at the top of the list, and where no article had come so far.
     const auto placeToRestore = std::exchange (lastVisit, {});
-    if (placeToRestore.scroll > 0)                       // The user has just come back to the page, and had scrolled down before he left it.
+    const bool hasComeBack = placeToRestore.scroll > 0, isTopArticleKnown = topArticle.id.isNotEmpty();
+    if (hasComeBack)
         returnTo (placeToRestore.article, placeToRestore.scroll);
-    else if (topArticle.id.isNotEmpty())                 // The list was on show already, and the user had scrolled down to this article.
+    else if (isTopArticleKnown)
         scrollBelowNewArticles();
     else
-        rememberTopArticle();                            // The user may have scrolled to an article that has come only now.
+        rememberTopArticle();
+
     requestArticlesInSight();
     repaint();
 }

@@ -43,15 +43,18 @@ void CGongGaoData::refresh()
         page.needsLoading = true;
 }
 
-// Loads a page of the list, unless it is up to date.
+// The server sends the long list of articles in pages. Loads one of them, unless it is up to date.
 void CGongGaoData::loadPage (int number)
 {
     auto& page = pages[number];
     if (! page.needsLoading)
         return;
     page.needsLoading = false;
+
+    // The page was loaded before: its question to the server is repeated.
     if (page.question != nullptr)
         return page.question->askAgain();
+
     const auto take = [this, number] (const juce::var& answer) { takePage (number, answer); };
     page.question = std::make_unique<LibraryQuestion> (take, [this] { tellFailure(); });
     page.question->ask ([this, number] (JsonCallback callback) { fetchArticles (kind, number, std::move (callback)); });
@@ -66,7 +69,7 @@ static bool isComplete (const juce::var& answer, int pageNumber)
     return isValid && (isBehindEnd || ! readElements (content, "list").isEmpty());
 }
 
-// Takes over a page of articles that the server has sent.
+// The server sends the long list of articles in pages. Takes over the articles of one page.
 void CGongGaoData::takePage (int number, const juce::var& answer)
 {
     auto& page = pages[number];
@@ -77,17 +80,21 @@ void CGongGaoData::takePage (int number, const juce::var& answer)
     for (const auto& article : readElements (answer["data"], "list"))
         page.records.push_back ({ .id = readText (article, "id"), .secName = readText (article, "secName"), .title = readText (article, "title"),
                                   .date = readText (article, "date"), .link = readText (article, "link"), .content = readText (article, "content") });
+
+    // If the whole list has another length than before, articles have moved from one page to another.
     page.lengthOfList = readInt (answer["data"], "total");
     numRows = juce::jlimit (0, mostRows, page.lengthOfList);
-    markOutdatedPages (page.lengthOfList);               // If the list has a new length, articles have moved from one page to another.
+    markOutdatedPages (page.lengthOfList);
     if (listener != nullptr)
         listener->listArrived();
 }
 
-// When the length of the list changes, articles move from one page to another. Pages that came before are then loaded again when they are needed.
+// The server sends the long list of articles in pages. When the length of the list changes, articles move from one page
+// to another. Pages that came before are then loaded again when they are needed.
 void CGongGaoData::markOutdatedPages (int lengthOfList)
 {
+    // A page that hasn't come yet can't be outdated.
     for (auto& [number, page] : pages)
-        if (page.question->isAnswered() && page.lengthOfList != lengthOfList)  // A page that is still being loaded is compared when it comes.
+        if (page.question->isAnswered() && page.lengthOfList != lengthOfList)
             page.needsLoading = true;
 }

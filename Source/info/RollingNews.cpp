@@ -161,14 +161,17 @@ void RollingNewsComponent::startOrStopMoving()
         stopTimer();
 }
 
-// Moves the headlines to the left. After a long pause, in which the computer may have slept, they go on from where they were.
+// Headlines run through the status bar, from the right to the left. Called regularly, this moves them on by as many
+// pixels as fit the time that has passed.
 void RollingNewsComponent::timerCallback()
 {
+    // After a long pause, in which the computer may have slept, they go on from where they were.
     constexpr juce::uint32 timePerPixel = stepTime, longestStep = 10u * stepTime;
     const auto now = juce::Time::getMillisecondCounter();
     const auto elapsed = juce::jmin (now - lastStep, longestStep);
     lastStep = now;
 
+    // When the last headline has left the bar, the next ones come in.
     const double newPosition = position - static_cast<double> (elapsed) / timePerPixel;
     const bool havePassed = newPosition + row->getWidth() <= 0;
     if (havePassed)

@@ -66,12 +66,14 @@ void CStarsData::refresh()
         askForLiveList (field, requestNumber);
 }
 
-// Asks for one field of all sectors: how much their prices have changed (strengthField), or how much they are traded (forceField).
+// A chart compares the sectors of the market, such as banks. It needs two lists of them: one tells how much their
+// prices have changed (strengthField), the other how much they are traded (forceField). This asks for one of the two.
 void CStarsData::askForLiveList (int field, int requestNumber)
 {
     const LabelExSort wantedList { .blockId = blockId.toStdString(), .fieldId = field, .count = mostSectors };
     const auto takeAnswer = [field, requestNumber] (CStarsData& data, const norvek::FullSortResponse& answer, dvex::getter_indicator status)
     {
+        // Both lists may have been asked for again since. Then, only the newer answers count.
         if (! data.liveRequest.isLatest (requestNumber))
             return;
         if (status == dvex::getter_indicator::failed)

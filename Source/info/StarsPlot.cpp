@@ -96,10 +96,12 @@ void CStarsXCoord::drawTick (juce::Graphics& g, const StarsTick& tick) const
     drawText (g, formatFixed (tick.value, 2), tick.pixel, 6, tickWidth, getHeight() - 6, juce::Justification::centredTop, true);
 }
 
-// The axis reaches up and down to the value that is furthest from zero, or to a usual strength if all values are nearly equal.
+// Sets how far the vertical axis of a chart reaches. Zero is always in the middle, so the axis reaches up and down to
+// the value that is furthest from zero.
 void CStarsYCoord::setRange (double highest, double lowest)
 {
-    constexpr double usualStrength = 10;                 // percent
+    // If all values are nearly equal, it reaches to a usual one instead, in percent.
+    constexpr double usualStrength = 10;
     const bool areValuesNearlyEqual = highest - lowest < 0.01;
     const double furthest = areValuesNearlyEqual ? usualStrength : juce::jmax (std::abs (highest), std::abs (lowest));
     StarsAxis::setRange (furthest, -furthest);

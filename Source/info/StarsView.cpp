@@ -78,15 +78,19 @@ CStarsView::CStarsView (const PanelContext& context) : BaseComponent (context)
     indexQuote.setCode (allSectorsIndex);
 }
 
-// The list beside this chart sends stockChosen when the user picks a sector, another list of sectors or another day. The chart then shows the same.
+// This chart compares the sectors of the market, such as banks. A list beside it sends `stockChosen` when the user
+// picks a sector, another list of sectors or another day there. The chart then shows the same.
 void CStarsView::commandArrived (const ComponentCommand& command)
 {
     if (! command.is (HubCommand::stockChosen))
         return;
 
+    // Without a new list, the chart keeps the present one.
     const auto sector = command.getText ("Code");
     const auto newList = command.getText ("BlockPath");
     const auto listOfSectors = newList.isNotEmpty() ? newList : data.getBlockId();
+
+    // For today, the date is an empty text.
     const auto timeOrZeroForToday = command.getInt64 ("Time");
     const bool isToday = timeOrZeroForToday == 0 || toDay (timeOrZeroForToday) == currentDay;
     const auto date = isToday ? juce::String() : toText (toDay (timeOrZeroForToday));
@@ -122,18 +126,23 @@ void CStarsView::onDataReady()
     showValueInTitle();
 }
 
-// Follows the exchange: a new day has begun, its calendar has come, or the first trade of the day was made.
+// Called when an index has a new quote, that is, its latest price and the time. From this, the chart learns that a new
+// day has begun at the exchange, or that the first trade of the day was made.
 void CStarsView::quoteChanged()
 {
+    // There may be no quote yet.
     const auto time = indexQuote.getLatestQuote().time;
     if (time == 0)
         return;
+
+    // The exchange's calendar may come late. Until then, the user can pick days without trade, too.
     const bool hasNewDayBegun = toDay (time) != currentDay;
     if (hasNewDayBegun)
         beginDay (toDay (time));
     else if (! areTradingDaysKnown)
         updateCalendar();
 
+    // Before the first trade, the chart has no values to show. Now it asks for them.
     const bool hasTradingBegun = wasBeforeFirstTrade && ! indexQuote.isBeforeFirstTrade();
     wasBeforeFirstTrade = indexQuote.isBeforeFirstTrade();
     if (hasTradingBegun)
@@ -153,16 +162,19 @@ void CStarsView::beginDay (Day newDay)
         data.clear();
 }
 
-// The user can pick a trading day of the past month. Until the exchange's calendar is there, he can pick any day.
+// A chart shows how strong each sector of the stock market is on one day. The user can pick this day in a date field:
+// any day of the past month on which the exchange was open. This tells the field which days these are.
 void CStarsView::updateCalendar()
 {
     const auto earliest = currentDay - boost::gregorian::months (1);
     std::set<Day> tradingDays;
-    for (const auto time : TradeCalendar_Mgr::getInstance()->getTradingDays (midnightOf (earliest), midnightOf (currentDay)))
-        tradingDays.insert (toDay (time));
+    for (const auto noon : TradeCalendar_Mgr::getInstance()->getTradingDays (midnightOf (earliest), midnightOf (currentDay)))
+        tradingDays.insert (toDay (noon));
+
+    // At first, the exchange hasn't sent its calendar yet. Without any trading days, the field allows the whole month.
     areTradingDaysKnown = ! tradingDays.empty();
     title.dateBar.setDayLimits ({ .earliest = earliest, .latest = currentDay });
-    title.dateBar.setAllowedDays (tradingDays);          // without any, all days are allowed
+    title.dateBar.setAllowedDays (tradingDays);
 }
 
 // Shows the sector that the user has clicked, also in the other panels of the page.

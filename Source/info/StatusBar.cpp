@@ -20,13 +20,17 @@ juce::Font getSearchFont() { return makeYaHeiFont (16.0f).withHorizontalScale (0
 
 juce::String getMarketTime() { return juce::Time (dvex::marketTime() * 1000).formatted ("%Y-%m-%d %H:%M"); }
 
-// Opens the notice on risks, a page of the program. It has other texts for accounts with the mark YiYuan.
+// Opens the notice on risks, a web page that comes with the program. Accounts with the mark YiYuan, which are for
+// trying the program out, see another text there.
 void openRiskNotice()
 {
-    constexpr int allMarks = 0xe00, yiYuan = 0x400;      // stored in the same number as the level of the account
+    // The number with the level of an account has some bits for marks. YiYuan must be the only mark.
+    constexpr int allMarks = 0xe00, yiYuan = 0x400;
     const auto* user = CUserMgr::getInstance()->getCurrentUser();
-    const juce::String isYiYuan = user != nullptr && (user->level & allMarks) == yiYuan ? "true" : "false";
-    const auto address = "#localfile#/Risk_Warning.html?isYiYuan=" + isYiYuan + "&style=#style#";        // WebDialog fills in what is between two #
+    const bool isYiYuan = user != nullptr && (user->level & allMarks) == yiYuan;
+
+    // WebDialog replaces what is between two #, by the folder of such pages and by the name of the program's colours.
+    const auto address = juce::String ("#localfile#/Risk_Warning.html?isYiYuan=") + (isYiYuan ? "true" : "false") + "&style=#style#";
     WebDialog::getInstance()->showUrl (address, BaseAddress::none, "风险提示"_s);
 }
 

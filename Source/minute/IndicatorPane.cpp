@@ -26,18 +26,24 @@ juce::Colour getLineColour (const juce::Component& view, uint32_t colour, size_t
 }
 }
 
-// Whether the account may use the indicator. Nothing: the rights of the account haven't been read yet.
+// Tells whether the user's account may use an indicator: lines, bars or texts in a chart that are calculated from the
+// trades. Some need a right that not every account has. Returns nothing until the account's rights have been read.
 std::optional<FunctionRight> getIndicatorRight (const juce::String& name)
 {
     const auto* indicator = findRow (minuteIndicators, &MinuteIndicatorName::name, name);
     if (indicator == nullptr)
         return FunctionRight::notListed;
+
+    // The function code says which right is needed. An indicator without one is free for all.
     const juce::String functionCode (indicator->functionCode);
-    if (functionCode.isEmpty())                          // free for all
+    if (functionCode.isEmpty())
         return FunctionRight::usable;
+
     const auto* rights = Function_Mgr::getInstance();
     const bool areRightsRead = rights != nullptr && ! rights->getFunctions().empty();
-    return areRightsRead ? std::optional (rights->checkPermission (functionCode)) : std::nullopt;
+    if (! areRightsRead)
+        return std::nullopt;
+    return rights->checkPermission (functionCode);
 }
 
 // The indicator's name in the program. Pages, menus and settings may call it by its caption or function code. Empty: there is none.
@@ -157,12 +163,17 @@ private:
         return name == fundFlowIndicator ? "资金流入  "_s : data.getTitle() + "   ";
     }
 
-    // Shortens large values, as in 1.23万. Small values have decimals, too, unless they are volumes or amounts of money.
+    // Writes a value of the indicator for the title of its pane. Large values are shortened: 12300 becomes 1.23万, as 万
+    // means ten thousand.
     juce::String format (double value) const
     {
+        // Volumes and amounts of money are whole numbers. They only get decimals when they are shortened.
+        const int decimals = data.getDecimals();
+        if (decimals == 0)
+            return formatAmount (value);
+
         constexpr bool hasDecimalsIfSmall = true;
-        const int decimals = data.getDecimals();         // 0 for volumes and amounts of money
-        return decimals == 0 ? formatAmount (value) : formatAmount (value, decimals, hasDecimalsIfSmall);
+        return formatAmount (value, decimals, hasDecimalsIfSmall);
     }
 
     const MinFormulaData& data;
@@ -210,17 +221,23 @@ private:
     juce::ImageButton button;
 };
 
-// Creates the pane of an indicator below the price line. The button for the video about 资金流入 is shown only with that indicator.
-SecondBlock::SecondBlock (const MinuteData& data, const XCoordinate& axis, const juce::String& indicator, bool isFullChart)
+// Creates a pane below the price line of a chart. It shows one indicator: lines or bars that are calculated from the
+// trades of each minute.
+SecondBlock::SecondBlock (const MinuteData& data, const XCoordinate& timeAxis, const juce::String& indicator, bool isFullChart)
     : formulaData (data, IndicatorPlace::ownPane), valueAxis (formulaData),
-      view (std::make_unique<View> (formulaData, axis, valueAxis)), title (std::make_unique<ViewTitle> (formulaData)),
+      view (std::make_unique<View> (formulaData, timeAxis, valueAxis)), title (std::make_unique<ViewTitle> (formulaData)),
       notice (std::make_unique<Level_TipComponent>()), isInFullChart (isFullChart)
 {
-    setInterceptsMouseClicks (false, true);
+    // The mouse belongs to the chart around this pane. Only the buttons in the pane take clicks.
+    setInterceptsMouseClicks (/*onPane*/ false, /*onItsChildren*/ true);
     addAndMakeVisible (valueAxis);
     addAndMakeVisible (*view);
+
+    // The notice is hidden at first. It replaces the view if the user's account may not see the indicator.
     addChildComponent (*notice);
     addAndMakeVisible (*title);
+
+    // The button opens a video about the indicator 资金流入 (inflow of money), and is shown only with that indicator.
     addChildComponent (learnButton);
     learnButton.onClick = [] { getFeatureWindows().showVideosAboutIndicators ({ "资金流入"_s }); };
     setFormula (indicator);
@@ -269,18 +286,29 @@ void SecondBlock::showLegendAt (int64_t time)
     title->update (time);
 }
 
-// The title lies over the upper edge of the lines. The button stands at its right end, inside the frame of one pixel.
+// Places the parts of a pane below the price line, which shows an indicator: lines or bars that are calculated from the
+// trades. Their scale, `valueAxis`, stands at the left.
 void SecondBlock::resized()
 {
     auto area = getLocalBounds();
     valueAxis.setBounds (area.removeFromLeft (axisWidth));
+
+    // The price line above has a second scale at the right. The room below that one stays empty.
     area.removeFromRight (axisWidth);
+
+    // These two are never visible together. The notice says that the user's account may not see the indicator.
     view->setBounds (area);
     notice->setBounds (area);
+
+    // The title lies over the upper edge of the lines.
     constexpr int titleHeight = 20, frame = 1;
     const auto titleRow = area.removeFromTop (titleHeight);
     title->setBounds (titleRow);
+
+    // The button stands at the right end of the title, inside the frame of the pane.
     auto insideFrame = titleRow.withTrimmedRight (frame).withTrimmedTop (frame);
     learnButton.setBounds (insideFrame.removeFromRight (learnButton.getPreferredWidth()));
+
+    // Fit the lines to the new size.
     relayout();
 }

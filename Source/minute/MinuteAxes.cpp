@@ -128,14 +128,18 @@ void BasicXCoordinate::buildMarks (AxisDay& day) const
     addMark (day, x, closingTime);
 }
 
-// Marks regular times between the beginning and the end of a trading period.
-void BasicXCoordinate::addMarksWithinPeriod (AxisDay& day, double startOfPeriod, int from, int to) const
+// Marks regular times on the time axis of a chart, such as 10:00 and 10:30, within one trading period: the morning, for
+// instance. The period begins at `xOfStart`. Its start and end are times of day such as 930 for 09:30.
+void BasicXCoordinate::addMarksWithinPeriod (AxisDay& day, double xOfStart, int startTime, int endTime) const
 {
-    constexpr bool isDashed = true;
+    // If there is little room for a day, the interval is longer than the period, and no time is marked.
     const int interval = getMinutesBetweenMarks (dayWidth);
-    const int lastMark = minutesBetween (from, to) - interval;
+
+    // The end of the period gets a mark of its own elsewhere. The last mark here keeps its distance from that one.
+    const int lastMark = minutesBetween (startTime, endTime) - interval;
+    constexpr bool isDashed = true;
     for (int minutes = interval; minutes <= lastMark; minutes += interval)
-        addMark (day, startOfPeriod + minutes * minuteWidth, addMinutes (from, minutes), isDashed);
+        addMark (day, xOfStart + minutes * minuteWidth, addMinutes (startTime, minutes), isDashed);
 }
 
 // The x of a time on the axis, or -1 if its day isn't on show. The x of marked times, such as 10:00, is known, and the others follow from it.
@@ -169,12 +173,16 @@ const AxisDay& BasicXCoordinate::getDayAt (double x) const
     return nextDay == days.begin() ? days.front() : *std::prev (nextDay);
 }
 
-// The minute of trading at this place of the axis.
+// Finds the minute at a place of the time axis, for instance under the mouse, in seconds since 1970. The axis only has
+// room for minutes of trading: the afternoon follows the morning without the lunch break.
 int64_t BasicXCoordinate::timeAtX (double x) const
 {
+    // Without data, the axis has a day without a date.
     const bool isChartEmpty = days.empty() || days.front().date == noDate;
     if (isChartEmpty)
         return noTime;
+
+    // The first mark of a day is the start of trading. Left of it, there is no earlier minute.
     const auto& day = getDayAt (x);
     const double startOfTrading = day.marks.front().position;
     const double minutesOfTrading = std::max (0.0, std::round ((x - startOfTrading) / minuteWidth));
@@ -212,18 +220,25 @@ juce::String BasicXCoordinate::getHoverTimeText() const
 
 struct AxisText { juce::String text; double x; };
 
-// The dates and times to write below a chart, the most important first. A single day has its opening time in place of the date.
+// Lists the dates and times to write below a chart, which shows one or several trading days side by side.
+// The most important ones come first, as there may not be room for all.
 static std::vector<AxisText> getTextsByImportance (const BasicXCoordinate& axis)
 {
-    const auto& days = axis.getDays();                   // the text of a day is its date, and its marks are times
-    const auto &openingTime = days.front().marks.front(), &closingTime = days.back().marks.back();
+    // The closing time stands at the right edge.
+    const auto& days = axis.getDays();
+    const auto& closingTime = days.back().marks.back();
     const double rightEdge = axis.getWidth() - axis.getRightMargin();
     std::vector<AxisText> texts { { closingTime.text, rightEdge } };
+
+    // Next come the dates, which are the texts of the days. A single day has its opening time in place of the date.
+    const auto& openingTime = days.front().marks.front();
     if (days.size() == 1)
         texts.push_back ({ openingTime.text, openingTime.position });
     else
-        for (const auto& date : days)
-            texts.push_back ({ date.text, date.position });
+        for (const auto& day : days)
+            texts.push_back ({ day.text, day.position });
+
+    // Last come the times between the opening and the close of each day.
     for (const auto& day : days)
         for (const auto& time : day.getMarksBetweenEnds())
             texts.push_back ({ time.text, time.position });

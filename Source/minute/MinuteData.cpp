@@ -161,50 +161,68 @@ void Min_Data::requestMissingDays()
             requestIfMissing (date);
 }
 
-// Asks on which days the security was traded, and then for the minutes of these days.
+// Asks the exchange on which days a security was traded, as a chart can show several of these days side by side.
+// When it has the answer, it asks for the minutes of these days: the price and the volume of each minute.
 void Min_Data::requestDatesWithMinutes()
 {
-    const bool showsSeveralDays = choice.numDays > 1, isLiveDayKnown = liveDate != 0;      // the other days are those before the live day
+    // The last day of the chart is the live day, whose trades are still coming in. The others are the days before it.
+    const bool showsSeveralDays = choice.numDays > 1, isLiveDayKnown = liveDate != 0;
     if (! showsSeveralDays || ! isLiveDayKnown || areDatesRequested)
         return;
     areDatesRequested = true;
+
+    // The answer comes later. If this object still exists then, it is passed to this function as `self`.
     IMinStock::tradeCalendar (info.code, toMessageThread (*this, [number = requestNumber] (auto& self, const std::string&, const auto& dates)
     {
-        if (! self.requests.isLatest (number))           // another security or day was chosen meanwhile
+        // The answer no longer counts if another security or day was chosen meanwhile.
+        if (! self.requests.isLatest (number))
             return;
+
+        // An empty answer means that the exchange couldn't tell.
         if (dates.empty())
             return self.requestDatesLater();
+
+        // The dates are texts such as "20240510", and are kept as numbers.
         for (const auto& date : dates)
             self.datesWithMinutes.push_back (juce::String (date).getIntValue());
         self.requestMissingDays();
     }));
 }
 
-// Asks for the minutes of a past day, unless they are here or on their way.
+// Asks the exchange for the minutes of a past day: the price and the volume of each minute. Does nothing if they are
+// here or on their way already.
 void Min_Data::requestIfMissing (int date)
 {
     if (days.contains (date) || requestedDates.contains (date) || ! isKnownSecurity())
         return;
     requestedDates.insert (date);
+
+    // The answer comes later. If this object still exists then, it is passed to this function as `self`.
     auto whenArrived = toMessageThread (*this, [number = requestNumber, date] (auto& self, const auto& chart, auto status)
     {
-        if (self.requests.isLatest (number))             // no other security or day was chosen meanwhile
+        // The answer only counts if no other security or day was chosen meanwhile.
+        if (self.requests.isLatest (number))
             self.pastArrived (date, chart, status);
     });
     IMinStock::getHisMin (info.code, std::to_string (date), std::move (whenArrived));
 }
 
-// Shows the minutes of a past day, alone or beside the current day. If the request has failed, asks for them again.
+// The exchange has answered a request for the minutes of a past day: the price and the volume of each minute. The chart
+// shows the day alone, or beside the live day, whose trades are still coming in.
 void Min_Data::pastArrived (int date, const norvek::GluedMinChart& chart, dvex::getter_indicator status)
 {
     requestedDates.erase (date);
     if (status == dvex::getter_indicator::failed)
     {
+        // This asks again after a pause, which gets longer with each failure.
         retry.schedule();
         return reportFailure();
     }
     retry.resetPause();
     days[date] = readMinutes (chart);
+
+    // The chart compares all prices with `previousClose`, the last price before the live day. Without a live day, this
+    // is the last price before the day that has arrived.
     const bool isShownAlone = ! isShowingLiveDay();
     if (isShownAlone)
     {
@@ -266,14 +284,18 @@ void Min_Data::updateRange()
 
 bool Min_Data::isMainIndex() const { return std::ranges::find (mainIndices, info.code) != mainIndices.end(); }
 
-// The minute to which this time belongs, or the latest one if that is wanted. Null: no day on show has this time.
+// Finds the minute to which a time belongs, with its price and volume. The time may also be `latestMinute`.
+// Returns null if no day on show has this time.
 const v1::HisQuote* Min_Data::getRecordAt (int64_t time) const
 {
     if (isLatestWanted (time))
         return getLatestRecord();
     for (const auto& [date, minutes] : getShownDays())
         if (isWithin (minutes, time))
-            return &*std::prev (std::ranges::upper_bound (minutes, time, {}, &v1::HisQuote::time));
+        {
+            const auto firstLaterMinute = std::ranges::upper_bound (minutes, time, {}, &v1::HisQuote::time);
+            return &*std::prev (firstLaterMinute);
+        }
     return nullptr;
 }
 

@@ -31,7 +31,8 @@ int MinFormulaData::getDecimals() const
     return name == macdIndicator ? 3 : 2;
 }
 
-// Calculates each day on show on its own. Only the latest day gets new minutes, so the days before it keep their results.
+// Calculates an indicator for all days that a chart shows: values for each minute that are made from the trades.
+// Each day is calculated on its own.
 void MinFormulaData::compute()
 {
     auto formerResults = std::move (results);
@@ -39,16 +40,21 @@ void MinFormulaData::compute()
     const auto shownDays = data.getShownDays();
     for (const auto& [date, minutes] : shownDays)
     {
+        // Only the latest day gets new minutes, so the days before it keep their results.
         const bool isLatestDay = date == std::prev (shownDays.end())->first;
         if (! isLatestDay && formerResults.contains (date))
         {
             results[date] = std::move (formerResults[date]);
             continue;
         }
+
+        // The indicator reads the minutes from `bars`.
         indicator->bars = getBars (minutes);
         indicator->compute();
         results[date] = { indicator->results, indicator->times };
     }
+
+    // Find the lowest and the highest value that the chart must have room for.
     updateRange();
 }
 

@@ -32,10 +32,14 @@ void MinuteTips::update (int64_t time)
     repaint();
 }
 
-// The time, and below it each caption with its figure. Main indices have no average price.
+// Lists the texts of a small box with the figures of one minute: the time, and below it each caption with its figure.
+// The colours `rise` and `fall` compare the price with the previous close, the last price of the day before.
 std::vector<MinuteTips::Row> MinuteTips::getRows() const
 {
-    using namespace skin::minute;                        // the colours labelText, tipValue, rise and fall
+    // This has the colours: labelText, tipValue, rise and fall.
+    using namespace skin::minute;
+
+    // The time of day is a number such as 930 for 09:30.
     const int time = getBeijingTimeOfDay (minute.time);
     std::vector<Row> rows { { juce::String::formatted ("%02d:%02d", time / 100, time % 100), labelText } };
     const auto add = [&] (const juce::String& caption, const juce::String& figure, int colourId)
@@ -45,21 +49,25 @@ std::vector<MinuteTips::Row> MinuteTips::getRows() const
     };
     const auto addPrice = [&] (const juce::String& caption, double price)
     {
-        if (price > 0)
+        const bool isKnown = price > 0;
+        if (isKnown)
             add (caption, formatFixed (price, data.getDecimals()), price > data.getPreviousClose() ? rise : fall);
         else
             add (caption, "--", tipValue);
     };
 
+    // The price (价位), and the average price of the day so far (均价). The main stock indices have no average price.
     addPrice ("价位"_s, minute.price);
     if (! data.isMainIndex())
         addPrice ("均价"_s, minute.averagePrice);
 
-    const double change = minute.price - data.getPreviousClose();
+    // The change since the previous close (涨跌), and the same in percent (涨幅).
+    const double change = minute.price - data.getPreviousClose(), changeInPercent = change / data.getPreviousClose() * 100;
     const int colourOfChange = change > 0 ? rise : fall;
     add ("涨跌"_s, formatFixed (change, data.getDecimals()), colourOfChange);
-    add ("涨幅"_s, formatFixed (change / data.getPreviousClose() * 100, 2) + "%", colourOfChange);
+    add ("涨幅"_s, formatFixed (changeInPercent, 2) + "%", colourOfChange);
 
+    // The volume in lots of 100 shares, and the money paid for them. Trading after hours (盘后) has other captions.
     const bool isLate = isAfterHours (minute.time);
     add (isLate ? "盘后手"_s : "成交量"_s, formatAmount ((double) (minute.volume / sharesPerLot)), tipValue);
     add (isLate ? "盘后额"_s : "成交额"_s, formatMoney (minute.amount), tipValue);

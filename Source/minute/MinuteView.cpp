@@ -101,33 +101,40 @@ MinuteView::~MinuteView()
         usage->endAllVisits();                           // the usage records count a full chart and its indicators as pages that the user visits
 }
 
-// Builds the chart that the page describes. A full chart shows again the days and overlays of the user's last visit.
+// Builds the chart as `settings` describe it, which come from the file of its page. A small chart has no buttons or
+// menus. A full chart again shows the days and overlays (other securities over the price line) of the last visit.
 void MinuteView::applyLayoutParams (const juce::var& settings)
 {
     isSmallChart = settings["isLite"];
-    showsIndexOfSecurity = settings["onlyIndexStock"];   // the stock index that a share belongs to, in place of the share
+
+    // Such a chart shows the stock index that a share belongs to, in place of the share.
+    showsIndexOfSecurity = settings["onlyIndexStock"];
     isInScrollingColumn = settings["isInColumn"];
     pageSettings = settings;
     pricePane.compactLegend = isForPricesOnly();
     BaseComponent::applyLayoutParams (settings);
-
     if (! isSmallChart)
         addControlsOfFullChart (settings);
-    restoreArchive (settings);                           // adds the indicators that the user chose last, or else those of the settings
-    refreshRights();                                     // shows which indicators the account may use
+
+    // Add the indicators that the user chose last, or else those of the settings. They are lines or bars that are
+    // calculated from the trades, and his account may not have the right to all of them.
+    restoreArchive (settings);
+    refreshRights();
     if (const auto code = settings["defaultStock"].toString(); code.isNotEmpty())
         setStockCode (code);
     if (isSmallChart)
         return;
+
     const auto daysAndOverlays = getStateToRestore();
     setDays (readInt (daysAndOverlays, "Days", 1));
     for (const auto& code : readTexts (daysAndOverlays["Overlays"]))
         addOverlay (code);
 }
 
-// Adds what small charts don't have: tabs of periods above the chart, tabs of indicators below it, buttons, and a box with figures.
+// Adds what small charts don't have: tabs above and below the chart, buttons, and a box with figures.
 void MinuteView::addControlsOfFullChart (const juce::var& settings)
 {
+    // The tabs above lead to charts of other periods, with a candle for each day or week, for instance.
     if (const auto& description = settings["TabBarWithBorderLine"]; description.isObject())
     {
         periodTabs = makeTabBarWithBorderLine (this);
@@ -135,18 +142,26 @@ void MinuteView::addControlsOfFullChart (const juce::var& settings)
         periodTabs->loadTabs (description);
         addAndMakeVisible (*periodTabs);
     }
+
+    // The usage records say which pages the user visits, and count this chart as one.
     UsageRecords::getInstance()->enterPage ("分时浏览"_s);
+
+    // The box stays hidden until the user turns on the cross-hair, as it shows the figures at that place.
     tips = std::make_unique<MinuteTips> (data);
     addChildComponent (*tips);
+
+    // Listener is a private base class, which make_unique() couldn't convert to.
     titleButtons = std::make_unique<M_Title_Button> (static_cast<M_Title_Button::Listener&> (*this));
     addAndMakeVisible (*titleButtons);
 
+    // The tabs below choose an indicator: lines or bars that are calculated from the trades.
     indicatorTabs = std::make_unique<BtnContent>();
     indicatorTabs->owner = this;
     indicatorTabs->drawTopLine = true;
     indicatorTabs->onSelectionChanged = [this] (const juce::String& selected, const juce::String& replaced)
     {
-        auto* usage = UsageRecords::getInstance();       // each indicator counts as a page
+        // Each indicator counts as a page, too.
+        auto* usage = UsageRecords::getInstance();
         if (replaced.isNotEmpty())
             usage->closePage (replaced);
         usage->enterPage (selected);
@@ -354,21 +369,29 @@ void MinuteView::refreshLegends()
         tips->update (time);
 }
 
-// Shows an indicator by any of its names. False: there is none, or the account or the security can't have it.
+// Shows an indicator in the chart: lines, bars or texts that are calculated from the trades. Returns false if there is
+// none of this name, or if the user's account or the security can't have it.
 bool MinuteView::showIndicator (const juce::String& anyName)
 {
+    // The right may still be unknown. The indicator then gets its place, but shows nothing until the right is known.
     const auto name = findMinuteIndicator (anyName);
     const auto right = getIndicatorRight (name);
     if (right == FunctionRight::notListed || right == FunctionRight::notUsable)
         return false;
+
+    // 分时冲关 (breakthrough) writes its texts at the price line. All others have panes below.
     if (name == breakthroughIndicator)
         return turnOnBreakthrough();
+
+    // The lowest pane changes its indicator. If there is no pane yet, one is added, and resized() finds room for it.
     if (subPanes.empty())
         addSubPane (name);
     else
         subPanes.back()->setFormula (name);
     refreshIndicatorTabs();
-    resized();                                           // there may be a new pane
+    resized();
+
+    // Remember the choice for the user's next visit.
     saveArchive();
     return true;
 }
@@ -388,12 +411,17 @@ bool MinuteView::turnOnBreakthrough()
     return isBreakthroughOn();                           // not yet, if the account's rights are still unknown
 }
 
-// 分时冲关 is on while the user wants it, his account may use it, and it is made for this kind of security.
+// Shows or hides the indicator 分时冲关 (breakthrough). It writes a mark at the price line when the price climbs while
+// unusually many shares are traded.
 void MinuteView::showOrHideBreakthroughIndicator()
 {
     const bool mayBeUsed = wantsBreakthrough && getIndicatorRight (breakthroughIndicator) == FunctionRight::usable;
+
+    // If the indicator isn't made for this kind of security, getKindWithoutBreakthrough() names the kind.
     const bool suitsSecurity = getKindWithoutBreakthrough (data.getInfo()).isEmpty();
     pricePane.showFormula (breakthroughIndicator, mayBeUsed && suitsSecurity);
+
+    // A small chart has no buttons.
     if (titleButtons != nullptr)
         titleButtons->showBreakthrough (isBreakthroughOn());
 }
@@ -413,11 +441,14 @@ void MinuteView::refreshIndicatorTabs()
 
 juce::String MinuteView::getSubIndicator() const { return subPanes.empty() ? juce::String() : subPanes.back()->getFormulaName(); }
 
-// Shows the indicators chosen last, or else the page's own. In the main chart, only 分时冲关 (breakthrough) can be chosen. Others have panes below.
+// Shows the indicators that the user chose last in this chart, or else those that its page has by default. An indicator
+// is calculated from the trades, and drawn in the main chart or in a pane below.
 void MinuteView::restoreArchive (const juce::var& pageDefaults)
 {
     const auto lastChoice = remembersIndicators() ? UserSettings::getInstance()->getValue (archiveName) : juce::var();
     const auto& indicators = lastChoice.isObject() ? lastChoice : pageDefaults;
+
+    // In the main chart, only 分时冲关 (breakthrough) can be chosen.
     wantsBreakthrough = findMinuteIndicator (indicators["MainChart"].toString()) == breakthroughIndicator;
     restorePanes (readTexts (indicators["SubChart"]));
 }
@@ -463,15 +494,20 @@ void MinuteView::refreshRights()
     resized();
 }
 
-// Updates the chart for another user. A small chart keeps its indicators, and a large one shows those that this user has chosen.
+// Updates the chart after another user has signed in, or after the rights of the user have changed.
 void MinuteView::onLoginChanged()
 {
+    // A full chart shows the indicators that this user has chosen. A small chart keeps those that it has.
     if (! isSmallChart)
     {
-        restoreArchive (pageSettings);                   // shows the indicators that this user has chosen
-        matchVolumeIndicator();                          // an index has no volume, and shows the amount instead
+        restoreArchive (pageSettings);
+
+        // A stock index has no volume. In place of it, the chart shows how much money changed hands.
+        matchVolumeIndicator();
     }
     refreshRights();
+
+    // This button says whether the security is in the user's watch list.
     refreshMyStockButton();
 }
 
@@ -488,7 +524,8 @@ void MinuteView::refreshMyStockButton()
         titleButtons->showInWatchList (isInGroup (getStockCode(), getDefaultGroup()));
 }
 
-// Another panel has chosen a security, a day or an indicator, or the user is another.
+// Carries out a command from another part of the program. For instance, the user has chosen a security in a list, and
+// the chart beside the list is to show it.
 void MinuteView::commandArrived (const ComponentCommand& command)
 {
     const auto code = command.getText ("Code");
@@ -497,7 +534,11 @@ void MinuteView::commandArrived (const ComponentCommand& command)
     {
         const auto time = command.getInt64 ("Time");
         const auto indicator = command.get ("extend")["Formula"].toString();
+
+        // Page Up and Page Down will lead through the list in which the security was chosen.
         rememberSourceList (command);
+
+        // A time stands for the whole day to which it belongs. Without one, the chart shows the current day.
         if (time > 0 && code.isNotEmpty())
             showHistoryDay (code, getBeijingDate (time));
         else
@@ -508,7 +549,10 @@ void MinuteView::commandArrived (const ComponentCommand& command)
     else if (command.is (HubCommand::showHistoryMinutes) && date > 0 && code.isNotEmpty())
         showHistoryDay (code, date);
     else if (command.is (HubCommand::showFormula) && isMainModule)
+    {
+        // Only the main chart of a page follows this command.
         showIndicator (command.getText ("FormulaKey"));
+    }
     else if (command.is (HubCommand::userChanged))
         refreshRights();
 }

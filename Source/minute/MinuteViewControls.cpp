@@ -29,19 +29,25 @@ bool passToListInUse (const MinuteView& chart, const juce::KeyPress& key)
 juce::String withoutMarket (const juce::String& code) { return code.substring (2); }     // 000001 for SH000001
 }
 
-// Alt and a digit choose the number of days, and arrow keys move the cross-hair. A small chart first offers other keys to the list beside it.
+// Carries out a key that the user has pressed while he works with this chart. Returns false if nobody has used the key.
+// Some keys move the cross-hair: two lines that mark one minute and its price.
 bool MinuteView::keyPressed (const juce::KeyPress& key)
 {
     using juce::KeyPress;
     const auto modifiers = key.getModifiers();
     const int keyCode = key.getKeyCode();
+
+    // Alt and a digit choose how many days the chart shows.
     if (modifiers == juce::ModifierKeys::altModifier && keyCode >= '1' && keyCode <= '5')
     {
         setDays (keyCode - '0');
         return true;
     }
+
+    // The chart has no other keys with Alt, Ctrl or Shift.
     if (modifiers.isAnyModifierKeyDown())
         return false;
+
     if (key == KeyPress::escapeKey && isCrossHairOn())
         showCrossHair (false);
     else if (key == KeyPress::leftKey)
@@ -50,24 +56,31 @@ bool MinuteView::keyPressed (const juce::KeyPress& key)
         stepCrossHair (1);
     else
     {
+        // A small chart may stand beside a list. Most keys still mean the list, which gets them first.
         const bool isUsedByList = isSmallChart && passToListInUse (*this, key);
         return isUsedByList || keyOfSecurityPressed (key);
     }
     return true;
 }
 
-// Keys that open another view of the security, change the user's watch list, or bring another security or number of days.
+// Carries out keys that concern the security in the chart. They open another view of it, change the user's watch list,
+// or show another security or number of days. Returns false for any other key.
 bool MinuteView::keyOfSecurityPressed (const juce::KeyPress& key)
 {
     using juce::KeyPress;
+
+    // If the program has no watch lists, `addStocks` and `removeStocks` are null.
     if (key == KeyPress::returnKey || key == KeyPress::F5Key)
         openOtherChart();
     else if (key == KeyPress::insertKey && getWatchLists().addStocks != nullptr)
         changeGroup ({ getStockCode() }, getDefaultGroup(), GroupChange::add);
     else if (key == KeyPress::deleteKey && getWatchLists().removeStocks != nullptr)
         changeGroup ({ getStockCode() }, getDefaultGroup(), GroupChange::remove);
-    else if (isSmallChart)                               // the keys below belong to the full chart
+    else if (isSmallChart)
+    {
+        // The keys below belong to the full chart.
         return false;
+    }
     else if (key == KeyPress::pageUpKey || key == KeyPress::pageDownKey)
         stepSecurity (key == KeyPress::pageUpKey ? -1 : 1);
     else if (key == KeyPress::upKey || key == KeyPress::downKey)
@@ -103,14 +116,18 @@ void MinuteView::openOtherChart()
         openStockMinute ({ .sender = getComponentName(), .params = params });
 }
 
-// Shows what the user has chosen in the tabs above the chart: a stock index, or a chart with candles (K-lines), for instance one a day.
+// The user has clicked on a tab of this chart. Some charts have tabs for stock indices. Others have tabs for periods,
+// which lead to a K-line chart: it has a candle for each day or week, for instance.
 void MinuteView::tabChanged (const TabEvent& tab)
 {
+    // The click was beside the tabs.
     if (tab.id.isEmpty())
         return;
     if (&tab.bar != periodTabs.get())
         return showStockIndexOfTab (tab);
-    const bool isOtherChart = tab.index > 0;             // the first tab stands for this chart
+
+    // The first tab stands for this chart. The K-line chart numbers the periods of the other tabs from 0 on.
+    const bool isOtherChart = tab.index > 0;
     if (isOtherChart)
         openKLine (tab.index - 1);
 }
@@ -173,16 +190,21 @@ void MinuteView::moveCrossHairToLine (const MainBlock::LinePoint& point)
     pricePane.showPrice (point.price);
 }
 
-// After a change of the chart, updates the place of the cross-hair, and the values that the axes show for it.
+// Places the cross-hair anew after the chart has changed under it. Its two lines mark a minute and a price, which are
+// also written at the axes of the chart.
 void MinuteView::refreshCrossHair()
 {
+    // After the mouse has left the chart, nothing is written at the axes. The cross-hair only moves to its minute.
     const auto minute = timeAxis.getCursorTime();
-    if (! areAxisValuesShown)                            // no values to update: only the cross-hair moves
-        moveCrossHairToMinute (minute);
-    else if (isCrossHairMovedByKeys && pricePane.hasPriceLine())
-        moveCrossHairToLine (*pricePane.pointAtTime (minute));
-    else
-        moveCrossHair (crossHairPosition);               // the same place, but the values there may have changed
+    if (! areAxisValuesShown)
+        return moveCrossHairToMinute (minute);
+
+    // The arrow keys lead the cross-hair along the price line, so it stays on that line.
+    if (isCrossHairMovedByKeys && pricePane.hasPriceLine())
+        return moveCrossHairToLine (*pricePane.pointAtTime (minute));
+
+    // Otherwise it stays in its place, but the minute and the price there may be others now.
+    moveCrossHair (crossHairPosition);
 }
 
 // Moves the cross-hair to the left or right until it stands at this minute.

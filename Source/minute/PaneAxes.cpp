@@ -14,18 +14,24 @@ int getTextColour (double y, double middle)
     return y < middle ? skin::minute::rise : skin::minute::fall;
 }
 
-// A mark of a price axis. At the edges of the axis, the text moves inside and there is no line.
+// Makes a mark of the scale beside a chart: a text at `y`, and a line across the chart. The middle stands for
+// the last price of the day before, so the colour of the text tells rises from falls.
 AxisMark makeMark (double y, int height, const juce::String& text)
 {
-    const double middle = height / 2.0, yInside = juce::jlimit<double> (halfTextHeight, height - halfTextHeight, y);
+    const double middle = height / 2.0;
+
+    // At the upper and the lower edge, the text moves inside. The frame of the chart takes the place of the line.
+    const double yInside = juce::jlimit<double> (halfTextHeight, height - halfTextHeight, y);
     const bool isAtEdge = y <= 0 || y >= height;
     return { .position = yInside, .text = text, .drawLine = ! isAtEdge, .dashed = y != middle, .colourId = getTextColour (y, middle) };
 }
 
-// The marks of a price axis: one in the middle, and others above and below at even distances. makeText (y) writes the value of a height.
+// Makes the marks of the scale beside a chart: one in the middle, and others at even distances above and below it.
+// For each mark, makeText (y) writes the value that belongs to its height.
 template <typename MakeText> std::vector<AxisMark> makeEvenMarks (const ValueRange& range, int height, int intervals, MakeText makeText)
 {
-    if (! range.isSet() || height < leastHeightWithMarks)                        // without a range, makeText has no values to write
+    // Without a range, there are no values to write.
+    if (! range.isSet() || height < leastHeightWithMarks)
         return {};
     const double middle = height / 2.0;
     std::vector<AxisMark> marks { makeMark (middle, height, makeText (middle)) };
@@ -58,24 +64,34 @@ static ValueRange toChanges (const ValueRange& prices, double previousClose)
     return { .max = prices.max / previousClose - 1, .min = prices.min / previousClose - 1 };
 }
 
-// The axis shows changes in percent. Its range has room for the price line and for the lines of other securities.
+// Finds the range of the percentages beside a chart. They say how far a price is from the previous close, the last
+// price of the day before. The range must have room for the price line, and for all other lines in the same picture.
 void MainPercentY::computeRange()
 {
+    // `rangesOfLines` already has the ranges of the other lines.
     const double previousClose = data.getPreviousClose();
     rangesOfLines.setRange (CalcMaxMinValue::mainSecurity, getPriceRange(), previousClose);
-    showRange (toChanges (rangesOfLines.getRange(), previousClose));             // getRange() returns prices, but the axis shows changes
+
+    // The range of all lines together is given in prices, but the axis shows changes.
+    const auto pricesOfAllLines = rangesOfLines.getRange();
+    showRange (toChanges (pricesOfAllLines, previousClose));
 }
 
-// The range of prices. It is made wide enough for a different price at each mark of the axis.
+// Finds the range of prices for the scale beside a chart. If the price has hardly moved, the range is made wider:
+// otherwise, several marks of the scale would show the same price.
 ValueRange MainPercentY::getPriceRange() const
 {
-    const auto prices = data.getRange();                                         // the previous close is in its middle
+    const auto prices = data.getRange();
     const int intervals = countIntervals();
     if (! prices.isSet() || intervals <= 0)
         return prices;
+
+    // If prices have two decimals, for instance, the smallest step from one to the next is 0.01.
     const double smallestStep = std::pow (10.0, -data.getDecimals()), stepBetweenMarks = (prices.max - prices.min) / intervals;
     if (stepBetweenMarks >= smallestStep)
         return prices;
+
+    // The last price of the day before (`previousClose`) stays in the middle.
     const double middle = data.getPreviousClose(), distance = intervals * smallestStep / 2;
     return { .max = middle + distance, .min = middle - distance };
 }
@@ -104,9 +120,11 @@ void MainNumberY::buildMarks()
 
 void MainNumberY::showValueAt (double y) { showLabel (y, format (valueAtY (y))); }
 
-// An index has no decimals, unless two marks would show the same number.
+// Writes a price for the scale beside a chart. An index, which sums up the prices of many shares, is written without
+// decimals, unless two marks of the scale would then show the same number.
 juce::String MainNumberY::format (double price) const
 {
+    // Whole numbers are enough if the marks are at least 1 apart.
     const bool areMarksFarApart = range.max - range.min >= countIntervals();
     const bool isWholeNumber = data.getInfo().isIndex() && areMarksFarApart;
     return formatFixed (price, isWholeNumber ? 0 : data.getDecimals());

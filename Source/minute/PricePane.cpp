@@ -61,18 +61,25 @@ void MainBlock::relayout()
     layoutLines();
 }
 
-// Adjusts the axis of percentages so that all prices in the pane have room. The axis of prices then takes over its range.
+// Fits the scales of the chart to all lines that it shows: the price line, indicators (lines that are calculated from
+// the trades), and overlays (the prices of other securities). One scale is in percent, and one in prices.
 void MainBlock::applyRanges()
 {
     auto& rangesOfLines = percentAxis.rangesOfLines;
     rangesOfLines.clearRanges();
+
+    // An indicator whose values aren't prices has a scale of its own.
     for (const auto& line : formulaLines)
         if (line->showsPrices())
             rangesOfLines.setRange (line->getName(), line->getRange(), data.getPreviousClose());
+
+    // An overlay is drawn by its change in percent from its own previous close, the last price of the day before.
     for (const auto& overlay : overlays)
         rangesOfLines.setRange (overlay->getCode(), overlay->getRange (timeAxis), overlay->getPreviousClose());
+
+    // `percentAxis` adds the range of the price line. `priceAxis` comes second, as it reads the range of `percentAxis`.
     percentAxis.computeRange();
-    priceAxis.computeRange();                            // reads the range of percentAxis
+    priceAxis.computeRange();
 }
 
 // Finds the points of all lines in the pane.
@@ -161,12 +168,15 @@ void MainBlock::overlaysChanged()
     onOverlaysChanged();
 }
 
-// The chart shows another security now. An overlay that would repeat its price line is hidden, and the one hidden before returns.
+// The chart shows another security now. The user may have laid the prices of this one over the chart before, as an
+// overlay. This would repeat the price line, so it is hidden until the chart shows yet another security.
 void MainBlock::securityChanged()
 {
     const juce::String shownCode = data.getCode(), hiddenBefore = hiddenOverlayCode;
     hiddenOverlayCode = hasOverlay (shownCode) ? shownCode : juce::String();
     std::erase_if (overlays, [&] (const auto& overlay) { return overlay->getCode().equalsIgnoreCase (shownCode); });
+
+    // The overlay that was hidden for the former security returns.
     if (hiddenBefore.isNotEmpty())
         addOverlay (hiddenBefore);
     overlaysChanged();
@@ -203,7 +213,8 @@ std::vector<LegendEntry> MainBlock::buildLegend (int64_t time) const
     return legend;
 }
 
-// The price at this minute, or else the latest price. The compact legend shows the change, too.
+// Writes the price at this minute, or else the latest price, for the line of texts above the chart. The colour compares
+// it with the previous close, the last price of the day before.
 std::vector<LegendEntry> MainBlock::priceLegend (int64_t time) const
 {
     const double previousClose = data.getPreviousClose();
@@ -215,6 +226,8 @@ std::vector<LegendEntry> MainBlock::priceLegend (int64_t time) const
     const auto priceText = formatFixed (price, data.getDecimals());
     if (! compactLegend)
         return { { "现价:"_s, skin::minute::legendText }, { priceText, colour } };
+
+    // The compact legend has no caption, but also shows the change in percent.
     const double changeInPercent = (price - previousClose) / previousClose * 100;
     return { { "  " + priceText, colour }, { "  " + formatFixed (changeInPercent, 2) + "%", colour } };
 }
@@ -275,17 +288,22 @@ void MainFormulaBlock::layoutLines (const XCoordinate& timeAxis, const MainPerce
         }
 }
 
-// Draws the indicator over the price line. Each output is either a text or a line, drawn as sticks from the middle of the pane or as a curve.
+// Draws an indicator over the price line of a chart. It is calculated from the trades of each day, and has one or more
+// outputs. Each output is either a line or a text.
 void MainFormulaBlock::draw (juce::Graphics& g, const juce::Component& view) const
 {
     for (const auto& [date, day] : formulaData.getResults())
-        for (const auto& [lineOfDay, textOfDay] : day.outputs)
-            if (textOfDay != nullptr)
-                writeAtMarkedMinutes (g, *textOfDay);
-            else if (lineOfDay->kind == QZFormulaLine::sticks)
-                drawSticks (g, *lineOfDay, view.getHeight() / 2, view.findColour (skin::minute::rise), view.findColour (skin::minute::fall));
+        for (const auto& [line, text] : day.outputs)
+            if (text != nullptr)
+                writeAtMarkedMinutes (g, *text);
+            else if (line->kind == QZFormulaLine::sticks)
+            {
+                // Each minute has a stick, which goes up or down from the middle of the chart.
+                const int yOfZero = view.getHeight() / 2;
+                drawSticks (g, *line, yOfZero, view.findColour (skin::minute::rise), view.findColour (skin::minute::fall));
+            }
             else
-                drawCurve (g, lineOfDay->points, view.findColour (skin::minute::legendValue));
+                drawCurve (g, line->points, view.findColour (skin::minute::legendValue));
 }
 
 // Writes the text at the price of each marked minute. At the upper edge of the pane, the text moves inside.

@@ -64,14 +64,19 @@ template <typename Function> Series eachWindow (const Series& x, int period, Fun
     return result;
 }
 
-// The latest values up to this bar, as many as the bar's period says, or only the bar's own value if its period is missing or below 1.
-std::span<const double> valuesOfPeriod (const Series& x, const Series& periodOfBar, size_t bar)
+// Finds the values that count for one result of an indicator, such as the highest price of the latest 20 minutes.
+// Each bar stands for a minute, and has a period of its own: so many of the latest values count.
+std::span<const double> valuesOfPeriod (const Series& values, const Series& periodOfBar, size_t bar)
 {
-    const bool isMissingOrBelowOne = ! (periodOfBar[bar] >= 1);
+    // Without a valid period, only the bar's own value counts. The condition also holds for NaN, unlike `period < 1`.
+    const double period = periodOfBar[bar];
+    const bool isMissingOrBelowOne = ! (period >= 1);
     if (isMissingOrBelowOne)
-        return std::span (x).subspan (bar, 1);
-    const auto valuesSinceFirstPeriod = valuesFromTo (x, firstValidIndex (periodOfBar), bar);        // from the first bar that has a period
-    return valuesSinceFirstPeriod.last (std::min ((size_t) periodOfBar[bar], valuesSinceFirstPeriod.size()));
+        return std::span (values).subspan (bar, 1);
+
+    // Values before the first bar that has a period never count.
+    const auto valuesSinceFirstPeriod = valuesFromTo (values, firstValidIndex (periodOfBar), bar);
+    return valuesSinceFirstPeriod.last (std::min ((size_t) period, valuesSinceFirstPeriod.size()));
 }
 
 // Computes each result from the values of the bar's period. An unlimited period takes in all values so far, whose results are given.

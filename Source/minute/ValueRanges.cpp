@@ -2,10 +2,13 @@
 
 #include <algorithm>
 
-// Keeps the range of a security's prices, in place of the one that was kept under this name. Without prices or previous close, none is kept.
+// Remembers the lowest and the highest price of one line in a chart, as the scale must have room for all lines.
+// This replaces what was remembered under the same name.
 void CalcMaxMinValue::setRange (const juce::String& name, const ValueRange& prices, double previousClose)
 {
     removeRange (name);
+
+    // The line shows changes from the previous close, the last price of the day before. Without it, there is no line.
     if (prices.isSet() && previousClose > 0)
         ranges.push_back ({ name, prices, previousClose });
 }

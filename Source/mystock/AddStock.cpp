@@ -93,16 +93,20 @@ void CodeListComponent::parentHierarchyChanged()
         editor.grabKeyboardFocus();
 }
 
-// Lists what matches the typed text. As long as nothing is typed, the list shows what the user added today, or else explains what can be searched.
+// Lists the shares, sectors and indices that match the text in the search field. As long as nothing is typed,
+// the list shows what the user added today. If that is nothing, a text explains what he can search for.
 void CodeListComponent::search (const juce::String& typed)
 {
     searchedText = typed;
     if (const auto text = toSearchText (typed); text.isNotEmpty())
     {
-        const auto showMatches = [this] (const auto& found) { list.setResults (found); };    // gets what the search finds
+        // QZdata_SpiritChange searches, and calls showMatches before it returns.
+        const auto showMatches = [this] (const auto& found) { list.setResults (found); };
         v1::QZdata_SpiritChange (text.toStdString(), mostMatches, showMatches, searchedShares | searchedSectors | searchedIndices);
         return setState (State::search);
     }
+
+    // Each search field of the program has a history, which begins anew every day.
     const auto addedToday = KeyboardSpiritHistory::getInstance()->getRecords (addDialogHistory, pickedShares | pickedSectors | pickedIndices);
     if (! addedToday.empty())
         list.setResults (addedToday);
@@ -179,24 +183,31 @@ void CodeListComponent::searchNewText()
         search (editor.getText());
 }
 
-// Gives Up, Down and Return to the list below the search field. Returns whether the list used the key.
+// Gives the keys Up, Down and Return to the list of matches below the search field. Returns whether it used the key.
 bool CodeListComponent::passToList (const juce::KeyPress& key)
 {
-    searchNewText();                                     // the toolkit may not have reported the latest letters yet
-    const int code = key.getKeyCode();
-    if (code == juce::KeyPress::returnKey)
-        editor.selectAll();                              // the user can type the next code over this code
-    const bool isForList = code == juce::KeyPress::upKey || code == juce::KeyPress::downKey || code == juce::KeyPress::returnKey;
+    // The toolkit may not have reported the latest letters yet. The list must match them before it gets the key.
+    searchNewText();
+
+    // Return adds the selected match. Then the user can type the next code over this one.
+    const int keyCode = key.getKeyCode();
+    if (keyCode == juce::KeyPress::returnKey)
+        editor.selectAll();
+    const bool isForList = keyCode == juce::KeyPress::upKey || keyCode == juce::KeyPress::downKey || keyCode == juce::KeyPress::returnKey;
     return isForList && list.isVisible() && list.keyPressed (key);
 }
 
-// A key that was pressed elsewhere in the dialog goes to the list or into the search field. Escape closes the dialog.
+// Gets the keys that no other part of the dialog has used. They go to the list of matches, or into the search field.
 bool CodeListComponent::keyPressed (const juce::KeyPress& key)
 {
     if (passToList (key))
         return true;
+
+    // A search field that has the keyboard has seen the key already. Escape is left to the window, which then closes.
     if (editor.hasKeyboardFocus (true) || key.getKeyCode() == juce::KeyPress::escapeKey)
         return false;
+
+    // What the user types now replaces the former text.
     editor.grabKeyboardFocus();
     editor.selectAll();
     return editor.keyPressed (key);

@@ -97,12 +97,15 @@ void BatchOperationPanel::setTicks (const std::function<bool (int)>& isTicked)
     refreshTitleAndList();
 }
 
-// Ticks the rows of which the user sees at least half, and removes all other ticks.
+// Ticks the rows in sight, and removes all other ticks. A row counts as in sight if the user sees at least half of it.
 void BatchOperationPanel::tickVisibleRows()
 {
-    const int first = list.getRowContainingPosition (0, rowHeight / 2);  // If less than half of the top row is in sight, this is the next row.
+    // Look for the first and the last row half a row away from the edges of the list.
+    const int first = list.getRowContainingPosition (0, rowHeight / 2);
     const int rowAtBottom = list.getRowContainingPosition (0, list.getHeight() - rowHeight / 2);
-    const int last = rowAtBottom >= 0 ? rowAtBottom : getNumRows() - 1;      // -1: the rows end above the bottom of the list
+
+    // If the rows end above the bottom of the list, there is none (-1).
+    const int last = rowAtBottom >= 0 ? rowAtBottom : getNumRows() - 1;
     setTicks ([=] (int row) { return row >= first && row <= last; });
 }
 
@@ -121,13 +124,17 @@ void BatchOperationPanel::removeTicked()
     refreshTitleAndList();
 }
 
-// Adds the ticked shares to a group that the user chooses. Shares from one of his groups can't be added to the default group here.
+// Adds the ticked shares to a group that the user chooses in another dialog. Groups are his watch lists.
 void BatchOperationPanel::addTicked()
 {
+    // `group` is where the shares come from. It has no name if they come from a list that isn't a watch list.
+    // Only then does the other dialog offer the default group, too.
     const SafePointer thisDialog (this);
     const bool areSharesFromGroup = group.text.isNotEmpty();
     const bool includeDefaultGroup = ! areSharesFromGroup;
     const bool wereAdded = ChooseBlockPanel::getInstance()->addToChosenGroup (getTickedCodes(), includeDefaultGroup);
+
+    // This dialog may be gone by the time the user has chosen.
     if (wereAdded && thisDialog != nullptr)
         endDialog (*this, dialogOk);
 }

@@ -75,17 +75,21 @@ GroupName ChooseBlockPanel::getSelectedGroupName() const { return GroupName (fin
 
 void ChooseBlockPanel::addCodes (const juce::StringArray& codes) { codesToAdd.addArray (codes); }
 
-// Lists the groups as they are now. What the user did in the dialog earlier, and didn't confirm, is forgotten.
+// Lists the user's groups, which are his watch lists, as they are now.
+// What he did in this dialog earlier, and didn't confirm, is forgotten.
 void ChooseBlockPanel::refresh (bool includeDefaultGroup)
 {
+    // groupWasFull tells whether the chosen group had no room for the shares that the user wanted to add.
     rows.clear();
     deletedGroups.clear();
     editedRow = noRow;
-    groupWasFull = false;                                // true once the dialog can't add the user's shares to the group that he has chosen
+    groupWasFull = false;
     nameField.setVisible (false);
+
+    // The user can change `name`. Until he confirms that, the group exists under currentName.
     for (const auto& group : CMyStockMgr::getInstance()->getGroups())
         if (includeDefaultGroup || ! isDefaultGroup (group.name.text))
-            rows.push_back ({ .currentName = group.name.text, .name = group.name.text });        // The user can change `name`.
+            rows.push_back ({ .currentName = group.name.text, .name = group.name.text });
     select (findRow (selectedName));
 }
 
@@ -97,10 +101,13 @@ int ChooseBlockPanel::findRow (const juce::String& name) const
     return noRow;
 }
 
+// Selects the group in this row, or none if the number is negative. Groups are the user's watch lists.
 void ChooseBlockPanel::select (int row)
 {
     selectedName = row >= 0 ? rows[(size_t) row].name : juce::String();
-    renameButton.setEnabled (! isDefaultGroup (selectedName));           // the default group always exists
+
+    // The default group always exists, so it can't be renamed or deleted.
+    renameButton.setEnabled (! isDefaultGroup (selectedName));
     deleteButton.setEnabled (! isDefaultGroup (selectedName));
     repaint();
 }

@@ -57,12 +57,16 @@ CloudGroups::CloudGroups (const juce::String& user, const Groups& usersGroups, s
 
 CloudGroups::~CloudGroups() { cloudWatchLists::unsubscribe (userId); }
 
-// Whether the server may lack the user's change or deletion of a group. Another device may have overwritten his change while it was being sent.
+// Whether the server may lack something that the user has changed in a group. Groups are his watch lists,
+// and `codes` are those of the shares in a group.
 bool CloudGroups::mayDifferFromServer (const SyncedGroup& group) const
 {
     const auto* localGroup = findGroup (localGroups, GroupName (group.localName));
+    const bool wasDeletedHere = localGroup == nullptr;
     const bool hasSameName = group.onServer.name == group.localName;
-    return localGroup == nullptr || group.wasChangedElsewhereDuringRequest || ! hasSameName || group.onServer.codes != localGroup->codes;
+
+    // If another device changed the group while the user's change was being sent, it may have overwritten his change.
+    return wasDeletedHere || group.wasChangedElsewhereDuringRequest || ! hasSameName || group.onServer.codes != localGroup->codes;
 }
 
 // Restores the user's groups from his archive. All of them are stored there if the server lacked any change, and none if it had all changes.
@@ -76,15 +80,18 @@ void CloudGroups::restoreUnsentChanges()
         restoreGroup (storedGroup);
 }
 
-// Restores a stored group. If it has no name, the user has deleted it in this program, but it may still have to be deleted on the server.
+// Restores one of the user's groups, which are his watch lists, as it was stored on this machine.
+// If it has no name, the user has deleted it here, but it may still have to be deleted on the server.
 void CloudGroups::restoreGroup (const juce::var& storedGroup)
 {
     const auto localName = readText (storedGroup, "name");
     const bool wasDeletedByUser = localName.isEmpty();
     if (! wasDeletedByUser)
         localGroups.push_back ({ GroupName (localName), splitCodes (readText (storedGroup, "codes")) });
-    auto& group = addSyncedGroup (localName, readState (storedGroup[stateOnServerKey]));         // as the server had it
-    group.expectedOnServer = readState (storedGroup[expectedStateKey]);  // as the server was to have it after a request that it hadn't answered
+
+    // What the group was like on the server, and what it was to be like there after a request that wasn't answered yet.
+    auto& group = addSyncedGroup (localName, readState (storedGroup[stateOnServerKey]));
+    group.expectedOnServer = readState (storedGroup[expectedStateKey]);
 }
 
 void CloudGroups::markAllAsSent()
@@ -210,59 +217,79 @@ void CloudGroups::finishUnansweredRequests (const juce::NamedValueSet& serverGro
     forgetGroupsDeletedEverywhere();
 }
 
-// Finds out what a group is like on the server after the latest request, which may have been carried out or not.
+// Finds out what one of the user's groups, which are his watch lists, is like on the server. The answer to the latest
+// request for it may be lost. But `serverGroups`, the groups on the server now, show whether it was carried out.
 CloudGroups::ServerState CloudGroups::findStateOnServer (const SyncedGroup& group, const juce::NamedValueSet& serverGroups)
 {
-    const auto &oldState = group.onServer, &newState = group.expectedOnServer;           // before and after the request (no name: no group)
+    // The group before the request, and as the request was to make it. An empty name means that there is no group.
+    const auto &oldState = group.onServer, &newState = group.expectedOnServer;
+
+    // If the server still has the old name, the group wasn't renamed or deleted.
     const bool stillHasOldName = oldState.name != newState.name && hasGroup (serverGroups, oldState.name);
     if (stillHasOldName)
-        return oldState;                                 // The group wasn't renamed or deleted.
+        return oldState;
     if (! hasGroup (serverGroups, newState.name))
-        return {};                                       // The server doesn't have the group.
+        return {};
+
+    // Codes that are neither old nor new come from another device. They are merged later, which needs the old ones.
     const bool hasNewCodes = splitCodes (serverGroups[newState.name].toString()) == newState.codes;
-    return { newState.name, hasNewCodes ? newState.codes : oldState.codes };     // Codes from another device are merged later.
+    return { newState.name, hasNewCodes ? newState.codes : oldState.codes };
 }
 
-// Shows the user at once what another device has changed in his groups. If the report may be outdated, all groups are soon read again.
+// The server reports that another device of the user has changed one of his groups, which are watch lists.
+// He sees the change here at once.
 void CloudGroups::reportArrived (const std::string& json)
 {
+    // If the list of all groups is still on its way from the server, it brings the change anyway.
     const auto report = parsePush (json);
     const auto groupName = getNameOfChangedGroup (report.path);
-    const bool willArriveAnyway = willArriveWithAllGroups (report);  // The list of all groups is still on its way from the server.
+    const bool willArriveAnyway = willArriveWithAllGroups (report);
     if (groupName.isEmpty() || willArriveAnyway)
         return;
+
+    // The report may be outdated. Then the groups are soon corrected.
     if (mustCheckReport (groupName))
-        readAllGroupsSoon();                             // corrects the groups if the report was outdated
+        readAllGroupsSoon();
     if (report.kind == NodePush::deleted)
         deleteHere (groupName);
     else
         mergeServerGroup (groupName, splitCodes (report.content));
     onChangedElsewhere (localGroups);
-    sendChangesToServer();                               // those of this user that the server still lacks
+
+    // Send the changes from here that the server still lacks.
+    sendChangesToServer();
 }
 
-// Whether the server's report of a changed group may be older than the latest change from here, so that all groups must be read again.
+// The server has reported how a group, which is one of the user's watch lists, was changed on another device.
+// Returns true if the report may be older than the latest change from here: then all groups must be read again.
 bool CloudGroups::mustCheckReport (const juce::String& groupName)
 {
+    // If this group is just being sent, it is sent once more after the answer. So the server gets it as it is here.
     const auto* group = findOnServer (groupName);
-    const bool willBeSentOnceMore = group != nullptr && isBeingSent (*group);   // After its answer, the server gets the group as it is here.
+    const bool willBeSentOnceMore = group != nullptr && isBeingSent (*group);
     return hasJustSentChange() && ! willBeSentOnceMore;
 }
 
-// Takes over a group from the server, and keeps what the user has changed in it.
+// Takes over a group from the server, and keeps what the user has changed in it here.
+// Groups are his watch lists, and the codes are those of the shares in them.
 const CloudGroups::SyncedGroup& CloudGroups::mergeServerGroup (const juce::String& serverName, const juce::StringArray& serverCodes)
 {
+    // mergeCodes needs the codes that the server had before. So group.onServer only changes afterwards.
     auto& group = findGroupFor (serverName);
     if (! group.isDeletedHere())
-        mergeCodes (group, serverCodes);                 // needs the codes that the server had before, in group.onServer
+        mergeCodes (group, serverCodes);
     group.onServer = { serverName, serverCodes };
-    group.wasChangedElsewhereDuringRequest = isBeingSent (group);    // During a request, the server only sends what other devices have changed.
+
+    // While a request is on its way, the server only sends what other devices have changed.
+    group.wasChangedElsewhereDuringRequest = isBeingSent (group);
     return group;
 }
 
-// Brings the codes of a group up to date with the server, and keeps the user's own changes. A group that is new to this program is added.
+// Brings the shares of a group up to date with the server, and keeps what the user has changed here.
+// Groups are his watch lists. One that is new to this program is added.
 void CloudGroups::mergeCodes (const SyncedGroup& group, const juce::StringArray& newServerCodes)
 {
+    // The old codes show which shares were added or removed on either side.
     const auto& oldServerCodes = group.onServer.codes;
     const GroupName name (group.localName);
     if (auto* localGroup = findGroup (localGroups, name))
@@ -271,16 +298,21 @@ void CloudGroups::mergeCodes (const SyncedGroup& group, const juce::StringArray&
         localGroups.push_back ({ name, newServerCodes });
 }
 
-// Finds the user's group for a group on the server, or adds one.
+// Finds the user's group that belongs to a group on the server, or adds one. Groups are his watch lists.
 CloudGroups::SyncedGroup& CloudGroups::findGroupFor (const juce::String& serverName)
 {
     if (auto* knownGroup = findOnServer (serverName))
         return *knownGroup;
-    auto& group = getSyncedGroup (serverName);           // the group that has this name in this program
-    const bool hasOtherNameOnServer = group.onServer.exists();           // findOnServer would have found it under the same name.
+
+    // Take the group that has this name in this program. If it is on the server, too, it has another name there:
+    // the user has just renamed it here. So the group with the old name must go.
+    auto& group = getSyncedGroup (serverName);
+    const bool hasOtherNameOnServer = group.onServer.exists();
     if (hasOtherNameOnServer)
-        deleteOnServerLater (group.onServer);            // The user has renamed the group here, so its old name must go.
-    group.onServer = {};                                 // What the server has under the new name isn't known yet.
+        deleteOnServerLater (group.onServer);
+
+    // What the server has under the new name isn't known yet.
+    group.onServer = {};
     return group;
 }
 
@@ -319,14 +351,17 @@ void CloudGroups::userRenamedGroup (const GroupName& oldName, const GroupName& n
     group.markForSending();
 }
 
-// Takes over the user's groups after he has changed them, and sends the changes to the server.
+// The user has changed his groups, which are his watch lists. Takes them over, and sends the changes to the server.
 void CloudGroups::userChangedGroups (const Groups& changedGroups)
 {
+    // isNewOrChanged compares each group with localGroups, which are still as they were before.
     for (const auto& group : changedGroups)
-        if (isNewOrChanged (group))                      // compared with localGroups, which still has the groups as they were before
+        if (isNewOrChanged (group))
             getSyncedGroup (group.name.text).markForSending();
     localGroups = changedGroups;
-    markDeletedGroups();                                 // those that localGroups no longer has
+
+    // Groups that are missing in localGroups now were deleted.
+    markDeletedGroups();
     sendChangesToServer();
 }
 
@@ -394,13 +429,16 @@ CloudGroups::SyncedGroup* CloudGroups::findGroupToRename()
     return group != nullptr ? group : findGroupInTheWay();
 }
 
-// Finds a group that has to give up its name on the server, as another group gets it.
+// Finds a group that has to give up its name on the server, because the user has given this name to another group.
+// Groups are his watch lists.
 CloudGroups::SyncedGroup* CloudGroups::findGroupInTheWay()
 {
-    for (const auto& waitingGroup : syncedGroups | std::views::reverse)      // If two groups exchange names, the last finds the first in its way.
+    // If two groups exchange their names, each is in the other's way. The search from the end finds the first of them.
+    for (const auto& waitingGroup : syncedGroups | std::views::reverse)
     {
+        // A group whose change the server has refused isn't tried again yet.
         auto* groupInTheWay = waitingGroup.mustBeRenamed() ? findOnServer (waitingGroup.localName) : nullptr;
-        if (groupInTheWay != nullptr && ! groupInTheWay->wasRefused)         // What the server refused isn't tried again yet.
+        if (groupInTheWay != nullptr && ! groupInTheWay->wasRefused)
             return groupInTheWay;
     }
     return nullptr;
@@ -423,15 +461,20 @@ const MyStockGroup* CloudGroups::findGroupWithNewCodes()
     return nullptr;
 }
 
-// Whether these codes of a group must be sent to the server now. A new group has to wait until its name is free there.
+// Whether the codes of the shares in a group must be sent to the server now. Groups are the user's watch lists.
 bool CloudGroups::mustSendCodes (const SyncedGroup& group, const juce::StringArray& codes)
 {
+    // What the server has refused isn't sent again yet.
     if (group.wasRefused)
         return false;
+
+    // A group that the server doesn't have yet must wait until no other group has its name there.
     const bool isNew = ! group.onServer.exists();
     if (isNew)
         return isFreeOnServer (group.localName);
-    return group.wasChangedElsewhereDuringRequest || group.onServer.codes != codes;  // If two devices sent codes at once, either may have won.
+
+    // If another device sent its codes at the same time, either may have won. So they are sent once more.
+    return group.wasChangedElsewhereDuringRequest || group.onServer.codes != codes;
 }
 
 // Deletes a group on the server after the user has deleted it here.
@@ -442,23 +485,29 @@ void CloudGroups::deleteOnServer (SyncedGroup& group)
     cloudWatchLists::remove (userId, urlEncodeToStd (group.onServer.name), passAnswerTo (&CloudGroups::requestAnswered));
 }
 
-// Gives a group its new name on the server, or a temporary one while another group still has the new name there.
+// Gives a group on the server the name that the user has chosen here. Groups are his watch lists.
 void CloudGroups::renameOnServer (SyncedGroup& group)
 {
+    // If another group still has that name there, this one gets a temporary name, which makes its old name free.
     const auto& oldName = group.onServer.name;
     const auto newName = canGetNewName (group) ? group.localName : makeTemporaryName (oldName);
     rememberRequest (group, { newName, group.onServer.codes });
     cloudWatchLists::rename (userId, urlEncodeToStd (newName), urlEncodeToStd (oldName), passAnswerTo (&CloudGroups::requestAnswered));
 }
 
-// Sends a group's codes to the server, under the name that the group has there. The server adds the group if it is new.
+// Sends the codes of the shares in a group to the server, which adds the group if it is new.
+// Groups are the user's watch lists.
 void CloudGroups::sendCodes (const MyStockGroup& localGroup)
 {
     const auto& codes = localGroup.codes;
     auto& group = getSyncedGroup (localGroup.name.text);
+
+    // Another device may just have made a group of this name. Unlike replace(), addEmptyGroup doesn't empty it.
     const bool isNew = ! group.onServer.exists();
     if (isNew && codes.isEmpty())
-        return addEmptyGroup (group);                    // Unlike replace(), this doesn't empty a group that another device has just made.
+        return addEmptyGroup (group);
+
+    // The server may still know the group by an older name.
     const auto nameOnServer = isNew ? group.localName : group.onServer.name;
     rememberRequest (group, { nameOnServer, codes });
     cloudWatchLists::replace (userId, urlEncodeToStd (nameOnServer), toStdStrings (codes), passAnswerTo (&CloudGroups::requestAnswered));
@@ -494,15 +543,19 @@ void CloudGroups::requestAnswered (const std::string& json)
     sendChangesToServer();
 }
 
-// Remembers the name and the codes that a group has on the server, now that the server has accepted a change.
+// The server has accepted a change of a group, which is one of the user's watch lists.
+// Remembers the name that the group has there now, and the codes of its shares.
 void CloudGroups::changeAccepted (SyncedGroup& group)
 {
+    // If the group was deleted, another device may have made it again at the same time.
     const auto& newState = group.expectedOnServer;
     const bool wasDeleted = ! newState.exists();
     if (wasDeleted && group.wasChangedElsewhereDuringRequest)
-        mustReadListAgain = true;                        // Another device may have made the group again.
+        mustReadListAgain = true;
     group.onServer.name = newState.name;
-    if (! group.wasChangedElsewhereDuringRequest)        // Codes from another device are already in group.onServer.
+
+    // If another device has changed the codes in the meantime, group.onServer has them already.
+    if (! group.wasChangedElsewhereDuringRequest)
         group.onServer.codes = newState.codes;
 }
 

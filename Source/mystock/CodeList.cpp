@@ -44,7 +44,7 @@ void CCodeList::reportIfFailed (WatchListResult result)
         reportGroupChange (*this, result, GroupChange::add, groupFullMessage);
 }
 
-// Adds the security in this row to the group, or removes it if the group has it already.
+// Adds the security in this row, such as a share, to the user's watch list `group`. If it is there already, removes it.
 void CCodeList::toggle (int row)
 {
     if (! juce::isPositiveAndBelow (row, getNumResults()))
@@ -57,13 +57,16 @@ void CCodeList::toggle (int row)
     reportIfFailed (result);
     if (result != WatchListResult::done)
         return;
+
+    // The search in this dialog later offers what the user has added today.
     if (isToBeAdded)
         KeyboardSpiritHistory::getInstance()->addRecord (security, addDialogHistory);
     if (onToggled)
         onToggled();
 }
 
-// Adds as many of the listed securities as the group has room for. Returns whether all were added; if not, the user is told why.
+// Adds the listed securities, such as shares, to the user's watch list `group`, as far as it has room for them.
+// Returns whether all were added. If not, the user is told why.
 bool CCodeList::addAll()
 {
     auto* manager = CMyStockMgr::getInstance();
@@ -72,10 +75,13 @@ bool CCodeList::addAll()
         if (! isInGroup (row))
             codes.add (juce::String (results[(size_t) row].code));
 
+    // Leave out the last ones if there isn't room for all.
     const int room = juce::jmax (0, CMyStockMgr::maxStocks - manager->getGroupStocks (group).size());
     const bool isRoomForAll = codes.size() <= room;
     codes.removeRange (room, codes.size());
     const auto result = manager->addStocks (codes, group);
+
+    // The user is also told that the watch list is full if only some were added.
     const bool wereSomeLeftOut = result == WatchListResult::done && ! isRoomForAll;
     reportIfFailed (wereSomeLeftOut ? WatchListResult::full : result);
     return result == WatchListResult::done && isRoomForAll;

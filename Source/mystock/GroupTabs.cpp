@@ -126,10 +126,12 @@ void CMyStockTabBarComponent::handleTabClick (int index)
     CTabBarButtonWithPopupMenu::handleTabClick (index);
 }
 
-// Tells the page which list the clicked tab stands for.
+// Tells the page which tab was clicked, so that it shows the tab's list of shares.
+// Some tabs stand for the user's groups, which are his watch lists.
 void CMyStockTabBarComponent::tellListener (int index)
 {
-    constexpr int recentlyViewedTab = 0;                 // nothing can be added to that list
+    // The first tab lists what the user looked at last. He can't add shares there, so the button for that is hidden.
+    constexpr int recentlyViewedTab = 0;
     addStockButton->setVisible (index != recentlyViewedTab);
     if (! isGroupTab (index))
         CTabBarButtonWithPopupMenu::tellListener (index);
@@ -146,9 +148,11 @@ void CMyStockTabBarComponent::addStockClicked()
         listener->tabClicked (noTab, TabClickKind::addStock);
 }
 
-// A group was made, deleted, renamed or got other codes, here or on another device of the user: the tabs follow.
+// Each of the user's groups, which are his watch lists, has a tab. Called when a group was made, deleted, renamed,
+// or got other shares, here or on another device of the user.
 void CMyStockTabBarComponent::groupChanged (WatchListChange change, const GroupName& group, const GroupName& previousName)
 {
+    // A group that the user has just made here is opened at once.
     if (change == WatchListChange::created)
     {
         addTab (makeGroupTab (group));
@@ -158,6 +162,8 @@ void CMyStockTabBarComponent::groupChanged (WatchListChange change, const GroupN
             handleTabClick (newTab);
         return;
     }
+
+    // If the group only got other shares, its tab stays as it is.
     const int index = findGroupTab (previousName);
     if (index < 0)
         return;
@@ -216,7 +222,8 @@ void CMyStockTabBarComponent::startNaming (const GroupName& group)
     nameEditor.selectAll();
 }
 
-// The field for a group's name covers the group's tab. A hint stands above the bar, or below if the bar is at the top edge.
+// The user types the name of a group, which is one of his watch lists, right into its tab.
+// Puts the text field for that over the tab, and a hint (`nameTip`) above or below the tab bar.
 void CMyStockTabBarComponent::placeNameEditor()
 {
     if (! nameEditor.isVisible())
@@ -225,9 +232,12 @@ void CMyStockTabBarComponent::placeNameEditor()
     nameEditor.setBounds (visiblePart);
     nameEditor.toFront (false);
 
+    // The hint lies outside the bar, in the component around it. It stands below the bar if there is no room above.
     constexpr int gap = 2;
     const int yAbove = getY() - nameTip.getHeight() - gap;
     nameTip.setTopLeftPosition (getX() + visiblePart.getX(), yAbove >= 0 ? yAbove : getBottom() + gap);
+
+    // The tabs can be scrolled. Without the tab in sight, there is no hint.
     const bool isScrolledAway = visiblePart.isEmpty();
     nameTip.setVisible (! isScrolledAway);
     nameTip.toFront (false);
@@ -259,38 +269,47 @@ void CMyStockTabBarComponent::finishNaming()
         CMyStockMgr::getInstance()->renameGroup (group, newName);
 }
 
-// A right click on a group's tab opens a menu, no matter how long the button was held down. A drag opens none.
+// A right click on the tab of a group opens a menu. Groups are the user's watch lists.
 void CMyStockTabBarComponent::RightClicks::mouseUp (const juce::MouseEvent& event)
 {
+    // It doesn't matter how long the button was held down, but a drag opens no menu.
     isButtonDown = false;
     const bool wasRightClick = event.mods.isPopupMenu() && ! event.source.hasMovedSignificantlySincePressed();
-    const bool wasInTextField = event.eventComponent == &tabBar.nameEditor;          // which has a menu of its own
+
+    // The text field in which the user types the name of a group has a menu of its own.
+    const bool wasInTextField = event.eventComponent == &tabBar.nameEditor;
     if (! wasRightClick || wasInTextField)
         return;
-    const auto place = event.getEventRelativeTo (&tabBar).getPosition();
+
+    // The menu opens after this event. The tabs may have changed by then, so the tab is found again by its id.
+    const auto clickedPoint = event.getEventRelativeTo (&tabBar).getPosition();
     for (int i = 0; i < tabBar.getNumTabs(); ++i)
-        if (tabBar.isGroupTab (i) && tabBar.getTabBounds (i).contains (place))
+        if (tabBar.isGroupTab (i) && tabBar.getTabBounds (i).contains (clickedPoint))
             callLater (tabBar, [&bar = tabBar, id = tabBar.getTab (i).id] { bar.showGroupTabMenu (bar.findTab (id)); });
 }
 
-// The menu of a group's tab: the group can be deleted or renamed.
+// Opens the menu of a tab that stands for one of the user's groups, which are his watch lists.
+// There, he can delete or rename the group.
 void CMyStockTabBarComponent::showGroupTabMenu (int index)
 {
+    // The group may have been deleted since the click.
     if (index < 0)
-        return;                                          // the group may have been deleted since the click
+        return;
     enum { remove = 1, rename = 2 };
     const GroupName group (getTab (index).text);
     PopupMenu menu (this);
     menu.addItem (remove, "删除"_s);
     menu.addItem (rename, "板块改名"_s);
 
-    const SafePointer<CMyStockTabBarComponent> alive (this);
+    // This tab bar may be gone by the time the user has chosen, or has answered a question.
+    const SafePointer<CMyStockTabBarComponent> thisBar (this);
     const int chosen = menu.show();
     if (chosen == remove && askOkOrCancel ("提示"_s, "确定要删除所选的自选股板块？"_s) == dialogOk)
         CMyStockMgr::getInstance()->deleteGroup (group);
-    else if (chosen == rename && alive != nullptr)
+    else if (chosen == rename && thisBar != nullptr)
     {
-        const auto isTaken = [alive, group] (const auto& text) { return alive != nullptr && text != group.text && alive->isNameTaken (text); };
+        // The group's own name doesn't count as taken.
+        const auto isTaken = [thisBar, group] (const auto& text) { return thisBar != nullptr && text != group.text && thisBar->isNameTaken (text); };
         const auto name = askForGroupName (group.text, isTaken);
         if (name.isNotEmpty())
             CMyStockMgr::getInstance()->renameGroup (group, GroupName (name));

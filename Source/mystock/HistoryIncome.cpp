@@ -24,12 +24,14 @@ const juce::String noFigure = "一"_s;                    // a dash
 
 juce::Colour black (float alpha) { return juce::Colours::black.withAlpha (alpha); }
 
-// Fills the background of a table with rounded corners. The title's column at the left is coloured, the rest is white.
+// Paints the background of a table with rounded corners. The column at the left, where the title stands, is coloured.
 void fillTable (juce::Graphics& g, juce::Rectangle<int> area, int titleWidth, juce::uint32 titleColour)
 {
     juce::Path outline;
     outline.addRoundedRectangle (area.toFloat(), 10.0f);
-    const juce::Graphics::ScopedSaveState state (g);     // The texts are drawn later, without clipping, which would make them thinner.
+
+    // Paint only inside the outline. That ends with this function, as it would make the texts thinner that follow.
+    const juce::Graphics::ScopedSaveState state (g);
     g.reduceClipRegion (outline);
     g.setColour (juce::Colours::white);
     g.fillRect (area.withTrimmedLeft (titleWidth));

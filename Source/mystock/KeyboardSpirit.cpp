@@ -111,19 +111,22 @@ void keyboardspirit::loadHistory (int kindMask)
     toFront (false);
 }
 
-// Updates the list after a key was pressed in the search field. Returns false if the key may still do something else.
+// Updates the list of matches after the user has pressed a key in the search field, which now has the text `newText`.
+// Returns false if the key may still do something else.
 bool keyboardspirit::handleKey (const juce::KeyPress& key, const juce::String& newText)
 {
     if (! key.isValid())
         return false;
-    const int code = key.getKeyCode();
+
+    // While the list is open, Return, Escape and the arrow keys control it.
+    const int keyCode = key.getKeyCode();
     typedText = newText;
-    if (isVisible() && handleKeyOfOpenList (code))       // Return, Escape and the arrows control an open list.
+    if (isVisible() && handleKeyOfOpenList (keyCode))
         return true;
     if (newText.isEmpty())
         return false;
     showMatches (newText);
-    return typesCharacter (code);
+    return typesCharacter (keyCode);
 }
 
 // Opens the list with what matches the text.
@@ -159,18 +162,23 @@ bool keyboardspirit::handleKeyOfOpenList (int keyCode)
     return goesUp || goesDown;
 }
 
-// Closes the list and tells the listener what the user has chosen. Without a match for his text, no row is selected.
+// Closes the list of matches below a search field, and tells the listener which of them the user has picked.
 void keyboardspirit::pickSelectedRow()
 {
+    // The listener may destroy this list, so it gets copies.
     const int row = list.getSelectedRow();
-    const auto text = typedText;                         // a copy, as the listener may destroy this list
+    const auto text = typedText;
     setVisible (false);
+
+    // If nothing matches the text, no row is selected.
     if (! juce::isPositiveAndBelow (row, getNumRows()))
     {
         if (listener != nullptr)
             listener->onNothingChosen (text);
         return;
     }
+
+    // The search field later offers again what the user has picked today.
     const auto item = rows[(size_t) row];
     KeyboardSpiritHistory::getInstance()->addRecord (item, options.historyKind);
     if (listener != nullptr)
@@ -285,11 +293,13 @@ CFundKeyboardspirit::CFundKeyboardspirit (const SpiritOptions& fundOptions) : ke
     setTitleShown (false);
 }
 
-// Lists what matches the typed text. Return picks the selected row of an open list. If the list is closed, Return tells the listener the text.
+// Handles a key that the user has pressed in the search field of a page. Below that field, this list shows what matches
+// the typed `text`. If the list is open, Return picks its selected row. If it is closed, the listener gets the text.
 bool CFundKeyboardspirit::handleKey (const juce::KeyPress& key, const juce::String& text)
 {
+    // This has to be found out first, as the next call may open or close the list.
     const bool isReturnInClosedList = ! isVisible() && key.getKeyCode() == juce::KeyPress::returnKey;
-    keyboardspirit::handleKey (key, text);               // may open or close the list
+    keyboardspirit::handleKey (key, text);
     if (! isReturnInClosedList || listener == nullptr)
         return true;
     if (text.isEmpty())

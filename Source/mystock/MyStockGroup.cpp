@@ -34,15 +34,20 @@ juce::StringArray putInOrderOf (const juce::StringArray& other, const juce::Stri
 }
 }
 
-// Joins the changes that the user has made to a watch list in this program and on another device.
+// Joins what the user has changed in a watch list, a list of shares that he follows, in this program (`here`) and on
+// another device (`there`). `before` is the list without either change. All three lists hold the codes of the shares.
 juce::StringArray joinChanges (const juce::StringArray& before, const juce::StringArray& here, const juce::StringArray& there)
 {
     if (here == before)
         return there;
     if (there == before)
         return here;
+
+    // Both have changed: what was added or removed here is also added to the other device's list, or removed from it.
     const auto addedHere = without (here, before);
     const auto removedHere = without (before, here);
     const auto joined = addInFront (addedHere, without (there, removedHere));
+
+    // If the user has put the shares into another order here, this order counts.
     return wasOrderChanged (before, here) ? putInOrderOf (here, joined) : joined;
 }

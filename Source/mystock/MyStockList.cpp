@@ -13,12 +13,16 @@
 
 static constexpr int headerHeight = 26, rowNumberColumn = 1;
 
-// A list of the shares in one of the user's groups. The page says which share to select, and may name the group later by a command.
+// Makes the list of the shares in one of the user's groups (watch lists). `context` names the share to select at first.
+// With `waitsForCommand`, the list stays empty until a command tells it which group to show.
 MyStockComponent::MyStockComponent (const PanelContext& context)
     : CQuotationViewWithResult (context), codeToSelect (context.params.code), waitsForGroupCommand (context.waitsForCommand)
 {
+    // While the group is empty, this placeholder stands where the rows would be. It has a button that adds shares.
     placeholder.onAdd = [this] { addStock(); };
     addChildComponent (placeholder);
+
+    // Groups can also be changed elsewhere in the program, or on another device.
     changes = getWatchLists().changed.subscribe (std::bind_front (&MyStockComponent::groupChanged, this));
 }
 
@@ -149,7 +153,8 @@ void MyStockComponent::addStock()
         showAddStockDialog (shownGroup);
 }
 
-// Tells a page that is opened for a stock which group the stock is from (sourceLinkage, typeLinkage), and all codes in their order on screen.
+// Makes what a page is told when the user opens it from this list: the share, and the group of the user that it is
+// from. The page also gets the codes of all shares in their order on screen, so that he can step through them.
 ComponentParams MyStockComponent::makeGroupParams (const juce::String& code) const
 {
     ComponentParams result { .code = code, .sourceLinkage = shownGroup.text, .typeLinkage = ComponentParams::watchListGroup };
@@ -164,11 +169,13 @@ const ComponentParams& MyStockComponent::getComponentParams()
     return params;
 }
 
-// Shows a share of this list in the other panels of the page, such as a chart.
+// Shows a share of this list in the other panels of the page, such as a chart. With an empty code, they become empty.
 void MyStockComponent::showInLinkedPanels (const juce::String& code)
 {
+    // If a larger panel contains this list, it has set this function, and shows the share itself. The function also
+    // takes the sector that a list shows, but this list shows a group of the user.
     const juce::String noSector;
-    if (rowSelectedHook != nullptr)                      // A larger panel contains this list, and shows the share by this function.
+    if (rowSelectedHook != nullptr)
         return rowSelectedHook (code, noSector);
     postOpenStockCommand ({ .sender = getComponentName(), .code = code, .nameOfList = shownGroup.text,
                             .kindOfList = ComponentParams::watchListGroup });

@@ -75,17 +75,21 @@ juce::String CMyStockMgr::getAdjacentStock (const juce::String& code, const Grou
     return codes[juce::negativeAwareModulo (position + step, codes.size())];
 }
 
-// Returns `done` if the present user may change watch lists, or else why he may not.
+// Finds out whether the user may change watch lists: his lists of the shares that he follows. This depends on the level
+// of his account. Returns `done` if he may, or else why he may not.
 WatchListResult CMyStockMgr::checkUserRight() const
 {
-    const int levels = CUserMgr::getInstance()->getUserLevel();                  // each level is a bit
-    if (levels == account_levels::visitor)
+    const int level = CUserMgr::getInstance()->getUserLevel();
+    if (level == account_levels::visitor)
         return WatchListResult::signInNeeded;
-    const bool doAllLevelsAllowWatchLists = (levels & ~levelsWithWatchLists) == 0;
-    return doAllLevelsAllowWatchLists ? WatchListResult::done : WatchListResult::notAllowed;
+
+    // Each level is a bit of its own, and levelsWithWatchLists has the bits of all levels that may do so.
+    const bool mayChangeWatchLists = (level & ~levelsWithWatchLists) == 0;
+    return mayChangeWatchLists ? WatchListResult::done : WatchListResult::notAllowed;
 }
 
-// Changes the codes of a group by the function `editCodes`, and tells everybody who shows the group.
+// Changes which shares are in one of the user's groups (watch lists), and tells everybody who shows the group. The
+// function `editCodes` makes the change in the codes of the shares. It returns `done`, or else why it can't.
 WatchListResult CMyStockMgr::changeCodes (const GroupName& name, const std::function<WatchListResult (juce::StringArray&)>& editCodes)
 {
     if (const auto userRight = checkUserRight(); userRight != WatchListResult::done)
@@ -93,12 +97,16 @@ WatchListResult CMyStockMgr::changeCodes (const GroupName& name, const std::func
     auto* group = findGroup (groups, name);
     if (group == nullptr)
         return WatchListResult::noGroup;
+
+    // `editCodes` works on a copy, so the group stays as it is if the change fails.
     auto codes = group->codes;
     const auto result = editCodes (codes);
     if (result == WatchListResult::done && codes != group->codes)
     {
         group->codes = codes;
-        saveAndTell (WatchListChange::changed, group->name, group->name);            // present and former name, which are the same
+
+        // The present and the former name are the same, as only the codes have changed.
+        saveAndTell (WatchListChange::changed, group->name, group->name);
     }
     return result;
 }
@@ -332,7 +340,8 @@ void CMyStockMgr::loadGroup (const std::string& storedName)
             codes.add (juce::String (security.code));
 }
 
-// Takes over the server's groups, and tells the listeners what has changed.
+// The server has sent the user's groups (watch lists), which he may have changed on another device. Takes them over,
+// and tells the listeners, such as lists on the screen, what has changed.
 void CMyStockMgr::applyServerGroups (std::vector<MyStockGroup> newGroups)
 {
     const auto formerGroups = groups;
@@ -340,12 +349,17 @@ void CMyStockMgr::applyServerGroups (std::vector<MyStockGroup> newGroups)
     collectCodes();
     saveLocalCopy();
 
+    // By `changedElsewhere`, listeners can tell these changes from those that the user makes in this program.
     const juce::ScopedValueSetter<bool> trueUntilReturn (changedElsewhere, true);
-    const auto tell = [] (WatchListChange change, const GroupName& name) { getWatchLists().changed.call (change, name, name); }; // name, former name
+
+    // Listeners get the present and the former name of a group, which are the same here.
+    const auto tell = [] (WatchListChange change, const GroupName& name) { getWatchLists().changed.call (change, name, name); };
+
+    // A listener may change `groups`. So the loops go through copies, which stay the same.
     for (const auto& group : formerGroups)
         if (findGroup (newGroups, group.name) == nullptr)
             tell (WatchListChange::deleted, group.name);
-    for (const auto& group : newGroups)                  // `newGroups` is a copy, which stays the same if a listener changes `groups`.
+    for (const auto& group : newGroups)
     {
         const auto* formerGroup = findGroup (formerGroups, group.name);
         if (formerGroup == nullptr)

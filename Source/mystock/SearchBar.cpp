@@ -59,19 +59,26 @@ void CSearchBar::showText (const juce::String& text)
 
 void CSearchBar::placePopup() { matchList.place (editor, { editor.getWidth(), listHeight }, false); }
 
-// Passes what the user types on to the list of matches. If he has emptied the field, the page no longer shows the result of his last search.
+// Handles a key that the user has pressed in this search field. `text` is what he has typed so far. Most keys go on to
+// the list of matches below the field. Returns false if the key may still do something else in the page.
 bool CSearchBar::editorKeyPressed (const juce::KeyPress& key, const juce::String& text)
 {
     if (key == juce::KeyPress::escapeKey)
         return handleEscape();
+
+    // The user has emptied the field, so the page no longer shows the result of his last search.
     if (text.isEmpty())
         removeResultFromPage();
+
+    // With no open list to move in, the user wants to move in the page.
     if (isArrowKey (key) && ! matchList.isVisible())
     {
-        editor.giveFocusBack();                          // With no list to move in, the user wants to move in the page.
+        editor.giveFocusBack();
         return false;
     }
-    placePopup();                                        // The key may open the list.
+
+    // The key may open the list, so the list is put in its place first.
+    placePopup();
     return matchList.handleKey (key, text);
 }
 

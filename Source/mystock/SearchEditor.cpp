@@ -54,19 +54,25 @@ void MyEditor::hideList()
         matchList->setVisible (false);
 }
 
-// Changes the text without a search. If the user is in the field, the text is selected, so that he can type the next text over it.
+// Shows a text in this search field, but doesn't search for it. If the user is in the field, the text is selected, so
+// that he can type the next text over it.
 void MyEditor::showText (const juce::String& text)
 {
-    reportedText = text;                                 // reportNewText doesn't report this text
-    setText (text, false);
-    const int numSelected = hasKeyboardFocus (false) ? getTotalNumChars() : 0;
+    // reportNewText, which starts searches, ignores a text that counts as reported.
+    reportedText = text;
+    constexpr bool tellsListeners = false;
+    setText (text, tellsListeners);
+
+    const bool isUserInField = hasKeyboardFocus (false);
+    const int numSelected = isUserInField ? getTotalNumChars() : 0;
     setHighlightedRegion ({ 0, numSelected });
 }
 
-// Returns the keyboard to where the user was before the search, or else to the page.
+// The user leaves this search field: the keyboard goes back to where he was before the search, or else to the page.
 void MyEditor::giveFocusBack()
 {
-    const auto formerOwner = focusBeforeSearch;          // a copy, as giveAwayKeyboardFocus leads to focusLost, which clears focusBeforeSearch
+    // This is a copy, as giveAwayKeyboardFocus leads to focusLost, which clears focusBeforeSearch.
+    const auto formerOwner = focusBeforeSearch;
     giveAwayKeyboardFocus();
     auto* page = findPage();
     if (formerOwner != nullptr && formerOwner->isShowing())
@@ -82,7 +88,8 @@ juce::Component* MyEditor::findPage() const
     return bar != nullptr ? bar->getParentComponent() : nullptr;
 }
 
-// Lets Return, Escape and the arrows up and down control the search. All other keys change the text.
+// Handles a key in this search field. Return, Escape and the arrows up and down control the search and its list of
+// matches. All other keys change the text.
 bool MyEditor::keyPressed (const juce::KeyPress& key)
 {
     using Key = juce::KeyPress;
@@ -91,26 +98,37 @@ bool MyEditor::keyPressed (const juce::KeyPress& key)
     const bool controlsSearch = (endsTyping || movesInList) && ! key.getModifiers().isAnyModifierKeyDown();
     if (! controlsSearch)
         return CCustomTextEditor::keyPressed (key);
+
+    // The toolkit may not have reported the latest letters yet. When the listener hears of them, it may close the page
+    // with this field.
     const SafePointer<MyEditor> self (this);
-    reportNewText();                                     // The toolkit may not have reported the latest letters yet.
-    if (self == nullptr)                                 // The listener may close the page with this field.
+    reportNewText();
+    if (self == nullptr)
         return true;
-    const auto typedText = reportedText;                 // a copy, as finishTyping changes reportedText
+
+    // This is a copy, as finishTyping changes reportedText.
+    const auto typedText = reportedText;
     return endsTyping ? finishTyping (key, typedText) : listener->editorKeyPressed (key, typedText);
 }
 
-// Empties the field after Return or Escape, and tells the listener which text was typed. Returns false if the key may still close a dialog.
+// The user has pressed Return or Escape in this search field: empties it, and tells the listener which text was typed.
+// Returns false if the key may still do something else, such as close the dialog around the field.
 bool MyEditor::finishTyping (const juce::KeyPress& key, const juce::String& typedText)
 {
+    // The listener may close the page with this field.
     const SafePointer<MyEditor> self (this);
     showText ({});
-    const bool wasUsed = listener->editorKeyPressed (key, typedText);
+    const bool wasKeyUsed = listener->editorKeyPressed (key, typedText);
     if (self == nullptr)
         return true;
-    const bool isInDialog = keepsFocusWhenEmpty;         // Only fields in dialogs keep the focus.
-    if (isEmpty() && ! isListOpen())                     // The listener may have shown another text or a list.
+
+    // The search goes on if the listener has shown another text or a list.
+    const bool userStaysInField = keepsFocusWhenEmpty;
+    if (isEmpty() && ! isListOpen())
         endSearch();
-    return wasUsed || typedText.isNotEmpty() || ! isInDialog;            // false: the key closes the dialog
+
+    // If the user was in an empty field and stays there, a key that did nothing here is left to the dialog or the page.
+    return wasKeyUsed || typedText.isNotEmpty() || ! userStaysInField;
 }
 
 // Returns the keyboard to where the user was before the search. In dialogs, the field keeps it.
@@ -123,13 +141,17 @@ void MyEditor::endSearch()
 // The key with which the user has typed the end of a text, or deleted the text.
 static int getLatestKey (const juce::String& text) { return text.isEmpty() ? juce::KeyPress::backspaceKey : (int) text.getLastCharacter(); }
 
-// Tells the listener which new text the user has typed, and which key he pressed last. If he has deleted the text, the search ends.
+// Tells the listener which text is in this search field, if the user has changed it, and which key he pressed last. If
+// he has deleted the text, the search ends.
 void MyEditor::reportNewText()
 {
-    const auto text = toSearchText (getText());          // without blanks
+    // Blanks don't count for a search, so they are left out.
+    const auto text = toSearchText (getText());
     if (text == reportedText)
         return;
     reportedText = text;
+
+    // The listener may close the page with this field.
     const SafePointer<MyEditor> self (this);
     listener->editorKeyPressed (juce::KeyPress (getLatestKey (text)), text);
     if (self != nullptr && text.isEmpty())

@@ -72,16 +72,23 @@ void KeyboardSpiritHistory::addRecord (const v1::ObjInfo& pick, int historyKind)
     save();
 }
 
-// Reads which search results each user picked on the last day when he picked any. A file in an unknown format is set aside, not overwritten.
+// Until the end of the day, search fields offer again what the user has picked from their results. This reads these
+// picks from a file. For each user, it has those of the last day on which he picked anything.
 void KeyboardSpiritHistory::load()
 {
+    // The program may still be writing this file.
     finishBackgroundWriting();
     const auto content = readOwnFile (historyFile());
     if (! content)
         return;
-    juce::MemoryInputStream in (content->data(), content->size(), false);
+
+    // A file in an unknown format is set aside under another name, so that it isn't overwritten.
+    constexpr bool copiesContent = false;
+    juce::MemoryInputStream in (content->data(), content->size(), copiesContent);
     if (in.readInt() != fileFormat)
         return setFileAside (historyFile());
+
+    // The counts may be wrong in a damaged file, so each loop also ends with the file.
     const int numUsers = in.readInt();
     for (int i = 0; i < numUsers && ! in.isExhausted(); ++i)
     {
@@ -90,12 +97,15 @@ void KeyboardSpiritHistory::load()
         const int numRecords = in.readInt();
         for (int j = 0; j < numRecords && ! in.isExhausted(); ++j)
         {
+            // `info` describes what was picked, such as a share. Two lists name its members in the file's order.
             auto& record = day.records.emplace_back();
-            for (const auto text : storedTexts)
-                record.info.*text = in.readString().toStdString();
-            for (const auto number : storedNumbers)
-                record.info.*number = in.readInt();
+            for (const auto textMember : storedTexts)
+                record.info.*textMember = in.readString().toStdString();
+            for (const auto numberMember : storedNumbers)
+                record.info.*numberMember = in.readInt();
             record.info.limit = in.readDouble();
+
+            // This number tells in which search field it was picked.
             record.historyKind = in.readInt();
         }
         latestDays[user] = day;

@@ -46,14 +46,19 @@ public:
     }
 
 private:
-    // Paints the part of the window where the adviser's screen has changed. Without changedPart, the whole screen has changed.
+    // In this window, the user watches the screen of an adviser. `changedPart` is where that screen has changed, and is
+    // painted again. Without a value, the whole screen has changed.
     void pictureChanged (const std::optional<juce::Rectangle<int>>& changedPart)
     {
+        // As long as there was no picture, a message stood in its place.
         message.clear();
         if (! changedPart)
             return repaint();
         const auto changedInWindow = changedPart->toFloat().transformedBy (pictureToWindow).getSmallestIntegerContainer();
-        repaint (changedInWindow.expanded (1));          // In a picture that is made smaller, changed pixels blur their neighbours.
+
+        // If the picture is made smaller to fit into the window, changed pixels also change the colour of their
+        // neighbours. So one more pixel on each side is painted again.
+        repaint (changedInWindow.expanded (1));
     }
 
     void paintPicture (juce::Graphics& g)
@@ -67,7 +72,8 @@ private:
         });
     }
 
-    // Puts the picture into the middle of the window. Only a picture that is too large changes its size; any other stays sharp, on whole pixels.
+    // Returns how the picture of an adviser's screen has to be moved and scaled to stand in the middle of this window.
+    // Only a picture that is too large for the window is scaled.
     juce::AffineTransform fitIntoWindow (const juce::Image& picture) const
     {
         const juce::RectanglePlacement centredAndNotEnlarged (juce::RectanglePlacement::centred | juce::RectanglePlacement::onlyReduceInSize);
@@ -75,7 +81,10 @@ private:
         const bool isTooLarge = ! transform.isOnlyTranslation();
         if (isTooLarge)
             return transform;
-        return juce::AffineTransform::translation (std::round (transform.getTranslationX()), std::round (transform.getTranslationY()));
+
+        // A picture in its own size stays sharp if it begins at a whole pixel.
+        const float left = std::round (transform.getTranslationX()), top = std::round (transform.getTranslationY());
+        return juce::AffineTransform::translation (left, top);
     }
 
     // The demonstration is over. The text takes the place of the picture.

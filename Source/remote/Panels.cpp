@@ -35,14 +35,20 @@ public:
     RemoteHelp() { platform::setScreenLinkLog ([] (const char* line) { getLogger().debug ("screen link: {}", line); }); }
     ~RemoteHelp() { end(); }
 
-    // Lets an adviser use the user's screen, in place of any help that still runs. onReady gets the address at which he reaches it.
+    // Lets an adviser see and use the user's screen, to help him. `onReady` gets the address and the password with
+    // which the adviser can connect to this screen.
     void begin (const RoomLogin& login, Ready onReady)
     {
+        // Ends a help that still runs, and closes the window in which an adviser shows his own screen.
         end();
         closeRemoteDemo();
+
+        // Advisers have "rooms", where they see who is waiting for them. The help also begins without a room.
         if (login.roomId.isNotEmpty() && login.token.isNotEmpty())
-            joinRoom (login);                            // There, the adviser sees that the user is waiting.
-        windowWithEndButton = showRemoteAssistSuspension ([this] { end(); });    // a small window in the corner of the screen
+            joinRoom (login);
+
+        // Meanwhile, a small window stays in the corner of the screen. With its button, the user can end the help.
+        windowWithEndButton = showRemoteAssistSuspension ([this] { end(); });
         shareScreen (std::move (onReady));
     }
 
@@ -153,10 +159,14 @@ void beginHelpIfAdviserWaits (const juce::String& phone)
     remoteControl::get (getPhoneDigest (phone).toStdString(), toMessageThread (*getRemoteHelp(), onAnswer));
 }
 
-// Asks a user who can't sign in for his phone number, and begins the help if an adviser waits for him.
+// Lets somebody who can't sign in get help from an adviser, who then sees and uses his screen. The server knows by the
+// phone number whether an adviser waits for him.
 void startAssistanceByPhone()
 {
-    const auto phone = askForPhoneNumber (canHelpBegin); // The form can be sent only while no help is running.
+    // The user can send the form only while `canHelpBegin` returns true, which means that no help is running.
+    const auto phone = askForPhoneNumber (canHelpBegin);
+
+    // The user may have cancelled the form, and the program may be ending by now.
     if (phone.isNotEmpty() && ! isProgramEnding())
         beginHelpIfAdviserWaits (phone);
 }
@@ -181,11 +191,17 @@ void offerRemoteSessions()
     sessions.startAssistanceByPhone = startAssistanceByPhone;
 }
 
-// The program is ending: nobody can start help or a demonstration any more, and what still runs is closed.
+// Called when the program ends. Advisers can help a user by using his screen, or show him their own in a demonstration.
+// From now on nobody can start either, and what still runs is closed.
 void endRemoteSessions()
 {
-    getRemoteSessions() = {};                            // removes the functions that start help and demonstrations
-    getRemoteHelp() = nullptr;                           // ends the help that still runs
+    // Removes the functions by which the rest of the program starts help and demonstrations.
+    getRemoteSessions() = {};
+
+    // Destroys the object that runs the help, which ends the help.
+    getRemoteHelp() = nullptr;
     closeRemoteDemo();
+
+    // This object has let advisers into the user's screen.
     CSunLoginClient::deleteInstance();
 }

@@ -332,19 +332,28 @@ private:
 class SuspensionWindow final : public CQZCommonDialog, public WindowBesideDialogs, private juce::Timer
 {
 public:
-    // The small window in the corner of the screen with which the user can end the help at any time.
+    // Opens the small window that stays in the corner of the screen while an adviser can see the user's screen. With
+    // the button in it, the user can end this help at any time. Then `whenEnded` is called.
     explicit SuspensionWindow (std::function<void()> whenEnded)
         : CQZCommonDialog (ProductDisplayName, nullptr, { .border = false }), onEnd (std::move (whenEnded))
     {
+        constexpr bool takesSizeOfPanel = true;
         setTitleBarHeight (0);
-        setContentNonOwned (&panel, true);
+        setContentNonOwned (&panel, takesSizeOfPanel);
         escapeCloses = false;
         setAlwaysOnTop (true);
-        panel.addMouseListener (this, false);            // The user can drag the window by its panel.
+
+        // There is no title bar, so the user drags the window by its panel, but not by the button there.
+        constexpr bool alsoForButton = false;
+        panel.addMouseListener (this, alsoForButton);
         panel.end.onClick = [this] { askWhetherToEnd(); };
+
+        // The window opens at the lower right, 30 pixels away from the edges of the screen.
         setTopLeftPosition (platform::getWorkArea().getBottomRight().translated (-getWidth() - 30, -getHeight() - 30));
         showNonModal();
-        startTimer (300);                                // milliseconds, to stay above windows that open later
+
+        // Every 300 milliseconds, the timer raises the window above others that have opened meanwhile.
+        startTimer (300);
     }
 
     ~SuspensionWindow() override

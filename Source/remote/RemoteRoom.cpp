@@ -109,17 +109,23 @@ void URTCEngineImpl::leaveRoom()
 
 bool URTCEngineImpl::isAdviserThere() const { return getSocketFile (login.roomId).exists(); }
 
-// Connects to the room. On a thread of its own, the viewer receives the adviser's screen from there. The message thread shows it.
+// Connects to the "room" where an adviser shows his screen. The `viewer` receives this picture on a thread of its own.
+// What it reports is passed on to the message thread, to which all windows of the program belong.
 void URTCEngineImpl::connect()
 {
-    const int connection = connections.startNew();       // Calls with the number of an earlier connection are ignored.
+    // What an earlier connection still reports is recognised by its number, and ignored.
+    const int connection = connections.startNew();
     const auto onEnd = [connection] (URTCEngineImpl& self, bool sawPicture) { self.connectionEnded (connection, sawPicture); };
     picture = std::make_shared<Picture>();
     picture->onChange = toMessageThread (*this, [connection] (URTCEngineImpl& self) { self.showChanges (connection); });
-    const auto updatePicture = std::bind_front (&Picture::update, picture);      // for the viewer's thread; calls onChange at the end
+
+    // The viewer's thread itself writes into the picture, which then calls onChange.
+    const auto updatePicture = std::bind_front (&Picture::update, picture);
     platform::ScreenEvents events { .onPicture = updatePicture, .onEnd = toMessageThread (*this, onEnd) };
-    const auto path = getShortPath (getSocketFile (login.roomId));               // The system accepts only short paths of sockets.
-    viewer = std::make_unique<platform::ScreenViewer> (path, login.token.toStdString(), std::move (events));
+
+    // The room is reached through a socket, which is a file. The system accepts only short paths of sockets.
+    const auto pathOfSocket = getShortPath (getSocketFile (login.roomId));
+    viewer = std::make_unique<platform::ScreenViewer> (pathOfSocket, login.token.toStdString(), std::move (events));
 }
 
 // Tells the window which area of the picture to paint again.

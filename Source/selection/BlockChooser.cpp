@@ -101,24 +101,30 @@ blockChooseComponent::~blockChooseComponent() = default;
 
 const std::vector<v1::stBlock>& blockChooseComponent::getChosenBlocks() const { return data->getSelection(); }
 
-// Shows the blocks of a family, each as a button.
+// In this dialog, the user chooses blocks: groups of shares, such as all shares of an industry. This shows the page
+// with the blocks of one family, each as a button.
 void blockChooseComponent::showPage (int family)
 {
     if (family == shownFamily)
         return;
     shownFamily = family;
-    pageView.setViewedComponent (nullptr, false);
+
+    // The view lets go of the former page, which is deleted when `page` gets the new one.
+    constexpr bool isDeletedByView = false;
+    pageView.setViewedComponent (nullptr, isDeletedByView);
+
+    // BX1 has common blocks and those used last, BX3 the user's own lists, and Detail regions, concepts or industries.
     if (family == common)
-        page = std::make_unique<BX1> (data);             // common blocks, and those used last
+        page = std::make_unique<BX1> (data);
     else if (family == groups)
-        page = std::make_unique<BX3> (data);             // the user's watch lists
+        page = std::make_unique<BX3> (data);
     else
-        page = std::make_unique<Detail> (data, family);  // regions, concepts or industries
+        page = std::make_unique<Detail> (data, family);
 
     selectAll.setVisible (family != common);
     updateSelectAll();
     resized();
-    pageView.setViewedComponent (page.get(), false);
+    pageView.setViewedComponent (page.get(), isDeletedByView);
 }
 
 // 全选 is on while all blocks of the page are chosen.

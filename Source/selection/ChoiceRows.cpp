@@ -43,26 +43,37 @@ void CResizableArea::setChoicesEnabled (bool enabled)
         enable (i, enabled);
 }
 
-// The size that the row needs within this width.
+// Finds the size that this row of choices needs if it may be `width` wide. The row has a title at the left. Choices
+// that don't fit beside it wrap into further lines.
 juce::Point<int> CResizableArea::getSizeForWidth (int width) const
 {
     if (choices.empty() || width < cellWidth)
         return {};
     const auto choicesInLines = countChoicesInLines (width);
     const int numLines = static_cast<int> (choicesInLines.size());
-    const int mostInLine = numLines == 1 ? choicesInLines.front() : choicesInLines.front() + 1;     // The title counts as a choice of the first line.
-    const int neededWidth = rightOfTitle + mostInLine * cellWidth;       // All lines begin to the right of the title.
-    return { juce::jmin (neededWidth, width), numLines * lineHeight + (numLines - 1) * lineGap };
+
+    // The title counts as a choice of the first line, so a further line may hold one choice more.
+    const int choicesInFirstLine = choicesInLines.front();
+    const int mostInLine = numLines == 1 ? choicesInFirstLine : choicesInFirstLine + 1;
+
+    // All lines begin to the right of the title.
+    const int neededWidth = rightOfTitle + mostInLine * cellWidth;
+    const int neededHeight = numLines * lineHeight + (numLines - 1) * lineGap;
+    return { juce::jmin (neededWidth, width), neededHeight };
 }
 
-// Wraps the choices into lines, which all begin to the right of the title, and returns how many each line holds.
+// Wraps a row of choices into lines that are at most `width` wide, and returns how many choices each line holds. The
+// row has a title at the left, and all lines begin to the right of it.
 std::vector<int> CResizableArea::countChoicesInLines (int width) const
 {
     std::vector<int> counts { 0 };
     for (const auto& choice : choices)
     {
-        const int limit = counts.size() == 1 ? maxPerLine - 1 : maxPerLine;      // In the first line, the title counts as a choice.
-        const bool isBelowLimit = maxPerLine == 0 || counts.back() < limit;      // 0: no limit
+        // In the first line, the title counts as a choice. If maxPerLine is 0, there is no limit.
+        const bool isFirstLine = counts.size() == 1;
+        const int limit = isFirstLine ? maxPerLine - 1 : maxPerLine;
+        const bool isBelowLimit = maxPerLine == 0 || counts.back() < limit;
+
         const int x = rightOfTitle + counts.back() * cellWidth;
         const bool fitsIntoLine = isBelowLimit && x + choice.button->getSuitWidth() <= width;
         if (! fitsIntoLine)

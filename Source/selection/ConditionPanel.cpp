@@ -190,7 +190,8 @@ std::vector<CResizableArea*> CSelectStockCondition::getRows() const
     return rows;
 }
 
-// The width that a row of choices may take. Short rows all end left of the buttons. Of long rows, only the first leaves room for the buttons.
+// Finds how wide a row of choices may be in this panel, which has buttons at the right, beside the first row. Short
+// rows all end left of the buttons. Of long rows, only the first leaves room for them.
 int CSelectStockCondition::getRowWidth (const CResizableArea& row, int panelWidth, bool hasFoldButton) const
 {
     constexpr int marginOfShortRows = 361, marginOfLongRows = 140;
@@ -220,16 +221,18 @@ int CSelectStockCondition::getUnfoldedHeight (int width, bool hasFoldButton) con
     return includeSTRow != nullptr ? height + rowGap + lineHeight : height;
 }
 
-// The height of the panel while it isn't folded. A high panel has a button that folds it, which leaves less room for the choices.
+// Finds how high this panel is if all its rows of choices are seen. A high panel gets a button that folds it. Beside
+// this button, there is less room for the choices, so they may need more lines.
 int CSelectStockCondition::getPreferredHeight (int width) const
 {
     constexpr bool withoutFoldButton = false, withFoldButton = true;
-    const int height = getUnfoldedHeight (width, withoutFoldButton);
-    const bool needsFoldButton = height > mostHeightWithoutFoldButton;
-    return needsFoldButton ? getUnfoldedHeight (width, withFoldButton) : height;
+    const int heightWithoutFoldButton = getUnfoldedHeight (width, withoutFoldButton);
+    const bool needsFoldButton = heightWithoutFoldButton > mostHeightWithoutFoldButton;
+    return needsFoldButton ? getUnfoldedHeight (width, withFoldButton) : heightWithoutFoldButton;
 }
 
-// Places the panel in its page, and returns its height. The user can fold a high panel, so that only its top is seen.
+// Places this panel with rows of choices in its page, and returns its height. A high panel has a button that folds it,
+// so that only its top is seen.
 int CSelectStockCondition::setBoundsForWidth (int x, int y, int width)
 {
     int height = getPreferredHeight (width);
@@ -237,8 +240,9 @@ int CSelectStockCondition::setBoundsForWidth (int x, int y, int width)
     if (hasFoldButton && ! isUnfolded)
         height = foldedHeight;
 
+    // Both arrows are inside the fold button, which shows one of them.
     foldButton.setVisible (hasFoldButton);
-    arrowWhenUnfolded.setVisible (isUnfolded);           // Both arrows are inside the fold button.
+    arrowWhenUnfolded.setVisible (isUnfolded);
     arrowWhenFolded.setVisible (! isUnfolded);
     setBounds (x, y, width, height);
     return height;

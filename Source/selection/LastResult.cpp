@@ -110,19 +110,22 @@ juce::String CLastSelectStockResult::writeRows (const std::vector<std::vector<st
     return juce::String (text);
 }
 
-// 导出数据: the user chooses a text file, which gets all shares of the table.
+// The user has clicked 导出数据 ("export data"): he chooses a text file, and all shares of this table are written to it.
 void CLastSelectStockResult::exportRows()
 {
     const platform::FileQuestion question { .title = "另存为"_s, .start = juce::File::getSpecialLocation (juce::File::userHomeDirectory),
                                             .kinds = { { "文本文件"_s, "*.txt" } }, .toSave = true };
     fileDialog = std::make_unique<platform::FileDialog> (*this, question, [self = SafePointer<CLastSelectStockResult> (this)] (juce::File file)
     {
+        // The file dialog asks before an existing file is replaced. But it doesn't know the name with ".txt" added.
         if (! file.hasFileExtension ("txt"))
         {
-            file = file.getSiblingFile (file.getFileName() + ".txt");     // The file dialog hasn't checked whether this file exists.
+            file = file.getSiblingFile (file.getFileName() + ".txt");
             if (file.exists() && askOkOrCancel ("提示"_s, "文件已存在，是否覆盖？"_s) != dialogOk)
                 return;
         }
+
+        // The table may have been closed while the question was open.
         if (self == nullptr)
             return;
         if (! replaceFile (file, writeRows (self->rows)))

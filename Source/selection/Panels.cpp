@@ -13,10 +13,11 @@
 #include "selection/pools/TargetPage.h"
 #include "shell/framework/FeatureWindows.h"
 
-// Registers the pages for selecting shares, under the names that page files use.
+// Registers the pages that help the user to find shares, under the names by which the program's page files call them.
 void registerSelectionPanels (PanelFactory& factory)
 {
-    using PageWithSidebar = TeacherSelector;             // the class of all pages in this list, not only of the first
+    // These pages have a sidebar. They all share one class, although it is named after the first of them.
+    using PageWithSidebar = TeacherSelector;
     constexpr std::pair<const char*, ConstantText> pagesWithSidebar[]
     {
         { "TeacherSelector", "策略精选" }, { "InstitutionalPositions", "机构持仓榜" }, { "NWardFunds", "北向资金" },
@@ -26,6 +27,7 @@ void registerSelectionPanels (PanelFactory& factory)
     for (const auto& [name, title] : pagesWithSidebar)
         factory.add (name, [caption = title] (const PanelContext& context) { return std::make_unique<PageWithSidebar> (context, caption); });
 
+    // Each of these pages shows a pool: shares that the server has picked by a rule.
     constexpr std::pair<const char*, Pool> pagesOfPools[]
     {
         { "2MTStrategy", Pool::marginTrading }, { "NorthBestSelect", Pool::northbound },
@@ -34,6 +36,8 @@ void registerSelectionPanels (PanelFactory& factory)
     };
     for (const auto& [name, pool] : pagesOfPools)
         factory.add (name, [style = &findPoolStyle (pool)] (const PanelContext& context) { return std::make_unique<PoolPage> (context, *style); });
+
+    // The others have classes of their own.
     factory.add<CBasicSelectStock> ("BasicSelectStock");
     factory.add<TeacherTarget> ("TeacherTarget");
     factory.add<CYIJianSanDiao> ("YiJianSanDiao");
@@ -42,5 +46,6 @@ void registerSelectionPanels (PanelFactory& factory)
     factory.add<ReportComponent> ("ReportAnalysis");
     factory.add<CSelectStockResult> ("SelectStockResult");
 
-    getFeatureWindows().chooseBlocks = [] { runBlockChooser ({}); };     // Web pages can open this dialog, but aren't told what the user chooses.
+    // Web pages can open the dialog for choosing groups of shares ("blocks"), but aren't told what the user chooses.
+    getFeatureWindows().chooseBlocks = [] { runBlockChooser ({}); };
 }

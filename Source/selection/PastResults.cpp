@@ -310,13 +310,17 @@ const CFormulaHistoryRecord::Row* CFormulaHistoryRecord::findRecord (int row)
     return &rows[static_cast<size_t> (getFirstRowOfPage (shownPage) + row)];
 }
 
+// Draws a cell of the table with past results, which shows the shares that were picked on earlier days, and how far
+// each rose afterwards.
 void CFormulaHistoryRecord::paintCell (juce::Graphics& g, int row, int columnId, int width, int height, bool)
 {
     const auto* record = findRecord (row);
     if (record == nullptr)
         return;
+
+    // Codes and the numbers of the rows stand in the middle of their columns, names at the left, all else at the right.
     auto area = juce::Rectangle<int> (width, height);
-    auto justification = juce::Justification::centred;   // for numbers and codes
+    auto justification = juce::Justification::centred;
     if (columnId == nameColumn)
     {
         area.removeFromLeft (16);
@@ -324,13 +328,16 @@ void CFormulaHistoryRecord::paintCell (juce::Graphics& g, int row, int columnId,
     }
     else if (columnId == gainColumn || columnId == amplitudeColumn || columnId == timeColumn)
     {
-        const bool needsWholeWidth = columnId == timeColumn;             // The other values end left of the sort arrow in the column's title.
+        // The title of the column has an arrow at the right. Numbers end left of it, but times need the whole width.
+        const bool needsWholeWidth = columnId == timeColumn;
         area.removeFromRight (needsWholeWidth ? cellMargin : cellMargin + sortArrowRoom);
         justification = juce::Justification::centredRight;
     }
     g.setColour (textColour);
     g.setFont (font);
-    drawText (g, record->texts[columnId - 1], area, justification, true);         // The ids of the columns begin with 1.
+
+    // The ids of the columns begin with 1.
+    drawText (g, record->texts[columnId - 1], area, justification);
 }
 
 // Return or a double click opens the page of the share, and closes this window.
@@ -343,14 +350,19 @@ void CFormulaHistoryRecord::returnKeyPressed (int row)
     }
 }
 
-// Limits the days that the user can choose to about a year. The results of today exist only after the market has closed.
+// The user can ask how shares that were picked on certain days rose afterwards. This limits the first and the last of
+// these days, which he chooses in two fields, to about a year.
 void CFormulaHistoryRecord::limitDays()
 {
     const auto now = dvex::marketTime();
     const auto today = toDay (now), yesterday = today - days (1);
     startField.setDayLimits ({ yesterday - months (12), today });
+
+    // The last day must come after the first one, if that is chosen already.
     const auto start = startField.getDay();
     const auto earliestEnd = isSet (start) ? start + days (1) : today - months (12);
+
+    // The results of today exist only after the market has closed. `now` is in seconds, the toolkit wants milliseconds.
     const auto latestEnd = hasMarketClosed (juce::Time (now * 1000)) ? today : yesterday;
     endField.setDayLimits ({ earliestEnd, latestEnd });
 }
@@ -377,23 +389,31 @@ void CFormulaHistoryRecord::requestFirstPage()
     requestPage (1);
 }
 
-// The user has chosen another page. Its rows may be here already, as the server sends them in batches for several pages.
+// The user has chosen another page of the table with past results. Its rows may be here already, as the server sends
+// them in batches for several pages.
 void CFormulaHistoryRecord::turnTo (int page)
 {
     const bool areRowsHere = loadedBatch == getBatchOfPage (page);
     if (! areRowsHere)
         return requestPage (page);
-    question.cancel();                                   // the user no longer wants the page that was requested last
+
+    // An earlier request may still wait for its answer, but the user no longer wants that page.
+    question.cancel();
     showPage (page);
 }
 
-// Asks the server for a page of past results. The server always sends a batch of several pages, in the order that the user has chosen.
+// Asks the server for a page of past results: shares that were picked on earlier days, and how far each rose afterwards
+// (its gain). The server always sends a batch of several pages, in the order that the user has chosen.
 void CFormulaHistoryRecord::requestPage (int page)
 {
     requestedPage = page;
     pageBar.showCurrentPage (page);
-    isFailureTold = false;                               // If the server fails, the user is told so once.
-    gainPeriod = static_cast<size_t> (periodBox.getSelectedItemIndex());     // The table shows gains within this period, and may be sorted by them.
+
+    // If the server fails, it is asked again and again, but the user is told only once.
+    isFailureTold = false;
+
+    // The table shows the gains within this period after the pick, and may be sorted by them.
+    gainPeriod = static_cast<size_t> (periodBox.getSelectedItemIndex());
     const auto& header = table.getHeader();
     const PastResultsRequest request { .firstDay = toText (requestedDays.start).toStdString(), .lastDay = toText (requestedDays.end).toStdString(),
                                        .order = getOrderFor (header.getSortColumnId(), periods[gainPeriod]),
@@ -454,20 +474,27 @@ void CFormulaHistoryRecord::readRows (const juce::var& data)
     }
 }
 
-// What the columns of the table show of a pick.
+// Makes a row for the table with past results. `pick` is what the server tells of a share that was picked on an earlier
+// day, and `number` is the row's number in the table.
 CFormulaHistoryRecord::Row CFormulaHistoryRecord::makeRow (int number, const juce::var& pick) const
 {
+    // Some answers have the code of the share under another name.
     auto code = readText (pick, "marketCode");
     if (code.isEmpty())
         code = readText (pick, "secCode");
+
+    // A code begins with its market: SH is Shanghai, SZ is Shenzhen.
     const auto codeWithoutMarket = code.replace ("SH", "").replace ("SZ", "");
 
+    // The highest gain and the amplitude (how far the price swung) are known for several periods after the pick. The
+    // user has chosen one of them.
     const auto& period = periods[gainPeriod];
     const auto readPercent = [&pick] (const ConstantText& key) { return formatFixed (readDouble (pick, juce::String (key)), 2) + "%"; };
 
-    constexpr int dayLength = 10, minuteLength = 16;     // "2024-05-10 10:30"
-    const bool isMinuteKnown = source.pool == StrategyPool::seats || source.pool == StrategyPool::contested;
-    const auto time = readText (pick, "currentDates").substring (0, isMinuteKnown ? minuteLength : dayLength);
+    // The time of the pick is like "2024-05-10 10:30". For most sources of picks, only the day is shown.
+    constexpr int dayLength = 10, minuteLength = 16;
+    const bool showsMinute = source.pool == StrategyPool::seats || source.pool == StrategyPool::contested;
+    const auto time = readText (pick, "currentDates").substring (0, showsMinute ? minuteLength : dayLength);
     return { { juce::String (number), codeWithoutMarket, findName (code), readPercent (period.gainKey), readPercent (period.amplitudeKey), time },
              code };
 }

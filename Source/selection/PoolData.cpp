@@ -100,16 +100,20 @@ int64_t getEntryTime (const juce::var& poolEntry)
     return readInt64 (poolEntry, key);
 }
 
-// The time at which the northbound pool was updated, in milliseconds. Its "date" is like "2024-05-10" and its "time" like "10:30".
+// Finds when the server last updated the northbound pool, in milliseconds since 1970, or 0 if that isn't known. This
+// pool is a list of shares that investors buy through Hong Kong, from where their money goes north.
 int64_t readDayAndMinute (const juce::var& answer)
 {
+    // The date is like "2024-05-10" and the time like "10:30". Together, they have five parts.
     const auto parts = juce::StringArray::fromTokens (readText (answer, "date") + "-" + readText (answer, "time"), "-:", {});
     const bool isComplete = parts.size() >= 5;
     if (! isComplete)
         return 0;
     const int year = parts[0].getIntValue(), month = parts[1].getIntValue(), day = parts[2].getIntValue();
     const int hour = parts[3].getIntValue(), minute = parts[4].getIntValue();
-    return juce::Time (year, month - 1, day, hour, minute).toMilliseconds();     // the toolkit counts months from 0
+
+    // The toolkit counts months from 0.
+    return juce::Time (year, month - 1, day, hour, minute).toMilliseconds();
 }
 
 // When the server last updated a pool of shares, in milliseconds. The northbound pool has an answer of its own; all others share one.
@@ -133,7 +137,8 @@ JsonFeed& getNoticeFeed (Pool pool) { return pool == Pool::northbound ? northbou
 auto getUpdateTimeRequest (Pool pool) { return pool == Pool::northbound ? northboundFunds::getUpdate : sharePools::getUpdateTimes; }
 }
 
-// Asks the server when it last updated a pool of shares, and listens to its notices of later updates. The question for the shares is asked later.
+// A pool is a list of shares that the server picks by a rule. This asks when the server last updated the pool, and
+// listens to its notices of later updates. The shares themselves are only asked for in request().
 PoolData::PoolData (Pool whichPool)
     : pool (whichPool),
       listQuestion ([this] (const juce::var& answer) { takeList (answer); }, [this] { failed.call(); }),
@@ -141,6 +146,8 @@ PoolData::PoolData (Pool whichPool)
 {
     auto& feed = getNoticeFeed (pool);
     notices = feed.subscribe ([this] (const std::string& json, const std::string&) { takeNotice (parsePush (json)); });
+
+    // While the connection was interrupted, notices may have been missed.
     reconnections = feed.resumed.subscribe ([this] { checkForMissedNotices(); });
     updateTimeQuestion.ask (getUpdateTimeRequest (pool));
 }
@@ -159,17 +166,23 @@ void PoolData::reload()
     listQuestion.askAgain();
 }
 
-// Replaces the list, and the update time that the user sees, with the server's latest.
+// The server has answered with the shares of this pool, a list that it picks by a rule. They replace the former ones,
+// and everybody who shows the pool is told.
 void PoolData::takeList (const juce::var& answer)
 {
+    // An answer without a code counts as a success.
     constexpr int success = 200;
     const auto data = readNested (answer, "data");
     const bool hasServerFailed = readInt (answer, "code", success) != success;
     if (hasServerFailed || data.isVoid())
         return listQuestion.askAgainLater();
+
+    // For some pools, the data is the list itself. For others, it contains the list.
     replaceEntries (data.isArray() ? readElements (data) : readElements (data, "list"));
     hasList = true;
-    shownUpdateTime = latestUpdateTime;                  // The server has told this time in another answer.
+
+    // The user sees when this list was updated. The server has told the time in another answer.
+    shownUpdateTime = latestUpdateTime;
     changed.call();
 }
 

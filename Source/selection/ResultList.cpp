@@ -109,7 +109,8 @@ template <typename Base> struct WithWholeTitles : Base
             paperColumn->width = automaticWidth;
     }
 
-    // Gives the column of research papers the room that the other columns leave, unless the user has chosen its width.
+    // Lays out a table of shares. Its column with the titles of research papers gets the room that the other columns
+    // leave, unless the user has chosen its width.
     void resized() override
     {
         Base::resized();
@@ -120,8 +121,8 @@ template <typename Base> struct WithWholeTitles : Base
             return;
         constexpr int tableFrame = 2, leastWidth = 270, largestWidth = 450;
         const int widthOfOthers = shownTable.getColumnLayout().getTotalWidth() - paperColumn->width;
-        const int widthOfAll = shownTable.getWidth() - tableFrame - CTableView::scrollBarThickness;
-        automaticWidth = juce::jlimit (leastWidth, largestWidth, widthOfAll - widthOfOthers);
+        const int roomForAll = shownTable.getWidth() - tableFrame - CTableView::scrollBarThickness;
+        automaticWidth = juce::jlimit (leastWidth, largestWidth, roomForAll - widthOfOthers);
         shownTable.setDefaultColumnWidth (paperColumn->id, automaticWidth);
     }
 
@@ -184,11 +185,14 @@ std::unique_ptr<BaseComponent> CSelectStockResult::makeTable (const PanelContext
     return table;
 }
 
-// Covers the list with a spinner until new shares arrive.
+// A search for shares has started: covers this list with a spinner until it gets the new shares.
 void CSelectStockResult::refreshList()
 {
-    saveAsLastResult();                                  // The user can open the former result later, with 查看上次结果.
-    if (kind != ListKind::conditions)                    // The shares that meet the user's own conditions are shown again if the search fails.
+    // The user can open the former result later, with 查看上次结果 ("show the last result").
+    saveAsLastResult();
+
+    // Shares that meet the user's own conditions stay below the cover, and are shown again if the search fails.
+    if (kind != ListKind::conditions)
         clearResults();
     isNextListShownFromTop = true;
     head.setNotice ({});
@@ -284,28 +288,36 @@ void CSelectStockResult::selectionEnded (const ComponentCommand& command)
     showStocks (foundCodes);
 }
 
-// Shows the found shares in the order in which the user left them, without those that he had removed.
+// The user has come back to this page, which has repeated his last search for shares. Shows the found shares in the
+// order in which he left them, without those that he had removed from the list.
 void CSelectStockResult::showInFormerOrder()
 {
+    // If nothing is found this time, the order is kept for his next visit.
     if (foundCodes.empty())
         return showStocks ({});
     isListYetToBeRestored = false;
     const auto lastVisit = getStateToRestore();
     const auto removedCodes = readTexts (lastVisit["Removed"]);
-    auto codes = foundCodes;
-    std::erase_if (codes, [&] (const auto& code) { return removedCodes.contains (juce::String (code)); });
-    view->restoreListState (lastVisit["List"]);          // The table will sort the shares as at the last visit.
-    showStocks (codes);
+    auto codesToShow = foundCodes;
+    std::erase_if (codesToShow, [&] (const auto& code) { return removedCodes.contains (juce::String (code)); });
+
+    // This tells the table how to sort the shares that it gets next.
+    view->restoreListState (lastVisit["List"]);
+    showStocks (codesToShow);
 }
 
-// Returns what is needed to show the same list when the user comes back to the page.
+// Returns what is needed to show this list of shares as it is now when the user comes back to the page: its order and
+// the selected share ("List"), and which shares he has removed from it.
 juce::var CSelectStockResult::getPageState() const
 {
+    // Only the list for the user's own conditions is saved here.
     const bool isSavedByPage = kind != ListKind::conditions;
     if (isSavedByPage)
         return {};
+
+    // The list hasn't been shown again since his last visit, so it is still to look as he left it then.
     const auto lastVisit = getStateToRestore();
-    if (isListYetToBeRestored)                           // The list hasn't been shown again since the last visit, so its state is the same.
+    if (isListYetToBeRestored)
         return makeObject ({ { "List", lastVisit["List"] }, { "Removed", lastVisit["Removed"] } });
     if (! showsShares())
         return {};
@@ -367,12 +379,13 @@ void CSelectStockResult::saveAsLastResult()
     writeOwnFile (platform::fileInRunFolder ("UserCustom/SelectStockCode"), text.toStdString());
 }
 
-// Passes keys on to the table of shares, which opens the selected share with Return and F5.
+// Handles a key in this list of shares. Return and F5 open the page of the selected share.
 bool CSelectStockResult::keyPressed (const juce::KeyPress& key)
 {
+    // Without shares, these keys do nothing. If this returned false, the page would open some other share.
     const bool opensShare = key == juce::KeyPress (juce::KeyPress::returnKey) || key == juce::KeyPress (juce::KeyPress::F5Key);
     if (opensShare && ! showsShares())
-        return true;                                     // The key does nothing. With false, the page would open some other share.
+        return true;
     return BaseComponent::keyPressed (key);
 }
 
@@ -406,11 +419,13 @@ void CExtendSelectStockResult::offerPastResults (std::function<PastResultsSource
     showHistoryButton();
 }
 
-// Shows the button that opens the window of past results.
+// Shows the button that opens the window of past results. It lists shares that were picked on earlier days, and how far
+// each rose afterwards.
 void CExtendSelectStockResult::showHistoryButton()
 {
-    const bool isAboutFunds = kind == ListKind::fundsRevealed || kind == ListKind::contested;    // contested: bought by several kinds of funds
-    const auto windowTitle = isAboutFunds ? "资金揭秘"_s : "策略精选"_s;
+    // Lists of what certain investors buy ("contested": what several kinds of them buy) have a title of their own.
+    const bool isAboutBuyers = kind == ListKind::fundsRevealed || kind == ListKind::contested;
+    const auto windowTitle = isAboutBuyers ? "资金揭秘"_s : "策略精选"_s;
     getHead().setHistoryButton (historyButtonText, [this, windowTitle] { openPastResults (getPastResultsSource(), windowTitle); });
 }
 
@@ -421,11 +436,15 @@ void openPastResults (const PastResultsSource& source, const juce::String& title
                                     "2、进入历史表现的股票均为当前股池收盘的股票，盘中更新股票不展示在历史表现。"_s);
 }
 
-// Shows the shares that funds buy. The code of a share that a strategy has picked, too, is orange.
+// Shows the shares that certain investors buy, such as the executives of companies. `newPurchases` tells for each share
+// who buys it, or for how much.
 void CExtendSelectStockResult::showFundsStocks (const FundsTable& newPurchases, const std::vector<std::string>& codes)
 {
+    // The table asks this function for what it shows about the purchases.
     purchases = newPurchases;
     getShareList().getModel().valueProvider = std::bind_front (&CExtendSelectStockResult::fillPurchaseCell, this);
+
+    // The code of a share is orange if a strategy has picked the share, too.
     getShareList().codeColourHook = [this] (const juce::String& code, juce::Colour& colour)
     {
         const auto purchase = purchases.find (code);

@@ -15,22 +15,26 @@ TeacherSelector::TeacherSelector (const PanelContext& context, const juce::Strin
     addAndMakeVisible (page);
 }
 
-// The usage records learn that the user has left the page, and which share he looked at last.
+// The user leaves this page. Tells the usage records, which note how long he was here and which share he saw last.
 TeacherSelector::~TeacherSelector()
 {
-    auto* usageRecords = UsageRecords::getInstance();    // null when the program ends
-    if (usageRecords == nullptr || shownEntryId.isEmpty())         // empty: no sub-page was opened, so there is nothing to record
+    // There are no usage records any more when the program ends. Without an entry, no sub-page was opened.
+    auto* usageRecords = UsageRecords::getInstance();
+    if (usageRecords == nullptr || shownEntryId.isEmpty())
         return;
     usageRecords->recordStockOnShow ({ getStockCode(), getStockName() });
     usageRecords->endAllVisits();
 }
 
-// Reads how the user left each sub-page, so that it opens in the same state. The one that he saw last is stored apart from the others.
+// This page has a sidebar, whose entries open sub-pages. Reads how the user left each sub-page at his last visit, so
+// that it opens in the same state.
 void TeacherSelector::restoreSubPageStates (const juce::var& pageState)
 {
     if (auto* states = pageState["pages"].getDynamicObject())
         for (const auto& [entryId, state] : states->getProperties())
             subPageStates[entryId.toString()] = state;
+
+    // The state of the sub-page that he saw last is stored apart. It is newer than one that "pages" may have for it.
     const auto lastSubPage = pageState["curPageId"].toString();
     const auto stateOfLastSubPage = pageState["pageInfo"];
     if (! stateOfLastSubPage.isVoid())
@@ -62,18 +66,25 @@ void TeacherSelector::createSidebar()
     addAndMakeVisible (*sidebar);
 }
 
-// Fills the sidebar, and opens the sub-page that the user chose last. If he chose none (-1), the first one opens.
+// Fills the sidebar, whose entries open sub-pages, and opens the sub-page that the user saw last when he was here
+// before. `lastSubPage` is the number of its entry. If there is none (-1), the sidebar chooses an entry.
 void TeacherSelector::openLastSubPage (const juce::var& sidebarSettings, int lastSubPage)
 {
     const auto settings = sidebarSettings.clone();
-    isSubPageChosenByUser = lastSubPage >= 0;            // The sub-page that opens below is told this.
+
+    // The sub-page that opens below is told whether the user has chosen it.
+    isSubPageChosenByUser = lastSubPage >= 0;
     if (isSubPageChosenByUser)
         settings.getDynamicObject()->setProperty ("current", lastSubPage);
-    sidebar->applyLayoutParams (settings);               // opens the sub-page with the number "current"
+
+    // This opens the sub-page with the number "current", unless the user no longer has its entry.
+    sidebar->applyLayoutParams (settings);
     const bool isSubPageOpen = sidebar->getSelectedIndex() >= 0;
     if (! isSubPageOpen)
         openFirstSubPage();
-    isSubPageChosenByUser = true;                        // The user opens all further sub-pages with a click.
+
+    // From now on, sub-pages open because the user clicks their entries.
+    isSubPageChosenByUser = true;
 }
 
 // Keeps the state of the sub-page on show for when the user comes back to it, and tells the usage records that he leaves it.
@@ -87,7 +98,7 @@ void TeacherSelector::leaveSubPage()
     usageRecords.leavePage();
 }
 
-// An entry of the sidebar was chosen: shows its sub-page. A user without the right to this sub-page sees an advert or a notice in its place.
+// An entry of the sidebar was chosen: shows its sub-page. Without the right to it, the user sees an advert or a notice.
 void TeacherSelector::entryChosen (const juce::String& subPage, const juce::String& entryId)
 {
     if (shownEntryId.isNotEmpty())
@@ -99,15 +110,18 @@ void TeacherSelector::entryChosen (const juce::String& subPage, const juce::Stri
     const bool hasRight = rights.checkPermission (entryId) != FunctionRight::notUsable;
     if (hasRight)
         return loadSubPage (subPage, subPageStates[entryId]);
+
+    // If the server has sent a web address for a function that the user can't use, it is that of an advert.
     const auto function = rights.getFunction (entryId);
-    const bool hasAdvert = function.clickAction == ClickAction::address;         // The address is that of an advert.
+    const bool hasAdvert = function.clickAction == ClickAction::address;
     if (hasAdvert)
         showAdvert (function.addressOrPhone);
     else
         loadSubPage ("no_permission", {});
 }
 
-// Shows a sub-page as the user left it. In the address of a web page, "#switch#" is replaced: by 1 if the user has chosen the page, else by 0.
+// Shows a sub-page in the state in which the user left it. If it is a web page, it learns from its address whether he
+// has chosen it himself: "#switch#" in the address becomes 1 if he has, or else 0.
 void TeacherSelector::loadSubPage (const juce::String& name, const juce::var& state)
 {
     const juce::String openedByUser = isSubPageChosenByUser ? "1" : "0";
@@ -127,10 +141,12 @@ void TeacherSelector::showPage (const juce::String& name, const juce::var& state
                      .openingOptions = state, .changeAddress = changeAddress });
 }
 
-// Passes the commands of other panels on to the sidebar, and to the panel in which the user works.
+// Panels send each other commands, for instance to show another share. This page passes them on to its sidebar, and to
+// the panel in which the user works.
 void TeacherSelector::handleMessage (const juce::Message& message)
 {
-    BaseComponent::handleMessage (message);              // sets commandValid to whether the message is a command
+    // This sets commandValid, which tells whether the message is a command.
+    BaseComponent::handleMessage (message);
     if (! commandValid)
         return;
     if (sidebar != nullptr)

@@ -1,11 +1,13 @@
 #include "shell/BackQueue.h"
 
-// A page has opened. If it replaces another page, the other page joins the history, and the user can go back to it.
+// The user can go back to the pages that he has visited, as in a web browser. This notes that a page has opened: the
+// page that was on show before joins the history.
 void CBackQueue::push (const juce::String& file, const ComponentParams& params)
 {
     if (file.isEmpty())
         return;
 
+    // A page that only opens anew, for instance with another share, adds nothing to the history.
     const bool replacesAnotherPage = hasCurrentPage() && file != current.pageFile;
     if (replacesAnotherPage)
         history.push_back (current);
@@ -13,11 +15,12 @@ void CBackQueue::push (const juce::String& file, const ComponentParams& params)
     if (history.size() > longestHistory)
         history.pop_front();
 
+    // `extend` is for the state in which the user leaves the page. keepState() stores it when he does so.
     current = { .params = params, .pageFile = file };
-    current.params.extend = juce::var();                 // the state of the page, which keepState stores when the user leaves the page
+    current.params.extend = juce::var();
 }
 
-// Goes back to the page that the user visited last, and returns its file. Pages whose tabs were closed are skipped. If no page is left, the
+// Opens the page that the user visited before the present one, and returns its file. If no such page is left, the
 // result is empty, and the caller opens the home page.
 juce::String CBackQueue::goBack()
 {
@@ -25,8 +28,11 @@ juce::String CBackQueue::goBack()
     {
         const auto page = history.back();
         history.pop_back();
-        const bool isAnotherPage = page.pageFile != current.pageFile;            // The history can hold earlier visits of the page on show.
-        if (isAnotherPage && listener->openVisitedPage (page))                   // false: the page's tab was closed, so nothing opens
+
+        // The history can also hold earlier visits of the page on show. These are skipped, and so are pages whose tab
+        // was closed: for them, openVisitedPage() returns false.
+        const bool isAnotherPage = page.pageFile != current.pageFile;
+        if (isAnotherPage && listener->openVisitedPage (page))
         {
             current = page;
             return page.pageFile;

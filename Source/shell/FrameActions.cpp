@@ -73,14 +73,15 @@ juce::String manualOfLevel (int level)
 }
 }
 
-// Whether the current user has the right to a page that stands in the navigation. All other pages need no right.
+// Tells whether the current user has the right to see a page, which depends on his account. Only the pages in the
+// navigation bar, which `NavigationPageTable` lists, can need a right.
 static bool hasRightToPage (const juce::String& file)
 {
     const auto* entry = findRow (NavigationPageTable, &stNavigationPage::page, file);
     if (entry == nullptr)
         return true;
 
-    // No page is refused before the server has sent the user's rights.
+    // getFunctions() is empty until the server has sent the user's rights. Until then, no page is refused.
     const auto& rights = *Function_Mgr::getInstance();
     return rights.checkPermission (entry->id) == FunctionRight::usable || rights.getFunctions().empty();
 }
@@ -149,13 +150,19 @@ static bool isShare (const juce::String& code)
     return ! security.code.empty() && ! security.isIndex();
 }
 
-// A page about a single share begins with the share on show, or else with the first share of the sector on show or of the user's watch list.
+// Chooses the share with which a page about a single share begins: the one on show or, if the present page shows
+// something else, the first share of a list.
 static ComponentParams findShareToBeginWith (const ComponentParams& shown)
 {
     if (isShare (shown.code))
         return shown;
+
+    // The list is the sector on show, such as all shares of an industry. If no sector is on show, it is the user's
+    // watch list, which holds the shares that he follows. The codes of sectors begin with "QZ".
     const bool isSector = shown.code.startsWith ("QZ");
     auto params = isSector ? membersOfSector (shown.code) : firstWatchList();
+
+    // The list may also contain stock indices, which are no shares.
     const auto firstShare = std::ranges::find_if (params.stockList, isShare);
     if (firstShare == params.stockList.end())
         return {};
@@ -183,34 +190,46 @@ static juce::var withArticle (const juce::String& address)
     return address.isNotEmpty() ? makeObject ({ { "ex_URL", address } }) : juce::var();
 }
 
-// Opens what a menu entry names: a view of the stock page, the charts of the watch list, or another page. `extend` may be an article's address.
+// Opens the page that a menu entry names. `menuTitles` are the menus that have led the user there, for usage records.
 void FrameActions::openEntryPage (const stMenuItem& entry, const juce::StringArray& menuTitles)
 {
+    // Some names stand for a view of the stock page, such as the price chart of a single share. Others stand for the
+    // charts of several shares from the user's watch list, which holds the shares that he follows.
     const auto& page = entry.page_name;
     if (const auto stockView = findStockView (page))
         showStockView (*stockView, entry.page_stock, menuTitles);
     else if (isOneOf (page, watchListChartPages))
         openWatchListCharts (page, menuTitles);
     else
+    {
+        // `extend` may be the address of an article that the page is to show.
         pages.openPage ({ .file = page, .params = chooseParams (entry), .openingOptions = withArticle (entry.extend), .openedFrom = menuTitles });
+    }
 }
 
-// Reads what a menu entry names for its page: a security, a list (page_block), and the number of an activity for trial users (eventLevel).
+// Reads what a menu entry wants its page to show: a security, such as a share (`page_stock`), or a list (`page_block`).
 static ComponentParams readParams (const stMenuItem& entry)
 {
     ComponentParams params { .code = entry.page_stock, .sourceLinkage = entry.page_block };
+
+    // Some pages belong to a promotion, called an activity or event. `eventLevel` is its number in the menu file, for
+    // which the server has an id.
     if (entry.eventLevel > 0)
         params.extend = makeObject ({ { "eventId", Activities::getInstance()->getEventId (entry.eventLevel) } });
     return params;
 }
 
-// Chooses what a page shows when it opens from a menu: what is on show now, or what the menu entry names.
+// Chooses what a page shows when it opens from a menu: the same share or list as the page on show now, or what the menu
+// entry names.
 ComponentParams FrameActions::chooseParams (const stMenuItem& entry) const
 {
+    // This page examines a single share. If the present page shows something else, a share has to be found.
     const auto& page = entry.page_name;
     const bool isAboutOneShare = page == "diagnose_stock.json";
     if (isAboutOneShare)
         return findShareToBeginWith (pages.getParamsOfShownPage());
+
+    // The page of a single share, and pages with the charts of several shares, go on with what is on show.
     const bool keepsWhatIsShown = isStockDetailPage (page) || isOneOf (page, listChartPages);
     return keepsWhatIsShown ? pages.getParamsOfShownPage() : readParams (entry);
 }
@@ -218,9 +237,11 @@ ComponentParams FrameActions::chooseParams (const stMenuItem& entry) const
 // The page on show changes to something else. Statistics count this as a new visit of the page, to which these menus have led the user.
 void FrameActions::recordNewVisit (const juce::StringArray& menuTitles) { pages.getContent().changePage (menuTitles); }
 
-// Shows a view of the stock page, such as the K-line chart. If the code is empty, the view shows the same security as the present page.
+// Shows a view of the stock page, such as a chart. This page is about a single security: a share or a stock index. If
+// `code` is empty, it is the same security as on the present page.
 void FrameActions::showStockView (StockView view, const juce::String& code, const juce::StringArray& menuTitles)
 {
+    // If the stock page is open already, only its view changes. The usage records count this as a new visit.
     const bool keepsSecurity = code.isEmpty();
     if (keepsSecurity && pages.isStockPageShown())
     {
@@ -228,29 +249,37 @@ void FrameActions::showStockView (StockView view, const juce::String& code, cons
         return openStockDetail (view);
     }
 
+    // Otherwise, the page opens anew. "DetailType" tells it the number of the view.
     const auto params = keepsSecurity ? pages.getParamsOfShownPage() : ComponentParams { .code = code };
     const auto viewToOpen = makeObject ({ { "DetailType", static_cast<int> (view) } });
     openStockDetailPage ({ .sender = mainContentName, .params = params, .openedFrom = menuTitles }, viewToOpen);
 }
 
-// Shows the charts of several shares side by side: those of the watch list on show, or of the user's first watch list.
+// Opens a page with the charts of several shares side by side. They come from a watch list, which holds the shares that
+// the user follows: the one on show, or else his first one.
 void FrameActions::openWatchListCharts (const juce::String& page, const juce::StringArray& menuTitles)
 {
     const bool isWatchListShown = isMyStockPage (pages.getCurrentFile());
     const auto params = isWatchListShown ? pages.getParamsOfShownPage() : firstWatchList();
+
+    // If the list is empty, a short message says so in place of the page.
     if (params.stockList.isEmpty())
         showBubble ("暂无自选股"_s);
     else
         pages.openPage ({ .file = page, .params = params, .openedFrom = menuTitles });
 }
 
-// Does what a menu entry without a page stands for: it opens a dialog or a web page, shows an indicator, or ends the program.
+// The user has chosen a menu entry that leads to no page of the program. This does what the entry stands for: it opens
+// a dialog or a web page, for instance, or ends the program.
 void FrameActions::runEntryAction (const stMenuItem& entry, const MenuPath& path)
 {
+    // The entries are known by their titles. In web addresses, the window that shows the page replaces #addr# by our
+    // server, and #level# by the number of the edition that the user has bought.
     const auto& title = entry.menu_name;
     const std::pair<ConstantText, std::function<void()>> actions[]
     {
-        { "蓝粉买点", [&] { runNavigationEntry (entry, path); } },               // statistics count it as an entry of the navigation bar, too
+        // The navigation bar has this entry, too. The usage records also count it there.
+        { "蓝粉买点", [&] { runNavigationEntry (entry, path); } },
         { "投资者教育", [&] { openInMainWindow (CompanySiteUrl, title); } },
         { "法律声明", [&] { openInMainWindow (LawPageTemplate, title); } },
         { "免责声明", [&] { openInMainWindow (DisclaimerPageTemplate, title); } },
@@ -276,12 +305,17 @@ void FrameActions::runEntryAction (const stMenuItem& entry, const MenuPath& path
     for (const auto& [name, action] : actions)
         if (name == title)
             return action();
+
+    // Any other title names an indicator: curves or marks in a chart that are calculated from the prices, for instance.
     showIndicatorOf (title, titlesOf (path));
 }
 
-// Shows the indicator, or the group of indicators, that a menu entry names. If there is none of this name, the user is told so.
+// Shows the indicator that a menu entry names: curves or marks in a chart that are calculated from the prices, for
+// instance. The title may also name a group of indicators. If there is none of this name, the user is told so.
 void FrameActions::showIndicatorOf (const juce::String& title, const juce::StringArray& menuTitles)
 {
+    // The first two belong to the minute chart, and have other names there. All others belong to the K-line chart, with
+    // a bar for each day, for instance. Those in `fundIndicators` open it even if `store` lacks their formulas.
     const auto& store = *CFormulaMgr::getInstance();
     if (title == "资金流入"_s)
         showMinuteIndicator ("FIFLOW", menuTitles);
@@ -293,27 +327,40 @@ void FrameActions::showIndicatorOf (const juce::String& title, const juce::Strin
         showBubble (title + "：当前版本暂未提供"_s);
 }
 
-// Shows an indicator, or a group of indicators, on the K-line chart of the stock page, which opens if it isn't on show.
+// Shows an indicator, or a group of them, on the K-line chart. This chart has a bar with the prices of each day, for
+// instance, and an indicator adds curves or marks that are calculated from them.
 void FrameActions::showIndicator (const juce::String& name, const juce::StringArray& menuTitles)
 {
+    // The name 小时策略 means "hourly strategy": this indicator is made for bars of an hour.
     const int barPeriod = name == "小时策略"_s ? hourBars : dayBars;
+
+    // The chart is a view of the stock page. If this page isn't on show, it opens with the present security.
     if (! pages.isStockPageShown())
         return openStockKLine ({ .sender = mainContentName, .params = pages.getParamsOfShownPage(), .openedFrom = menuTitles },
                                makeKChartParams (barPeriod, name));
 
+    // The usage records count the change of the page as a new visit.
     recordNewVisit (menuTitles);
+
+    // If the chart is on show already, it gets the indicator, but keeps the length of its bars.
     if (pages.getStockView() == StockView::kLine)
-        postShowFormulaCommand (name);                   // The K-line chart is on show already, and keeps its period.
+        postShowFormulaCommand (name);
     else
         changeChart (StockView::kLine, barPeriod, name);
 }
 
-// Shows an indicator on the minute chart of the stock page, which opens if it isn't on show.
+// Shows an indicator on the minute chart, which has the price of each minute. An indicator adds curves or marks that
+// are calculated from the trades.
 void FrameActions::showMinuteIndicator (const juce::String& formula, const juce::StringArray& menuTitles)
 {
+    // The chart is a view of the stock page. If this page isn't on show, it opens with the present security.
     if (! pages.isStockPageShown())
         return openStockMinute ({ .sender = mainContentName, .params = pages.getParamsOfShownPage(), .openedFrom = menuTitles }, formula);
-    recordNewVisit (menuTitles);                         // for statistics, which also say from which menu the user has come
+
+    // The usage records count the change of the page as a new visit, and note the menus that have led to it.
+    recordNewVisit (menuTitles);
+
+    // If another view is on show, the page changes to the minute chart.
     auto* stockPage = dynamic_cast<Stock_Detail*> (pages.getMainPanel());
     if (stockPage != nullptr && pages.getStockView() == StockView::minute)
         stockPage->showMinuteFormula (formula);
@@ -368,19 +415,24 @@ void FrameActions::runTitleButton (TitleButton button)
     }
 }
 
-// Makes the window fill the screen. If it does so already, it gets its smallest size, unless the screen is narrower than that.
+// Makes the main window fill the screen. If it does so already, it shrinks to its smallest size.
 void FrameActions::toggleMaximised()
 {
+    // `limits` say how small the window may get.
     auto* window = pages.findParentComponentOfClass<juce::ResizableWindow>();
     auto* limits = window != nullptr ? window->getConstrainer() : nullptr;
     const auto* screen = platform::getMainScreen();
     if (limits == nullptr || screen == nullptr)
         return;
+
+    // The window may be higher than the screen, but not wider. So on a narrow screen, it doesn't shrink.
     const int smallestWidth = limits->getMinimumWidth(), smallestHeight = limits->getMinimumHeight();
     if (! window->isFullScreen())
         window->setFullScreen (true);
-    else if (screen->userArea.getWidth() >= smallestWidth)                       // The window may be higher than the screen, but not wider.
+    else if (screen->userArea.getWidth() >= smallestWidth)
         window->setBounds (screen->userArea.withSizeKeepingCentre (smallestWidth, smallestHeight));
+
+    // The button for this has a picture of what the next click will do.
     owner.getMenuBar().updateMaximiseButton();
 }
 

@@ -126,17 +126,25 @@ void MainMenuComponent::updateColours()
     login.setColour (skin::button::textHover, findColour (skin::menuBar::loginTextHover));
 }
 
-// Stores the nickname that the user has just chosen, if any. Shows his nickname, or else the name of his account. Visitors can't choose any.
+// Shows the user's name in the menu bar: his nickname or, without one, the name of his account. If he has just chosen a
+// new nickname, it is stored first.
 void MainMenuComponent::updateUserName (const juce::String& newNickname)
 {
+    // Visitors use the program without an account, and can't choose a nickname.
     auto& users = *CUserMgr::getInstance();
     auto* user = users.getCurrentUser();
     if (user != nullptr && newNickname.isNotEmpty() && ! users.isVisitor())
         user->nickName = newNickname;
     if (user != nullptr && user->nickName.isEmpty())
         user->nickName = user->userName;
-    const auto shownName = user != nullptr ? user->nickName : newNickname;       // null: nobody has logged in; the name is shown, but not stored
+
+    // As long as nobody has signed in, a new name is shown, but not stored.
+    const auto shownName = user != nullptr ? user->nickName : newNickname;
+
+    // Of a phone number, only the first and the last digits are shown.
     userButton.setButtonText (isPhoneNumber (shownName) ? maskPhoneNumber (shownName) : shownName);
+
+    // The button gets the width of the name.
     resized();
 }
 
@@ -216,19 +224,23 @@ void MainMenuComponent::menuButtonClicked (const stMenuItem& menu, const juce::C
         listener->menuCommand (menu, {});
 }
 
-// Opens a menu below its button, in place of any other menu.
+// Opens a menu of the menu bar below its button. If another menu is open, it closes.
 void MainMenuComponent::openMenu (const stMenuItem& menu, const juce::Component& button)
 {
     juce::PopupMenu::dismissAllActiveMenus();
     setOpenMenu (menu.id);
-    CBuriedPointMgr::getInstance()->addRecord (menu.menu_name);                  // counts how often the menu is used
 
+    // The usage records count how often each menu is opened.
+    CBuriedPointMgr::getInstance()->addRecord (menu.menu_name);
+
+    // The function below runs after the menu has closed. It gets this menu bar as `self`, if that still exists then.
     juce::PopupMenu popup;
     fillPopupMenu (popup, menu.children);
     const int menuNumber = openedMenus.startNew();
     popup.showMenuAsync (getMenuOptions (button), toMessageThread (*this, [menu, menuNumber] (MainMenuComponent& self, int chosenId)
     {
-        if (self.openedMenus.isLatest (menuNumber))      // This menu has closed, and no other menu has opened in its place.
+        // No menu is open now, unless another one has opened in place of this one.
+        if (self.openedMenus.isLatest (menuNumber))
             self.setOpenMenu (noMenu);
         self.runChosenEntry (menu, chosenId);
     }));
@@ -261,14 +273,18 @@ void MainMenuComponent::setOpenMenu (int id)
         juce::Desktop::getInstance().removeGlobalMouseListener (this);
 }
 
-// Any click closes an open menu before this function is called. This function opens the menu again if the user has double-clicked its button, or if
-// the menu had opened only a moment before the click, because the mouse moved onto the button. menuButtonClicked() opens menus that weren't open.
+// Any click closes an open menu, even a click on the menu's own button that was meant to open it. In that case, this
+// opens the menu again. If no menu was open, it does nothing: menuButtonClicked() opens the menu then.
 void MainMenuComponent::mouseDown (const juce::MouseEvent& event)
 {
+    // The first click of a double click has opened the menu, and the second one has closed it. Or the menu had opened
+    // by itself just before the click, because the mouse moved onto the button.
     const bool isDoubleClick = event.getNumberOfClicks() > 1;
-    const bool opensAgain = isDoubleClick || hasMouseMoveJustOpenedMenu();
-    for (const auto& [menu, button] : menuButtons)       // openMenuId still names the menu that the click has closed
-        if (opensAgain && menu.id == openMenuId && event.eventComponent == button.get())
+    const bool wasMeantToOpen = isDoubleClick || hasMouseMoveJustOpenedMenu();
+
+    // `openMenuId` is still the menu that the click has closed.
+    for (const auto& [menu, button] : menuButtons)
+        if (wasMeantToOpen && menu.id == openMenuId && event.eventComponent == button.get())
             return openMenu (menu, *button);
 }
 
@@ -355,13 +371,17 @@ void MainMenuComponent::placeWithRightEdge (juce::ImageButton& button, int right
     button.setBounds (right - size.getWidth(), (getHeight() - size.getHeight()) / 2, size.getWidth(), size.getHeight());
 }
 
-// Places the marketing link into the room between the menus, behind a gap if there is room for a gap. A link that doesn't fit at all isn't shown.
+// Places an advertisement in the menu bar. It is a link in the free room between the menus, from `left` to `right`.
 void MainMenuComponent::placeMarketingLink (int left, int right)
 {
     constexpr int widestLink = 230, margin = 6, usualGap = 60;
     const int textWidth = getTextWidth (marketingLink.getFont(), marketingLink.getButtonText());
     const int width = juce::jmin (widestLink, textWidth + 2 * margin), room = right - left;
+
+    // Keep a gap before the link if there is room for both.
     const int gap = usualGap + width <= room ? usualGap : 0;
+
+    // A link that doesn't fit even without the gap gets no width, and so isn't seen.
     const bool fits = width <= room;
     marketingLink.setBounds (left + gap, 2, fits ? width : 0, getHeight() - 4);
 }

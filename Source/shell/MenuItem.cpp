@@ -25,7 +25,8 @@ MenuItems readMenuItems (const juce::var& array)
     return items;
 }
 
-// Numbers the entries by their places. Those at the top get the ids 1, 2, 3 ... and those below entry 3 get 103, 203, 303 ...
+// Gives each entry of a menu a number that tells its place. The entries at the top get 1, 2, 3 and so on. Those below
+// entry 3 get 103, 203, 303 and so on, and those below entry 103 get 10103, 20103, 30103 and so on.
 void assignMenuIds (MenuItems& items, int parentId, int distance)
 {
     int id = parentId;
@@ -33,6 +34,8 @@ void assignMenuIds (MenuItems& items, int parentId, int distance)
     {
         id += distance;
         item.id = id;
+
+        // The numbers one level below lie a hundred times as far apart.
         assignMenuIds (item.children, id, distance * 100);
     }
 }

@@ -185,27 +185,37 @@ CNavigationData::CNavigationData()
 
 CNavigationData::~CNavigationData() { clearSingletonInstance(); }
 
-// The order and choice of entries that the user has saved. None: he has never changed the navigation, or his file is damaged.
+// The user can choose which entries the navigation bar has, and in which order. This reads his choice from his file.
+// The result is empty if he has never changed the bar, or if the file is damaged.
 std::optional<MenuItems> CNavigationData::loadSavedNavigation() const
 {
-    constexpr auto expectedShape = R"({"content":[{"child":[{}]}]})";            // groups with their entries
+    // The file has groups ("content") with their entries ("child"). If it is built in another way, `json` is empty.
+    constexpr auto expectedShape = R"({"content":[{"child":[{}]}]})";
     const auto json = readJsonFile (file, expectedShape);
-    const bool wasSaved = json.hasProperty ("productid");                        // saveMenus always writes this property
+
+    // saveMenus() always writes "productid".
+    const bool wasSaved = json.hasProperty ("productid");
     return wasSaved ? std::optional (readMenuItems (json["content"])) : std::nullopt;
 }
 
-// Loads the navigation of the current user: as he has arranged it, or else with the entries that everybody may use.
+// Loads the entries of the navigation bar for the current user. They lead to pages of the program, and depend on the
+// level of his account, on his rights, and on how he has arranged the bar himself.
 void CNavigationData::loadMenus (int userLevel)
 {
     accountLevel = userLevel;
     file = userFolder().getChildFile ("navigation_menu_vip_6.json");
     defaults = buildDefaults (accountLevel);
 
+    // A user who has never arranged the bar begins with the entries that need no right.
     const auto arrangementOfUser = loadSavedNavigation();
     isArrangedByUser = arrangementOfUser.has_value();
     current = isArrangedByUser ? mergeSaved (defaults, *arrangementOfUser) : keepEntriesForEverybody (defaults);
+
+    // Add the entries that he has a right to, and remove those that he has no right to any more.
     applyFunctionRights();
     assignMenuIds (current);
+
+    // When he arranges the bar, he can return to this state.
     navigationBeforeChanges = current;
 }
 
@@ -253,11 +263,13 @@ bool CNavigationData::editGroup (const juce::String& groupName, const MenuItems&
 }
 
 //======================================================================================================================
-// Removes the entries that the user has no right to, and adds those that he has got a right to.
+// Makes the navigation bar fit the rights of the current user. Its entries lead to functions of the program, most of
+// which need a right.
 void CNavigationData::applyFunctionRights()
 {
+    // Every user has a right to some functions. If there are none, the server hasn't sent his rights yet.
     const auto functions = getFunctionsOfUser();
-    const bool haveRightsArrived = ! functions.empty();  // every user has a right to some functions
+    const bool haveRightsArrived = ! functions.empty();
     if (! haveRightsArrived)
         return;
     removeEntriesWithoutRight (functions);
@@ -284,9 +296,10 @@ void CNavigationData::removeRepeatedEntries()
                 group.children.push_back (entry);
 }
 
-// Adds an entry for each function that the user has a right to and that the navigation lacks. The growth page belongs to no group.
+// Adds to the navigation bar what it lacks: an entry for each function of the program that the user has a right to.
 void CNavigationData::addMissingEntries (const Functions& functions)
 {
+    // The entries stand in groups. Only the growth page (成长) has its place beside the groups.
     if (functions.contains (growthFunction))
         addGrowthPageIfMissing();
 
@@ -295,13 +308,16 @@ void CNavigationData::addMissingEntries (const Functions& functions)
         addToItsGroup (entry);
 }
 
-// Adds the growth page (成长) at its default position, unless the navigation has it already, or is too short to have this position.
+// Adds the growth page (成长) to the navigation bar, unless the bar has it already. This page offers lessons. It stands
+// beside the groups of entries, and belongs to none of them.
 void CNavigationData::addGrowthPageIfMissing()
 {
     const bool isThere = std::ranges::find (current, growthFunction, &stMenuItem::funcid) != current.end();
     const auto page = std::ranges::find (defaults, growthFunction, &stMenuItem::funcid);
     if (isThere || page == defaults.end())
         return;
+
+    // It gets the same position as in the defaults. If the bar is too short for that, the page is left out.
     const auto position = page - defaults.begin();
     if (position <= std::ssize (current))
         current.insert (current.begin() + position, *page);
@@ -327,30 +343,40 @@ static stMenuItem* findEntryToReplace (MenuItems& entries)
     return found != entries.rend() ? &*found : nullptr;
 }
 
-// Adds an entry to a group. If there isn't room for all entries, one of them is hidden, and comes last.
+// Adds an entry to a group of the navigation bar. If there isn't room for all, one entry is hidden. The user can make
+// it visible again when he arranges the group.
 void CNavigationData::insertEntry (const stMenuItem& entry, stMenuItem& group)
 {
     auto& entries = group.children;
     if (hasRoomFor (entry, group))
         return entries.push_back (entry);
+
+    // The new entry takes the place of a visible one, which is hidden. If none can be replaced, the new one is hidden.
     auto entryToHide = entry;
     if (auto* replacedEntry = findEntryToReplace (entries))
     {
         entryToHide = *replacedEntry;
         *replacedEntry = entry;
     }
+
+    // The hidden entry comes last.
     entryToHide.visible = false;
     entries.push_back (entryToHide);
 }
 
-// Whether another entry fits into a group. If the user has arranged the bar himself, the width of the bar is the limit, otherwise that of the group.
+// Tells whether a group of the navigation bar has room for another entry.
 bool CNavigationData::hasRoomFor (const stMenuItem& entry, const stMenuItem& group) const
 {
-    if (countColumns (group.children) == 0)              // An entry always fits into a group that shows none.
+    // A group that shows no entries always has room for one.
+    if (countColumns (group.children) == 0)
         return true;
     auto groupWithEntry = group;
     groupWithEntry.children.push_back (entry);
+
+    // If the user has arranged the bar himself, a group may grow as long as all groups together fit into the bar.
     if (isArrangedByUser)
         return fitsIntoBar (groupWithEntry);
+
+    // Otherwise, some groups have a limit of their own.
     return isWithinLimitOfGroup (groupWithEntry);
 }

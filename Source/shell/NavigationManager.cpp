@@ -94,12 +94,15 @@ public:
 
     void paint (juce::Graphics& g) override { g.fillAll (juce::Colours::white); }
 
-    // The lists stand at both sides, and the buttons that change them in the middle. The other buttons are in a row at the bottom.
+    // Places the parts of the dialog in which the user chooses the entries of a group in the navigation bar. The hidden
+    // entries stand in a list at the left, and the visible ones in a list at the right.
     void resized() override
     {
+        // The right outline of the second list lies outside the dialog, whose own border replaces it.
         hidden.box.setBounds (0, 0, listWidth, listHeight);
-        shown.box.setBounds (getWidth() - listWidth + listOutline, 0, listWidth, listHeight); // The dialog's border replaces its right outline.
+        shown.box.setBounds (getWidth() - listWidth + listOutline, 0, listWidth, listHeight);
 
+        // Between the lists, buttons move the selected entry to the other list, or up and down.
         constexpr int gap = 10;
         int y = 2 * gap;
         for (auto* button : { &showButton, &hideButton, &upButton, &downButton })
@@ -108,6 +111,7 @@ public:
             y += buttonHeight + gap;
         }
 
+        // The other buttons stand in a row at the bottom.
         const int bottomRow = getHeight() - buttonHeight - gap;
         restoreButton.setBounds (gap, bottomRow, buttonWidth, buttonHeight);
         cancelButton.setBounds (getWidth() - gap - buttonWidth, bottomRow, buttonWidth, buttonHeight);

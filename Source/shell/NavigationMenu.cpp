@@ -80,7 +80,8 @@ public:
         updateColours();
     }
 
-    // Changes how much room the captions take. The margin counts for both sides of a caption, and characters are as wide as usual at 1.0.
+    // Changes how much room the captions in the navigation bar take, so that all of them fit into the window. `margin`
+    // is the free room at both sides of a caption together. A `characterWidth` of 1 is the usual one.
     void setSpacing (int margin, float characterWidth)
     {
         textMargin = margin;
@@ -145,13 +146,16 @@ private:
         buttons.push_back ({ std::move (button), isHighlightedForUser (entry) });
     }
 
-    // Places two buttons one below the other. If there is only one left, it gets the whole column.
+    // The buttons of the navigation bar stand in columns of two, one below the other. This places the two of a column.
     void placeColumn (size_t firstButton, juce::Rectangle<int> column)
     {
+        // If only one button is left for the last column, it gets the whole height.
         const bool isAlone = firstButton + 1 == buttons.size();
         if (isAlone)
             return buttons[firstButton].button->setBounds (column);
-        const int buttonHeight = column.getHeight() / 2; // The gap pushes the second button a pixel out of the column, where it is cut off.
+
+        // The gap pushes the second button a pixel out of the column, where it is cut off.
+        const int buttonHeight = column.getHeight() / 2;
         buttons[firstButton].button->setBounds (column.withHeight (buttonHeight));
         buttons[firstButton + 1].button->setBounds (column.withHeight (buttonHeight).translated (0, buttonHeight + gap));
     }

@@ -32,15 +32,20 @@ constexpr ConstantText marketDataCaption = "行情连接";
 
 juce::String millisecondsSince (double start) { return juce::String (juce::roundToInt (juce::Time::getMillisecondCounterHiRes() - start)) + " 毫秒"_s; }
 
-// Looks up the address of a server and connects to the server, which can take seconds. Returns what to tell the user.
+// Tests whether one of the program's servers can be reached, and returns the result as a text for the user. This can
+// take seconds.
 juce::String checkHost (const juce::String& host, int port)
 {
+    // The settings of the program name no such server.
     if (host.isEmpty())
         return "未配置"_s;
-    const bool isPartOfProgram = host.endsWithIgnoreCase (".test");              // no network has such servers
+
+    // No network has servers with this ending. The program itself answers in their place.
+    const bool isPartOfProgram = host.endsWithIgnoreCase (".test");
     if (isPartOfProgram)
         return "由程序自带的数据服务应答"_s;
 
+    // Look up the address that belongs to the name. It isn't needed itself, only the time that this takes.
     const auto lookUpStart = juce::Time::getMillisecondCounterHiRes();
     addrinfo* found = nullptr;
     if (::getaddrinfo (host.toRawUTF8(), nullptr, nullptr, &found) != 0)
@@ -48,10 +53,11 @@ juce::String checkHost (const juce::String& host, int port)
     ::freeaddrinfo (found);
     const auto lookUpTime = millisecondsSince (lookUpStart);
 
+    // Connect to the server. The text says how long the look-up (解析) and the connection (连接) have taken.
     const auto connectionStart = juce::Time::getMillisecondCounterHiRes();
-    constexpr int longestWait = 3000;                    // milliseconds
+    constexpr int longestWaitInMilliseconds = 3000;
     juce::StreamingSocket socket;
-    if (! socket.connect (host, port, longestWait))
+    if (! socket.connect (host, port, longestWaitInMilliseconds))
         return "解析 "_s + lookUpTime + "，连接失败"_s;
     return "解析 "_s + lookUpTime + "，连接 "_s + millisecondsSince (connectionStart);
 }

@@ -20,24 +20,36 @@ PageHost::PageHost (LabelPageComponent& pageTabs) : tabs (pageTabs)
 PageHost::~PageHost() { tabs.setListener (nullptr); }
 
 //======================================================================================================================
-// Shows another page, unless it needs a new tab and the tab bar is full.
+// Shows another page in the main window. Each page is described by a file, and has a tab in the tab bar. If the page
+// needs a new tab, but the tab bar is full, the present page stays.
 void PageHost::openPage (const PageOpening& wanted)
 {
     if (wanted.file.isEmpty())
         return;
+
+    // The name may come from a web page. It must not lead out of the folder with the page files.
     if (! isPlainFileName (wanted.file))
         return getLogger().warn ("<open_page>::not a page name: {}", wanted.file.toStdString());
+
+    // When the user comes back to the present page, he finds it as he leaves it now.
     keepStateOfShownPage();
-    if (! tabs.canOpen (wanted.file))                    // canOpen has told the user that the tab bar is full
+
+    // If the tab bar is full, canOpen() tells the user so.
+    if (! tabs.canOpen (wanted.file))
         return;
+
+    // The home page always needs a `code`, which names the stock or index to show.
     auto page = wanted;
     if (isHomePage (page.file) && page.params.code.isEmpty())
         page.params.code = defaultPageInfo().params.code;
-
     buildAndShow (page);
-    CPageMgr::getInstance()->addPage (page.file, page.params);                   // selects the page's tab, or adds one
+
+    // Selects the page's tab, or adds one.
+    CPageMgr::getInstance()->addPage (page.file, page.params);
+
+    // Lets the user go back to this page after he has left it. When he has just gone back to it, backQueue knows it.
     if (! page.fromHistory)
-        backQueue.push (page.file, page.params);         // lets the user go back to this page after he has left it
+        backQueue.push (page.file, page.params);
     runCallback (onHistoryChanged);
 }
 
@@ -106,12 +118,14 @@ void PageHost::closeOtherPages()
     tabs.closeAllButFirst();
 }
 
-// Forgets what the user has done on the home page: the next user must not find it.
+// Forgets what the user has done on the home page, so that the next user doesn't find it.
 void PageHost::forgetStateOfHomePage()
 {
     const juce::var noState;
     CPageMgr::getInstance()->savePageState (defaultPageInfo().pageFile, noState);
-    shownFile.clear();                                   // or else the home page, if it is on show, would store its state again when it closes
+
+    // If the home page is on show, it would store its state again when it closes. It can't if shownFile is empty.
+    shownFile.clear();
 }
 
 // Closes the pages that aren't allowed, and takes them out of the history. The home page always stays.
@@ -140,13 +154,16 @@ static bool haveSameList (const PageRecord& visit, const PageRecord& otherVisit)
     return otherVisit.pageType == PageType::ordinary && visit.params.sourceLinkage == otherVisit.params.sourceLinkage;
 }
 
-// The user goes back to an earlier visit of a page, and finds the page as he left it at that visit. If no state was stored then, or if the page
-// showed the same list of securities at its latest visit, he finds it as he left it at the latest visit.
+// The user goes back to an earlier visit of a page, and finds the page as he left it. He may have visited it again
+// since. So this chooses between the states in which he left it at that visit and at his latest one.
 static juce::var chooseStateToRestore (const PageRecord& earlierVisit)
 {
     const auto latestVisit = CPageMgr::getInstance()->getPage (earlierVisit.pageFile);
     const auto &earlierState = earlierVisit.params.extend, &latestState = latestVisit.params.extend;
-    return earlierState.isVoid() || haveSameList (earlierVisit, latestVisit) ? latestState : earlierState;        // void: no state was stored
+
+    // The latest state counts if there is no earlier one, or if the page showed the same list of stocks both times.
+    const bool isLatestWanted = earlierState.isVoid() || haveSameList (earlierVisit, latestVisit);
+    return isLatestWanted ? latestState : earlierState;
 }
 
 // Opens a page that the user goes back to. False: the page's tab was closed meanwhile.
@@ -181,28 +198,38 @@ ComponentParams PageHost::getParamsOfShownPage() const
     return params;
 }
 
-// The view that the stock page shows, such as the K-line chart. None: another page is on show.
+// The stock page shows one stock in one of several views, such as a chart of its price. This returns the present view,
+// or nothing while another page is on show.
 std::optional<StockView> PageHost::getStockView() const
 {
     if (! isStockPageShown())
         return {};
+
+    // The page couldn't be built. This is the view with which it usually opens.
     const auto* stockPage = getMainPanel();
     if (stockPage == nullptr)
-        return StockView::minute;                        // The page couldn't be built. This is the view with which it usually opens.
+        return StockView::minute;
+
+    // The page tells its view as a number, under this name.
     const int view = stockPage->getPageState()["DetailType"];
     return static_cast<StockView> (view);
 }
 
-// The caption of the stock page's tab: the name of its security, or the security's number if the name isn't known.
+// The stock page shows one stock. This returns the caption of the page's tab: the name of the stock, or its number if
+// the name isn't known.
 juce::String PageHost::getStockName()
 {
     const auto* panel = getMainPanel();
     if (panel != nullptr && panel->getStockName().isNotEmpty())
         return panel->getStockName();
-    const bool doesPanelKnowCode = panel != nullptr && panel->getStockCode().isNotEmpty();   // a new panel doesn't yet
+
+    // A new panel doesn't know yet which stock it shows. shownParams does: the page was opened with them.
+    const bool doesPanelKnowCode = panel != nullptr && panel->getStockCode().isNotEmpty();
     const auto code = doesPanelKnowCode ? panel->getStockCode() : shownParams.code;
     const auto name = findName (code);
-    const auto number = code.substring (2);              // "600000" of "SH600000"
+
+    // The code begins with two letters for the stock exchange. In "SH600000", the number is "600000".
+    const auto number = code.substring (2);
     return name.isNotEmpty() ? name : number;
 }
 

@@ -220,7 +220,8 @@ void LabelPageComponent::moveToSecondPlace (const ButtonWithCloseComponent& tab)
     layOut();
 }
 
-// The stock page's tab is named after the security on show, and a web page's after what that page calls itself. Other pages have a fixed title.
+// The title on the tab of a page. The stock page is named after the stock that it shows, and a web page after the title
+// with which it was opened. All other pages have a fixed title.
 juce::String LabelPageComponent::getTabTitle (const PageRecord& page)
 {
     if (page.pageType == PageType::ordinary || listener == nullptr)
@@ -288,15 +289,19 @@ void LabelPageComponent::setCurrentTabCaption (const juce::String& caption)
     layOutWithCurrentTabInView();
 }
 
-// Closes all pages but the home page, whose tab is the first one, and opens the home page.
+// Closes all pages but the home page, whose tab is always the first one, and opens the home page.
 void LabelPageComponent::closeAllButFirst()
 {
+    // Takes the mark from the tab selected so far. This must happen before that tab is removed.
     auto& homeTab = *tabs.front();
-    select (homeTab);                                    // marks the tab, in place of one that may be removed now
+    select (homeTab);
+
     for (size_t i = 1; i < tabs.size(); ++i)
         CPageMgr::getInstance()->removePage (tabs[i]->getPage().pageFile);
     tabs.resize (1);
-    tabClicked (homeTab);                                // opens the home page
+
+    // Opens the home page, as if the user had clicked its tab.
+    tabClicked (homeTab);
 }
 
 void LabelPageComponent::lookAndFeelChanged()
@@ -365,8 +370,8 @@ void LabelPageComponent::layOut()
     placeSideBySide (tabsToShow);
 }
 
-// Places the visible tabs side by side, and a button in place of the hidden ones. If the user has scrolled to the end, the tabs after the first one
-// are hidden, otherwise the last ones.
+// Places the visible tabs side by side. If there isn't room for all tabs, a button takes the place of the hidden ones.
+// These are the last tabs or, if the user has scrolled to the end, those after the first one.
 void LabelPageComponent::placeSideBySide (const Tabs& shownTabs)
 {
     const auto* tabBeforeHiddenTabs = isScrolledToEnd ? shownTabs.front() : shownTabs.back();
@@ -377,15 +382,20 @@ void LabelPageComponent::placeSideBySide (const Tabs& shownTabs)
         if (tab == tabBeforeHiddenTabs && moreButton.isVisible())
             freeArea = placeMoreButton (freeArea);
     }
+
+    // Another tab can be added only while enough width is left.
     freeWidth = freeArea.getWidth();
 }
 
-// Places the button for the hidden tabs at the left of an area. Returns the rest of the area, where the last tabs may follow.
+// If there isn't room for all tabs, a button leads to the hidden ones. This places it at the left of an area, and
+// returns the rest of the area.
 juce::Rectangle<int> LabelPageComponent::placeMoreButton (juce::Rectangle<int> area)
 {
     const auto place = area.removeFromLeft (moreButton.getWidth());
     moreButton.setBounds (place.withSizeKeepingCentre (moreButton.getWidth(), moreButton.getHeight()));
-    if (isScrolledToEnd)                                 // The tabs after the first one are hidden, and the last tabs follow this button.
+
+    // When the user has scrolled to the end, the last tabs follow the button, with a gap between.
+    if (isScrolledToEnd)
         area.removeFromLeft (gapAfterMoreButton);
     return area;
 }

@@ -52,21 +52,29 @@ void RemoteRequests::endSubscriptions()
     demonstrationFeed = nullptr;
 }
 
-// Listens to the two requests that customer service can send to the current user: to control his computer, or to show him a demonstration.
+// Customer service can send the current user two kinds of requests: to control his computer, and to show him a
+// demonstration. From now on, this object hears of them.
 void RemoteRequests::followUser()
 {
     endSubscriptions();
+
+    // The server keeps the requests to a user under a key made from his phone number. Without a number, there are none.
     const auto phone = getPhoneOfUser();
-    const auto key = getPhoneDigest (phone).toStdString();   // the server keeps the requests to a user under this key
+    const auto key = getPhoneDigest (phone).toStdString();
     if (key.empty())
-        return;                                          // the user has no phone number
-    if (getRemoteSessions().startControl != nullptr)     // null: this program offers no remote control
+        return;
+
+    // startControl is null if the program offers no remote control. A feed gets two functions: by the first one, it
+    // subscribes at the server, and by the second one, it ends that.
+    if (getRemoteSessions().startControl != nullptr)
     {
         controlFeed = std::make_unique<JsonFeed> ([key] (JsonFeed::Callback callback) { remoteControl::subscribe (key, std::move (callback)); },
                                                   [key] { remoteControl::unsubscribe (key); });
         controlFeed->addCallback ([this, phone] (const auto& json, const auto&) { controlRequested (phone, readRequest (json)); });
     }
-    if (getRemoteSessions().showDemonstration != nullptr)    // null: this program offers no demonstrations
+
+    // The same for demonstrations.
+    if (getRemoteSessions().showDemonstration != nullptr)
     {
         demonstrationFeed = std::make_unique<JsonFeed> ([key] (JsonFeed::Callback callback) { remoteDemo::subscribe (key, std::move (callback)); },
                                                         [key] { remoteDemo::unsubscribe (key); });
@@ -74,40 +82,50 @@ void RemoteRequests::followUser()
     }
 }
 
-// Customer service wants to take over the user's computer. Requests that the user has answered already are sent again, and ignored.
+// Customer service wants to control the computer of the user with this phone number. Both would meet in a "room" on the
+// server. Soon, the user is asked whether he agrees.
 void RemoteRequests::controlRequested (const juce::String& phone, const juce::var& request)
 {
+    // The server also sends requests that the user has answered already. These are ignored.
     constexpr int notAnswered = 0, unknown = -1;
     const auto room = readRoom (request);
     const bool isUnanswered = readInt (request, "is_accept", unknown) == notAnswered;
     if (getRemoteSessions().isControlRunning() || ! isUnanswered || room.roomId.isEmpty())
         return;
+
     waitingControl = { phone, room };
     askUserSoon();
 }
 
-// Customer service invites the user with this phone number to a demonstration. An invitation without a time is incomplete, and ignored.
+// Customer service invites the user with this phone number to a demonstration, in a "room" on the server. Soon, he is
+// asked whether he wants to join.
 void RemoteRequests::demonstrationRequested (const juce::String& phone, const juce::var& request)
 {
+    // An incomplete invitation is ignored.
     const auto room = readRoom (request);
     const bool isComplete = room.roomId.isNotEmpty() && room.userId.isNotEmpty() && room.token.isNotEmpty()
                             && readText (request, "start_time").isNotEmpty();
     if (! isComplete)
         return;
     waitingDemonstration = { phone, room };
-    demonstrationInvitations().call (room);              // If the user has the window "服务" open, its button leads to this room now.
-    askUserSoon();                                       // whether he wants to join
+
+    // The user may have the window of customer service open. Its button for demonstrations leads to this room now.
+    demonstrationInvitations().call (room);
+    askUserSoon();
 }
 
 // Asks the user in a moment, and not within the callback that has brought the request: its subscription may end while he reads the question.
 void RemoteRequests::askUserSoon() { callLater (*this, [this] { askAboutNextRequest(); }); }
 
-// Asks the user about a request of customer service that waits for his answer, and then about the next one.
+// Customer service may have sent requests that wait for the user's answer. This asks him about one of them, and
+// afterwards about the next. Only one question is open at a time.
 void RemoteRequests::askAboutNextRequest()
 {
     const bool isAnyWaiting = waitingControl || waitingDemonstration;
     if (isQuestionOpen || ! isAnyWaiting)
         return;
+
+    // Waits until the user has answered. If the program ends before that, this object is gone, and `self` is null.
     const juce::WeakReference self (this);
     isQuestionOpen = true;
     if (waitingControl)
@@ -117,6 +135,8 @@ void RemoteRequests::askAboutNextRequest()
     if (self == nullptr)
         return;
     isQuestionOpen = false;
+
+    // Calls this function again, for the next request.
     askUserSoon();
 }
 
@@ -124,18 +144,25 @@ static bool isForCurrentUser (const juce::String& phone) { return phone == getPh
 
 template <typename Request> Request takeOut (std::optional<Request>& waitingRequest) { return *std::exchange (waitingRequest, {}); }
 
-// Asks the user about a request of customer service. Returns the room in which it waits for him.
-// None: he refuses, or another user has logged in, perhaps while the question was open.
+// Asks the user whether he agrees to a request of customer service. If so, returns the "room" on the server where it
+// waits for him. Returns nothing if he refuses, or if the request isn't meant for the current user.
 std::optional<RoomLogin> RemoteRequests::askForConsent (std::optional<Request>& waitingRequest, const std::function<bool()>& askUser)
 {
-    auto request = takeOut (waitingRequest);             // waitingRequest is empty now, until customer service sends another request
+    // waitingRequest is empty after this, until customer service sends another request.
+    auto request = takeOut (waitingRequest);
+
+    // askUser() waits for the answer. If the program ends before that, this object is gone, and waitingRequest with it.
     const juce::WeakReference self (this);
     const bool hasAgreed = isForCurrentUser (request.phone) && askUser();
-    if (self == nullptr)                                 // deleted while the question was open, and waitingRequest with it
+    if (self == nullptr)
         return {};
+
+    // While the question was open, the same user may have got another request. His answer counts for the newer one.
     const bool isRequestedAgain = waitingRequest && waitingRequest->phone == request.phone;
-    if (isRequestedAgain)                                // Another request to the same user came while the question was open.
-        request = takeOut (waitingRequest);              // The user's answer counts for the newer request.
+    if (isRequestedAgain)
+        request = takeOut (waitingRequest);
+
+    // Another user may have signed in meanwhile.
     if (! hasAgreed || ! isForCurrentUser (request.phone))
         return {};
     return request.room;
@@ -165,12 +192,16 @@ static void startControl (const std::string& phone, const RoomLogin& room)
     });
 }
 
-// Asks the user whether customer service may control his computer. If he agrees, both meet in a room on the server.
+// Asks the user whether customer service may control his computer, and passes on the answer. If he agrees, both meet in
+// a "room" on the server.
 void RemoteRequests::askAboutControl()
 {
+    // Customer service controls the computer already. The request is dropped.
     if (getRemoteSessions().isControlRunning())
         return waitingControl.reset();
-    const auto phoneOfUser = waitingControl->phone.toStdString();        // askForConsent empties waitingControl
+
+    // This comes first, as askForConsent() empties waitingControl.
+    const auto phoneOfUser = waitingControl->phone.toStdString();
     if (const auto roomIfAgreed = askForConsent (waitingControl, askUserForControl))
         startControl (phoneOfUser, *roomIfAgreed);
     else

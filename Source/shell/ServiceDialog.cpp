@@ -19,21 +19,27 @@ constexpr int noRoomPicture = 67;
 
 using Rows = std::vector<juce::StringArray>;             // each row has one line of text or more
 
-// The telephone numbers of customer service. Numbers that aren't configured are left out.
+// The lines in the window of customer service: its phone numbers and its hours. Numbers that the settings don't name
+// are left out.
 Rows getContactRows()
 {
     using namespace account_levels;
     const auto hotline = getContactNumber ("hotline"), complaints = getContactNumber ("complaints"), service = getContactNumber ("service");
+
+    // The service number isn't for everybody. Of the users who pay, only those of the level paid8 don't get it.
     const int level = CUserMgr::getInstance()->getUserLevel();
-    const bool hasServiceNumber = level != visitor && level != registered && level != paid8;     // paid8: the only paying users without this number
+    const bool hasServiceNumber = level != visitor && level != registered && level != paid8;
 
     Rows rows;
     if (hasServiceNumber && service.isNotEmpty())
         rows.push_back ({ "客服电话："_s + service });
     if (hasServiceNumber && hotline.isNotEmpty())
         rows.push_back ({ "咨询热线："_s + hotline });
+
+    // Without the service number, there is room for two lines: the caption, and the hotline below it.
     if (! hasServiceNumber && hotline.isNotEmpty())
-        rows.push_back ({ "咨询热线："_s, hotline });    // on two lines, as the line of the service number is free
+        rows.push_back ({ "咨询热线："_s, hotline });
+
     if (complaints.isNotEmpty())
         rows.push_back ({ "投诉电话："_s + complaints });
     rows.push_back ({ "服务时间："_s, "(交易日)上午8:30-11:30，下午13:00-18:00 "_s });
@@ -105,12 +111,16 @@ private:
         checkRemoteDemo();
     }
 
-    // Finds out whether customer service has opened a room for a demonstration, now or while the window is open.
+    // Customer service can show the user a demonstration, in a "room" on the server. This finds out whether there is a
+    // room for him, now or later while the window is open.
     void checkRemoteDemo()
     {
+        // The server knows the user by a key made from his phone number. Without a number, he can't be invited.
         const auto key = getPhoneDigestOfUser().toStdString();
         if (key.empty())
-            return;                                      // customer service can't invite a user without a phone number
+            return;
+
+        // Asks for a room that is open already. If there is none, the answer is empty.
         const auto openRoomInAnswer = [] (ServiceComponent& self, const std::string& json, const auto&...)
         {
             const auto answer = parseJson (json);
@@ -119,6 +129,8 @@ private:
                 self.openRoom (found);
         };
         remoteDemo::get (key, toMessageThread (*this, openRoomInAnswer));
+
+        // Hears of rooms that open from now on.
         invitations = demonstrationInvitations().subscribe ([this] (const RoomLogin& invited) { openRoom (invited); });
     }
 

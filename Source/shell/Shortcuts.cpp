@@ -35,27 +35,38 @@ void FrameActions::openRanking (const juce::String& page, size_t board)
     pages.openPage ({ .file = page, .params = { .code = DefaultStockCode, .sourceLinkage = boardCodes[board] } });
 }
 
-// The user has typed a shortcut into the search field, such as "03" for the Shanghai index. Nothing happens if there is no such shortcut.
+// The user has typed a shortcut into the search field, such as "03" for the chart of an index. This does what it stands
+// for. If there is no such shortcut, nothing happens.
 void FrameActions::runTypedShortcut (const juce::String& typedText)
 {
     const std::pair<const char*, std::function<void()>> shortcuts[]
     {
+        // An index tells how the shares of a stock exchange do as a whole.
         { "03", [] { openMinuteChart (shanghaiIndex); } },
         { "04", [] { openMinuteChart (shenzhenIndex); } },
+
+        // The same as the function keys with these numbers.
         { "05", [&] { keyPressed (juce::KeyPress (juce::KeyPress::F5Key)); } },
         { "06", [&] { keyPressed (juce::KeyPress (juce::KeyPress::F6Key)); } },
         { "10", [&] { keyPressed (juce::KeyPress (juce::KeyPress::F10Key)); } },
+
+        // The K-line chart, which has one bar for the prices of each day, or of another period.
         { "K", [&] { openKLine ({}); } },
+
+        // Groups of similar companies, and rankings of small and of growing companies.
         { "615", [&] { runMenuEntry (pageEntry ("block_rank.json"), {}); } },
         { "802", [&] { openRanking ("rank_9.json", smallCompanies); } },
         { "803", [&] { openRanking ("rank_9.json", growthCompanies); } },
-        { "998", [&] { runMenuEntry (pageEntry ("hushen_list.json", "qz_1_sec_7"), {}); } },     // indices of Shenzhen
-        { "999", [&] { runMenuEntry (pageEntry ("hushen_list.json", "qz_1_sec_6"), {}); } },     // indices of Shanghai
+
+        // Lists of the indices of Shenzhen and of Shanghai.
+        { "998", [&] { runMenuEntry (pageEntry ("hushen_list.json", "qz_1_sec_7"), {}); } },
+        { "999", [&] { runMenuEntry (pageEntry ("hushen_list.json", "qz_1_sec_6"), {}); } },
     };
     for (const auto& [shortcut, run] : shortcuts)
         if (typedText.equalsIgnoreCase (shortcut))
             return run();
 
+    // All other shortcuts are numbers, for further rankings and for the periods of the bars in the K-line chart.
     const bool isNumber = typedText.isNotEmpty() && typedText.containsOnly ("0123456789");
     if (isNumber)
         openRankingOrBarPeriod (typedText.getIntValue());
@@ -83,14 +94,18 @@ void FrameActions::showBarPeriod (int shortcut)
     CComponentMgr::getInstance()->postToComponent (changePeriod);
 }
 
-// Shows the K-line chart of the security that the user is looking at. Does nothing if the page on show has no security.
+// Shows the K-line chart of the stock that the user is looking at. In this chart, each bar stands for the prices of a
+// day, or of another period. If the page on show has no stock, nothing happens.
 void FrameActions::openKLine (const juce::var& chartSettings)
 {
+    // The page for single stocks is open already. It keeps its stock, and only changes to this chart.
     if (pages.isStockPageShown())
         return openStockDetail (StockView::kLine, sameSecurity, chartSettings);
+
+    // From any other page, the stock page opens. The parameters of the page on show name the stock.
     const auto* panel = pages.getMainPanel();
-    const bool isSecurityOnShow = panel != nullptr && panel->getStockCode().isNotEmpty();
-    if (isSecurityOnShow)                                // the parameters of the page name this security
+    const bool isStockOnShow = panel != nullptr && panel->getStockCode().isNotEmpty();
+    if (isStockOnShow)
         openStockKLine ({ .sender = "MainComponent", .params = pages.getParamsOfShownPage() }, chartSettings);
 }
 
@@ -109,28 +124,36 @@ bool FrameActions::keyPressed (const juce::KeyPress& key)
 // Insert and Delete put a stock into the user's watch list, or take it out. Where no stock is on show, they do nothing.
 static bool changesWatchList (int keyCode) { return keyCode == juce::KeyPress::insertKey || keyCode == juce::KeyPress::deleteKey; }
 
-// Handles F10 for the panel that the user works with, and ignores Insert and Delete if it shows no stock. False: the key is handled elsewhere.
+// A page consists of panels. This handles a key for the panel that the user works with: F10 shows data about the
+// company whose stock is on show there. Returns whether the key is dealt with. If not, others get it.
 bool FrameActions::takeKeyForPanelInUse (int keyCode)
 {
     const auto* partInUse = BaseContent::getPartWithKeyboard();
     auto* panel = partInUse != nullptr ? partInUse->getPanel() : nullptr;
     if (panel == nullptr)
         return false;
+
+    // Insert and Delete put a stock into the user's watch list, or take it out. In a panel without a stock, they do
+    // nothing. So they count as dealt with, and no other panel gets them.
     if (panel->getStockCode().isEmpty())
-        return changesWatchList (keyCode);               // true: Insert and Delete do nothing without a stock, and nobody else gets them
+        return changesWatchList (keyCode);
+
     const bool isKeyForCompanyData = keyCode == juce::KeyPress::F10Key;
     if (isKeyForCompanyData)
         showCompanyData (*panel);
     return isKeyForCompanyData;
 }
 
-// Does what a key means on every page. True for all keys but one: Escape on the home page, where there is nothing to go back to.
+// Does what a key means on every page. Returns whether the key is dealt with. This is so for all keys but one: Escape
+// on the home page, where there is nothing to go back to.
 bool FrameActions::takeKeyForMainWindow (const juce::KeyPress& key)
 {
     const int code = key.getKeyCode();
     if (code == juce::KeyPress::escapeKey)
         return pages.goBack();
 
+    // F1 lists the trades of the stock on show, and F2 how much of it was traded at each price. F3 and F4 show the main
+    // indices, F5 another chart of the stock, F6 the stocks that the user follows, and F10 data about the company.
     if (key.getModifiers().isCtrlDown() && (code == 'F' || code == 'f'))
         formulas.openFormulaManager();
     else if (code == juce::KeyPress::F1Key)
@@ -148,7 +171,9 @@ bool FrameActions::takeKeyForMainWindow (const juce::KeyPress& key)
                                                                   .typeLinkage = ComponentParams::watchListGroup } });
     else if (code == juce::KeyPress::F10Key && pages.getMainPanel() != nullptr)
         showCompanyData (*pages.getMainPanel());
-    return true;                                         // also for other keys: the toolkit would let Tab move the keyboard to another component
+
+    // Other keys also count as dealt with. The toolkit would let Tab move the keyboard to another component.
+    return true;
 }
 
 // Switches the stock page between its minute chart and its K-line chart. From any other page, the minute chart of the security on show opens.
@@ -160,14 +185,17 @@ void FrameActions::switchMinuteAndKLine()
         openStockMinute ({ .sender = mainContentName, .params = pages.getParamsOfShownPage() });
 }
 
-// Shows the data of the company whose share is on show in this panel. An index has no company.
+// Shows data about the company whose stock is on show in this panel.
 void FrameActions::showCompanyData (BaseComponent& panel)
 {
+    // An index sums up many stocks, and so has no company.
     const auto params = panel.getComponentParams();
     if (params.code.isEmpty() || findSecurity (params.code).isIndex())
         return;
+
+    // The data are a view of the stock page, also called "F10" after its key. An open stock page only changes its view.
     if (pages.isStockPageShown())
-        openStockDetail (StockView::companyData);        // the stock page changes to the company data
+        openStockDetail (StockView::companyData);
     else
-        openStockF10 ({ .sender = mainContentName, .params = params });  // the stock page opens with the company data
+        openStockF10 ({ .sender = mainContentName, .params = params });
 }

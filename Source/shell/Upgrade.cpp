@@ -77,13 +77,16 @@ void tellUser (const juce::String& message, MessageIcon icon)
     runDialogThatOpensByItself (panel, "提示"_s);
 }
 
-// Tells the user of a new version. The program doesn't install it itself: the browser opens the page from which he can download it.
+// Tells the user of a new version of the program. If he wants it, his browser opens the page from which he can download
+// it. The program doesn't install it itself.
 void offerVersion (const juce::var& data)
 {
     NewVersionPanel panel (readText (data, "version"), readText (data, "note"));
     const bool wantsUpdate = runDialogThatOpensByItself (panel, "检查更新"_s) == dialogOk;
     if (! wantsUpdate)
         return;
+
+    // With https, nobody can put another page, and another program, in place of the real one.
     const auto address = readText (data, "url");
     const bool hasPageOpened = address.startsWithIgnoreCase ("https://") && openInBrowser (address);
     if (! hasPageOpened)
@@ -93,10 +96,14 @@ void offerVersion (const juce::var& data)
 
 CUpgrade::~CUpgrade() { clearSingletonInstance(); }
 
-// Asks the server for a newer version, and offers it to the user. If he has asked for this check, he hears of any other result, too.
+// Asks the server whether there is a newer version of the program, and offers it to the user. If he has asked for this
+// check himself, he also hears that there is none, or that the server couldn't be asked.
 void CUpgrade::checkForUpdate (bool hasUserAsked)
 {
-    stopTimer();                                         // of a check that was planned for later
+    // Another check may be planned for later. This one replaces it.
+    stopTimer();
+
+    // The function at the end is called with the answer. `self` is null if the program is ending by then.
     sendAccountRequest (versionCheck, { { "version", ProgramVersion } },
                         [self = juce::WeakReference<CUpgrade> (this), hasUserAsked] (const AccountAnswer& answer)
     {

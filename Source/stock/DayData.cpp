@@ -44,14 +44,18 @@ void ShownRows::setRowsPerPage (int numRowsThatFit)
     isOnLastPage = endOfShownRows == listLength;
 }
 
-// Goes on showing the same rows after the list has changed, or the last page if it was on show already, or if one of three conditions is met.
+// Decides what a panel shows after its list, such as today's trades, has changed. Mostly the same rows stay on show.
+// Only a panel that shows the last page, or has a reason to go there, shows the new end of the list.
 void ShownRows::listChanged (int newLength, int newPlaceOfFirstRow)
 {
-    const bool areNewRowsWanted = followsNewRows && newLength > listLength;      // The user has paged down to see new rows.
+    // The user has paged down to the end of the list, so he wants to see new rows.
+    const bool areNewRowsWanted = followsNewRows && newLength > listLength;
     listLength = newLength;
     firstRow = newPlaceOfFirstRow;
     const bool areShownRowsGone = firstRow >= listLength;
-    const bool isPanelTiny = rowsPerPage < 3;            // One or two rows are too few to read on in the middle of the list.
+
+    // One or two rows are too few to read on in the middle of the list.
+    const bool isPanelTiny = rowsPerPage < 3;
     if (areShownRowsGone || isPanelTiny || areNewRowsWanted)
         isOnLastPage = true;
 }
@@ -67,7 +71,7 @@ bool ShownRows::pageUp()
     return true;
 }
 
-// Shows the next page. Returns false if the last page is on show already.
+// Shows the next page of a growing list, such as today's trades. Returns false if the last page is on show already.
 bool ShownRows::pageDown()
 {
     if (isOnLastPage)
@@ -75,7 +79,9 @@ bool ShownRows::pageDown()
     const int firstRowOfLastPage = getFirstRowOfLastPage();
     firstRow = std::min (firstRow + rowsPerPage, firstRowOfLastPage);
     isOnLastPage = firstRow == firstRowOfLastPage;
-    followsNewRows = isLastRowOnShow();                  // If so, the panel will move on by itself when new rows come.
+
+    // Once the user sees the last row, the panel moves on by itself when new rows come.
+    followsNewRows = isLastRowOnShow();
     return true;
 }
 
@@ -120,16 +126,22 @@ void CTick_Data::arrived (const norvek::Ticks& message)
     messageArrived (ITick::to_tickhead (message), [&] { mergeTicks (ITick::to_tick (message)); });
 }
 
-// Takes over the trades that the exchange has sent for a period. The panel goes on showing the same trades as before.
-void CTick_Data::mergeTicks (const std::vector<v1::Tick>& batch)
+// Takes over trades that the exchange has sent. They are all trades of some period of the day, and replace those that
+// the list has for this period. The panel goes on showing the same trades as before.
+void CTick_Data::mergeTicks (const std::vector<v1::Tick>& newTrades)
 {
-    if (batch.empty())
+    if (newTrades.empty())
         return;
-    if (! ticks.empty() && ! isSameDay (ticks.back(), batch.front()))
+
+    // The list only has trades of one day.
+    if (! ticks.empty() && ! isSameDay (ticks.back(), newTrades.front()))
         clear();
-    const auto firstShownTime = getFirstShown (ticks, shownRows).time;           // 0 if there are no trades
-    replacePeriod (batch);
-    shownRows.listChanged (ticks, std::ranges::lower_bound (ticks, firstShownTime, {}, &v1::Tick::time));
+
+    // The first trade on show may change its place in the list, so it is found again by its time (0 if there is none).
+    const auto firstShownTime = getFirstShown (ticks, shownRows).time;
+    replacePeriod (newTrades);
+    const auto firstShownTrade = std::ranges::lower_bound (ticks, firstShownTime, {}, &v1::Tick::time);
+    shownRows.listChanged (ticks, firstShownTrade);
 }
 
 // Replaces all trades of a period by those that the exchange has sent for it.

@@ -59,12 +59,15 @@ protected:
     virtual void unsubscribe() = 0;
     virtual void clear() = 0;                                    // the records and shownRows
 
-    // Takes over a message of the exchange: its head, and unless it only says that a new trading day has begun, its records.
+    // Takes over a message of the exchange about one security. Its head has the last price of the day before
+    // (`previousClose`). It mostly also has records, such as today's trades, which takeRecords() reads.
     template <typename Head, typename TakeRecords> void messageArrived (const Head& head, TakeRecords takeRecords)
     {
         previousClose = head.previousClose;
-        const bool isNewDay = head.clear;
-        if (isNewDay)
+
+        // Some messages only say that all earlier records are outdated, for instance when a new trading day begins.
+        const bool areEarlierRecordsOutdated = head.clear;
+        if (areEarlierRecordsOutdated)
             clear();
         else
             takeRecords();

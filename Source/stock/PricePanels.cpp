@@ -54,7 +54,8 @@ void CFenJia::paint (juce::Graphics& g)
         drawLevel (g, area.removeFromTop (rowHeight), priceWidth, levels[static_cast<size_t> (i)]);
 }
 
-// One row of the narrow list: a price, the volume traded at it, two bars for what was bought and sold, and the volume in percent of the day's volume.
+// Draws a row of a list that says how many shares were traded today at each price. It has the price, the volume traded
+// at this price, two bars for what was bought and sold, and the volume in percent of the day's volume.
 void CFenJia::drawLevel (juce::Graphics& g, juce::Rectangle<float> row, float priceWidth, const PriceLevel& level) const
 {
     constexpr float marginAtLeft = 9, volumeWidth = 90, widthOfPercent = 57;
@@ -68,19 +69,25 @@ void CFenJia::drawLevel (juce::Graphics& g, juce::Rectangle<float> row, float pr
     drawText (g, formatFixed (level.price, prices.getDecimals()), priceCell, juce::Justification::centredLeft);
     drawNumber (g, prices.formatLots (level.total), skin::priceVolume::volume, volumeCell);
     drawNumber (g, formatPercent (prices.getPercentOfDay (level)), skin::stockPage::secondaryText, percentCell);
+
+    // The bars get the room that is left in the row.
     drawBars (g, row, marginOfBars, level);
 }
 
-// Draws a bar for what was bought at a price, and to the right of it a bar for what was sold.
+// Draws two bars side by side: how many shares were bought and sold at one price today. A trade counts as bought if the
+// buyer accepted the offer of a seller, and as sold if the seller accepted the bid of a buyer.
 void CFenJia::drawBars (juce::Graphics& g, juce::Rectangle<float> cell, juce::Point<float> margin, const PriceLevel& level) const
 {
+    // At the price with the largest volume, both bars together are as long as the cell.
     const auto largestVolume = static_cast<double> (prices.getMaxVolume());
     if (largestVolume <= 0)
         return;
     const auto buyPart = static_cast<float> (static_cast<double> (level.buy) / largestVolume);
     const auto sellPart = static_cast<float> (static_cast<double> (level.sell) / largestVolume);
     const auto lengthOfLargestVolume = cell.getWidth();
-    auto room = cell.reduced (margin.x, margin.y);       // A bar that would reach into the margin is cut off there.
+
+    // A bar that would reach into the margin is cut off there.
+    auto room = cell.reduced (margin.x, margin.y);
     g.setColour (getSkinColour (skin::priceVolume::buy));
     g.fillRect (room.removeFromLeft (lengthOfLargestVolume * buyPart));
     g.setColour (getSkinColour (skin::priceVolume::sell));
@@ -105,25 +112,30 @@ void CFenJiaDetail::paint (juce::Graphics& g)
         drawRow (g, area.removeFromTop (pageRowHeight), i + 1, prices.getLevels()[static_cast<size_t> (i)]);
 }
 
-// The names of the columns: the row's number, four figures, the bars (成交分布), and the part of the day's volume at the right end (占比率).
+// Draws the titles of the columns of a table, which has a row for each price at which a share was traded today.
 void CFenJiaDetail::drawColumnTitles (juce::Graphics& g, juce::Rectangle<float> header)
 {
     const auto lineBelow = header.withTop (header.getBottom() - 1);
     g.setFont (makeYaHeiFont (18.0f));
+
+    // The number of the row comes first, and then four figures. A line divides each column from the one before.
     drawColumnTitle (g, "序号"_s, header.removeFromLeft (numberWidth), cellMargin, juce::Justification::centred);
     for (const auto& column : { priceColumn, volumeColumn, buyColumn, sellColumn })
     {
-        header.removeFromLeft (lineWidth);               // the line between two columns
+        header.removeFromLeft (lineWidth);
         drawColumnTitle (g, column.title, header.removeFromLeft (column.width), cellMargin, juce::Justification::centredRight);
     }
+
+    // The part of the day's volume (占比率) stands at the right end. The room between is for bars (成交分布).
     drawColumnTitle (g, "占比率"_s, header.removeFromRight (percentWidth), cellMargin, juce::Justification::centredRight);
     drawColumnTitle (g, "成交分布"_s, header.reduced (lineWidth, 0), cellMargin, juce::Justification::centred);
 
+    // The line comes last, as the titles have a background that would cover it.
     g.setColour (getSkinColour (skin::stockPage::headerLine));
     g.fillRect (lineBelow);
 }
 
-// Draws one row of the full page: a price, and what was bought and sold at it today.
+// Draws a row of a table that says how many shares were traded today at each price.
 void CFenJiaDetail::drawRow (juce::Graphics& g, juce::Rectangle<float> row, int rowNumber, const PriceLevel& level) const
 {
     constexpr int textColour = skin::stockPage::secondaryText;
@@ -132,6 +144,7 @@ void CFenJiaDetail::drawRow (juce::Graphics& g, juce::Rectangle<float> row, int 
     g.setColour (getSkinColour (skin::stockPage::rowLine));
     g.fillRect (lineBelow);
 
+    // The number of the row, the price, and the lots traded at it: in all, bought and sold. A lot is mostly 100 shares.
     g.setColour (getSkinColour (textColour));
     drawText (g, juce::String (rowNumber), row.removeFromLeft (numberWidth).reduced (numberMargin, 0), juce::Justification::centred);
     drawNumber (g, formatFixed (level.price, prices.getDecimals()), getPriceColour (level.price), takeNextCell (row, priceColumn));
@@ -139,6 +152,7 @@ void CFenJiaDetail::drawRow (juce::Graphics& g, juce::Rectangle<float> row, int 
     drawNumber (g, prices.formatLots (level.buy), textColour, takeNextCell (row, buyColumn));
     drawNumber (g, prices.formatLots (level.sell), textColour, takeNextCell (row, sellColumn));
 
+    // The part of the day's volume stands at the right end. Bars for what was bought and sold fill the room between.
     const auto percentCell = row.removeFromRight (percentWidth).withTrimmedRight (cellMargin);
     drawNumber (g, formatPercent (prices.getPercentOfDay (level)), textColour, percentCell);
     drawBars (g, row.reduced (lineWidth, 0), marginOfBars, level);

@@ -47,13 +47,16 @@ void SingleVarietyInformation::selectTabChosenLast()
     tabBar->selectTabByName (UserSettings::getInstance()->getValue (chosenTabSetting).toString());
 }
 
-// The user has chosen another security in a list or chart: the column shows its figures. The panel of the open tab gets the same command by itself.
+// The user has chosen another security in a list or chart. This column beside the chart shows its figures. Below them
+// is the panel of the open tab, which gets the same command by itself.
 void SingleVarietyInformation::commandArrived (const ComponentCommand& command)
 {
     if (! command.is (HubCommand::stockChosen))
         return;
+
+    // Panels that other tabs open later get the list with this security, so that the user can step through it.
     if (command.get ("StockList").isArray())
-        params.stockList = command.getTexts ("StockList");                       // for panels that other tabs will open
+        params.stockList = command.getTexts ("StockList");
     showFiguresOf (command.getText ("Code"));
 }
 
@@ -106,35 +109,47 @@ void SingleVarietyInformation::showPanelOfCurrentTab()
     showPanelOfTab (selectedTab != noTab ? selectedTab : 0);
 }
 
-// Makes the panel that belongs to this tab, in place of the former tab's panel.
+// Opens a tab of this column, which stands beside a chart: makes the panel that belongs to the tab, in place of the
+// former tab's panel.
 void SingleVarietyInformation::showPanelOfTab (int tab)
 {
     if (tab == shownTab)
         return;
+
+    // The file of the page names the panel. Only these kinds are allowed in the column.
     static const juce::StringArray allowedKinds { "MinuteView", "TimeDetailLite", "PriceDetailLite", "KChart", "FinancialView", "WebBrowser" };
     const auto settings = settingsOfTabPanels[tab].clone();
     const auto name = readText (settings, "ContentName");
     if (! allowedKinds.contains (PanelFactory::kindOf (name)))
         return;
-    settings.getDynamicObject()->setProperty ("isInColumn", true);               // the wheel scrolls the column instead of the chart
+
+    // If the panel is a chart, this lets the mouse wheel scroll the column instead of the chart.
+    settings.getDynamicObject()->setProperty ("isInColumn", true);
     const bool isMade = tabPanel.show ({ .componentName = name, .pageTitle = getPageTitle(), .params = params }, settings);
     if (! isMade)
         return;
-    scrolledPart.addAndMakeVisible (*tabPanel.get());    // the panel scrolls together with the figures above it
+
+    // The panel scrolls together with the figures above it.
+    scrolledPart.addAndMakeVisible (*tabPanel.get());
     tabPanel->setStockCode (params.code);
     shownTab = tab;
     resized();
 }
 
-// The user has chosen a tab. The same tab will be open beside the next chart, too.
+// The user has clicked on a tab of this column, which stands beside a chart. The column shows the panel of the tab.
 void SingleVarietyInformation::tabChanged (const TabEvent& tab)
 {
-    if (tab.id.isEmpty())                                // the click was beside the tabs
+    // The click was beside the tabs.
+    if (tab.id.isEmpty())
         return;
+
+    // The same tab will be open beside the next chart, too.
     UserSettings::getInstance()->setValue (chosenTabSetting, tab.id);
     showPanelOfTab (tab.index);
+
+    // With the keyboard here, the Escape key leads back to the former tab.
     if (isShowing())
-        viewport.grabKeyboardFocus();                    // so that Escape leads back to the former tab
+        viewport.grabKeyboardFocus();
 }
 
 // Escape leads back to the tab that was open before.
@@ -166,15 +181,19 @@ void SingleVarietyInformation::setVisible (bool shouldBeVisible)
     shownTab = noTab;
 }
 
-// Places the order book, the figures and the panel of the open tab. The column scrolls if it is too low for them.
+// Places the parts of this column, which stands beside a chart: at the top the waiting orders to buy or sell a share,
+// then the figures of the share, and below them the panel of the open tab. If the column is too low, they scroll.
 void SingleVarietyInformation::resized()
 {
     viewport.setBounds (placeTabBarAndGetRest());
 
+    // An index can't be bought or sold, so it has no orders.
     constexpr int minHeightOfTabPanel = 200, heightOfTabPanelWhenScrolling = 270;
     const int heightOfOrders = showsIndex ? 0 : orders.getPreferredHeight() + gapBetweenPanels;
     const int heightOfFigures = figures.getPreferredHeight() + gapBetweenPanels;
     const int heightAboveTabPanel = heightOfOrders + heightOfFigures;
+
+    // `viewport` is the visible part of the column, and `scrolledPart` has all of its content.
     const bool needsScrolling = viewport.getHeight() - heightAboveTabPanel < minHeightOfTabPanel;
     if (needsScrolling)
         scrolledPart.setSize (viewport.getWidth() - viewport.getScrollBarThickness(), heightAboveTabPanel + heightOfTabPanelWhenScrolling);
@@ -188,14 +207,19 @@ void SingleVarietyInformation::resized()
     placeTabPanel();
 }
 
-// Places the panel of the open tab below the figures. A list or web page ends where the visible part of the column ends, as it scrolls by itself.
+// Beside a chart, a column shows figures of the same share and, below them, the panel of the open tab: a list, a web
+// page or another chart. If the column is too low for all this, it scrolls. This function places the panel.
 void SingleVarietyInformation::placeTabPanel()
 {
     if (! tabPanel)
         return;
-    const auto area = scrolledPart.getLocalBounds().withTop (figures.getBottom() + gapBetweenPanels);
+
+    const auto areaBelowFigures = scrolledPart.getLocalBounds().withTop (figures.getBottom() + gapBetweenPanels);
     const auto kind = PanelFactory::kindOf (tabPanel->getComponentName());
     const bool isChart = kind == "MinuteView" || kind == "KChart";
-    const int endOfVisiblePart = std::clamp (viewport.getViewArea().getBottom(), area.getY(), area.getBottom());
-    tabPanel.setBounds (isChart ? area : area.withBottom (endOfVisiblePart));
+
+    // A list or web page scrolls by itself. It ends where the visible part of the column ends, so that its own last
+    // line can come into sight.
+    const int endOfVisiblePart = std::clamp (viewport.getViewArea().getBottom(), areaBelowFigures.getY(), areaBelowFigures.getBottom());
+    tabPanel.setBounds (isChart ? areaBelowFigures : areaBelowFigures.withBottom (endOfVisiblePart));
 }

@@ -82,22 +82,31 @@ Stock_Detail::Stock_Detail (const PanelContext& context) : BaseComponent (contex
     addAndMakeVisible (analysisButton);
 }
 
-// Builds the page in the state in which the user left it. A page that is opened anew gets the state that was asked for.
+// Builds the page of one share. A strip at the left leads to its views, such as charts, and an analysis panel can be
+// opened beside the view. The page begins in the wanted state: as the user left it, or as whoever opens it asks.
 void Stock_Detail::applyLayoutParams (const juce::var& settings)
 {
     readCommonSettings (settings);
     analysisSettings = settings["analysis"];
     const auto wantedState = getStateToRestore();
-    lastChartStates = wantedState["Panels"];             // how the user left the charts
-    openingRequest = { .options = wantedState };         // passes the wanted state on to the panels that are made below
+
+    // How the user left the charts, for instance their period.
+    lastChartStates = wantedState["Panels"];
+
+    // The panels that are made below read the wanted state from here.
+    openingRequest = { .options = wantedState };
+
+    // An article opens in the analysis panel. Otherwise, restoreArchive() opens the panel if it was open last time.
     const bool isAnalysisWanted = readInt (wantedState, "ex_button") > 0, isArticleWanted = readText (wantedState, "ex_URL").isNotEmpty();
     if (isAnalysisWanted || isArticleWanted)
-        setAnalysisOpen (true);                          // The article opens in the analysis panel.
+        setAnalysisOpen (true);
     else
-        restoreArchive (settings);                       // opens the analysis panel only if the user had it open last time
+        restoreArchive (settings);
+
+    // The strip at the left also opens the first view.
     const int usualView = readInt (settings["content"], "DetailType");
     const int firstView = wantedState.isObject() ? readInt (wantedState, "DetailType") : usualView;
-    createSidebar (settings["siderBar"], firstView);     // also opens the view
+    createSidebar (settings["siderBar"], firstView);
     openingRequest = {};
 }
 
@@ -109,16 +118,25 @@ void Stock_Detail::readCommonSettings (const juce::var& settings)
     params = securityAndList;
 }
 
-// Adds the strip at the left, which leads to the views of this page, and opens the wanted view or else the first one.
+// The page of one share has several views, such as charts and company data. This adds the strip at the left, in which
+// the user chooses a view, and opens the wanted one. If that one doesn't exist or needs a login, the first one opens.
 void Stock_Detail::createSidebar (const juce::var& settings, int wantedView)
 {
     const int viewToOpen = chooseView (settings, wantedView);
     sidebar = std::make_unique<SidebarComponent> (PanelContext { .componentName = "siderBar", .pageTitle = "个股详情页"_s });
+
+    // The entry with this id leads to company data. The strip hides it while the page shows a market index.
     sidebar->companyDataId = "qzp_f10";
+
+    // Opens the view that the user chooses. If he has to sign in first, the result is false, and the former view stays.
     sidebar->onItemSelected = [this] (const juce::String& name, const juce::String& id) { return viewChosen (name, id); };
+
+    // If a view has failed to load, another click on its entry opens it again.
     sidebar->askWhetherPageFailed = [this] { return view.hasFailed(); };
     addAndMakeVisible (*sidebar);
-    sidebar->applyLayoutParams (withFirstView (settings, viewToOpen));           // selects the view, and so opens it
+
+    // This selects the view in the strip, which also opens it.
+    sidebar->applyLayoutParams (withFirstView (settings, viewToOpen));
     resized();
 }
 
@@ -161,24 +179,33 @@ void Stock_Detail::showAdvertisement (const juce::String& functionId)
         loadView ("no_permission");
 }
 
-// Opens a view of the security on show, or of another one that was asked for. If the view is a web page, changeAddress may change its address.
+// The page of one share has several views, such as charts and company data. This opens the view that the page file with
+// this name describes. If it is a web page, changeAddress may change its address.
 void Stock_Detail::loadView (const juce::String& name, const std::function<void (juce::String& url)>& changeAddress)
 {
     if (name.isEmpty())
         return;
-    lastChartStates = getChartStates();                  // how the user leaves the charts, for the new view
-    params = getComponentParams();                       // the security on show
-    if (openingRequest.code.isNotEmpty())                // Another security was asked for.
+
+    // Charts in the new view begin as the user leaves them now, for instance with the same period.
+    lastChartStates = getChartStates();
+
+    // The new view shows the same share as the present one, unless another one was asked for.
+    params = getComponentParams();
+    if (openingRequest.code.isNotEmpty())
         params.code = openingRequest.code;
     view.showPage ({ .fileName = name + ".json", .titleOfOuterPage = getPageTitle(), .params = params,
                      .openingOptions = makeOptionsWith (lastChartStates), .changeAddress = changeAddress });
-    tellWhenSecurityChanges (sidebar.get());             // Both panels beside the view are told when the user chooses another security in it.
+
+    // Both panels beside the view are told when the user chooses another share in it.
+    tellWhenSecurityChanges (sidebar.get());
     tellWhenSecurityChanges (analysis.get());
 }
 
-// What a new view is told: how the user left the charts, and the options of the request, except those for the analysis panel beside the view.
+// The page of one share has several views, such as charts. A view that opens gets these options: those of whoever asks
+// for it, and how the user left the charts.
 juce::var Stock_Detail::makeOptionsWith (const juce::var& chartStates) const
 {
+    // Some options open an article in the analysis panel beside the view. The view must not open it, too.
     const bool areOptionsGiven = openingRequest.options.getDynamicObject() != nullptr;
     const auto options = areOptionsGiven ? withoutAnalysisOptions (openingRequest.options) : makeObject ({});
     options.getDynamicObject()->setProperty ("Panels", chartStates);
@@ -210,15 +237,19 @@ void Stock_Detail::showMinuteFormula (const juce::String& name)
     handleMessage (CallsMessage (ComponentCommand (HubCommand::showFormula).to ("MinuteView").set ("FormulaKey", name).toJson()));
 }
 
-// Passes a command on to the panels of this page, unless it asks for another view.
+// The panels of the program send each other commands, for instance when the user chooses another share. This page shows
+// another view if a command asks for it, and passes all other commands on to its panels.
 void Stock_Detail::commandArrived (const ComponentCommand& command)
 {
     if (command.is (HubCommand::switchStockPage))
         return switchView (command);
+
     const auto text = command.toJson();
     passOn (text, sidebar.get());
     passOn (text, analysis.get());
-    passOn (withoutAnalysisOptions (command).toJson(), getMainInnerPanel());     // Only the analysis panel opens an article that a command names.
+
+    // A command may name an article, which opens in the analysis panel. The view beside it must not open it, too.
+    passOn (withoutAnalysisOptions (command).toJson(), getMainInnerPanel());
 }
 
 // Opens or closes the analysis panel at the left of the view. The panel is made when it is opened for the first time.
@@ -233,15 +264,22 @@ void Stock_Detail::setAnalysisOpen (bool shouldBeOpen)
     resized();
 }
 
-// Makes the analysis panel at the left of the view, and tells it which security the page shows, now and after each change.
+// The page of one share can show a panel with analyses and lists beside its view. This makes the panel, and tells it
+// which share the page shows, now and after each change.
 void Stock_Detail::createAnalysis()
 {
+    // The options may name an article, with which the panel begins.
     const PanelContext context { .componentName = "AnalysisComponent", .stateToRestore = openingRequest.options };
     analysis = std::make_unique<AnalysisComponent> (context);
+
+    // The panel tells its container how wide it wants to be.
     analysis->container = this;
     tellWhenSecurityChanges (analysis.get());
     addAndMakeVisible (*analysis);
     analysis->applyLayoutParams (analysisSettings);
+
+    // The command is the same as when the user chooses a share in a list. It also names the kind of this list
+    // (TypeLinkage) and the list itself (SourceLinkage).
     const auto security = getComponentParams();
     const auto choice = ComponentCommand (HubCommand::stockChosen).set ("Code", security.code).set ("TypeLinkage", security.typeLinkage)
                             .set ("SourceLinkage", security.sourceLinkage);
@@ -297,15 +335,18 @@ const ComponentParams& Stock_Detail::getComponentParams()
     return shown.code.isNotEmpty() ? shown : params;
 }
 
-// The states of the minute chart and the K-lines, for instance their period. A chart that isn't on show has the state in which the user left it.
+// The page of one share has two charts: its price minute by minute ("MinuteView"), and the history of its price
+// ("KChart"). This tells how the user has set them, for instance their period, so that they look the same next time.
 juce::var Stock_Detail::getChartStates() const
 {
-    const auto shownPanels = view.getContent().getPageState()["Panels"];
+    const auto statesOnShow = view.getContent().getPageState()["Panels"];
     juce::NamedValueSet states;
-    for (const auto& panels : { lastChartStates, shownPanels })                  // a chart on show replaces its former state
+
+    // A chart has the state in which the user left it. If it is on show, its present state replaces that.
+    for (const auto& statesOfPanels : { lastChartStates, statesOnShow })
         for (const auto& chartName : chartNames)
-            if (panels[chartName].isObject())
-                states.set (chartName, panels[chartName]);
+            if (statesOfPanels[chartName].isObject())
+                states.set (chartName, statesOfPanels[chartName]);
     return makeObject (states);
 }
 

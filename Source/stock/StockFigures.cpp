@@ -128,16 +128,21 @@ int getSharesPerLot (const v1::ObjInfo& security) { return std::max (1, security
 // Stands in place of a figure that the exchange doesn't give.
 juce::String getTextForMissingValue() { return "一"_s; }
 
-// The text and colour of a figure by its label, such as 最高, the day's highest price. Without figures of today, only yesterday's close (昨收) is known.
+// Panels show figures of a share, each with a label, such as 最高, the day's highest price. This gives the text and the
+// colour of a figure. It is taken from the quote, which is the exchange's latest report on the share.
 StockFigure getStockFigure (const juce::String& label, const v1::Dyna& quote, const v1::ObjInfo& security, bool hasFiguresOfToday)
 {
     const auto* figure = findRow (figures, &Figure::label, label);
     if (figure == nullptr)
         return {};
 
+    // Before the first trade of a day, only yesterday's last price (昨收) is known. A value that isn't finite is missing.
     const double value = figure->value (quote);
     const bool isKnown = std::isfinite (value) && (hasFiguresOfToday || label == "昨收"_s);
     if (! isKnown)
         return { getTextForMissingValue() };
-    return { format (value, figure->form, getPriceDecimals (security), getSharesPerLot (security)), getColour (value, figure->colouring, quote) };
+
+    // Some figures are counted in lots, the units in which shares are traded.
+    const auto text = format (value, figure->form, getPriceDecimals (security), getSharesPerLot (security));
+    return { text, getColour (value, figure->colouring, quote) };
 }

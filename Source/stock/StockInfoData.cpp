@@ -2,12 +2,14 @@
 
 #include "QZ_Common/Securities.h"
 
-// Follows the live quotes of this security, and forgets the last quote of the former one.
+// Several panels show live figures of a security, such as a share or an index. This chooses the security. From then on,
+// the exchange sends its quotes, which are reports with the latest prices and volumes.
 void CStockInfoData::setCode (const juce::String& code)
 {
     if (code.isEmpty())
         return;
 
+    // The last quote of the former security must not be shown for the new one.
     const auto newCode = code.toStdString();
     if (security.code != newCode)
     {
@@ -15,9 +17,12 @@ void CStockInfoData::setCode (const juce::String& code)
         quote.reset();
     }
 
+    // If the exchange doesn't know the security yet, findSecurity() leaves its code empty.
     security = findSecurity (code);
-    security.code = newCode;                             // findSecurity leaves the code empty if the exchange doesn't know the security yet
+    security.code = newCode;
     readShareCapital();
+
+    // There is no subscription for a new security, nor after pause().
     if (subscription == nullptr)
         subscription = std::make_unique<LiveObject<IFullQuoteStock>> (newCode, [this] (const auto& message) { arrived (message); });
 }

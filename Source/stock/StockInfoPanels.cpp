@@ -66,11 +66,13 @@ void CStockInfoDetail::paint (juce::Graphics& g)
     }
 }
 
-// One figure in its column: the label at the left, the value at the right. A long value of the first column may reach towards the second column.
+// A panel shows figures of a share in two columns, for instance its highest price today. This draws one of them: its
+// label at the left of the column, and its value at the right.
 void CStockInfoDetail::drawFigure (juce::Graphics& g, const juce::String& label, const v1::Dyna& quote, juce::Rectangle<float> row,
                                    bool isInFirstColumn) const
 {
-    constexpr float endOfFirstColumn = 0.39f, startOfSecondColumn = 0.54f;       // parts of the row's width
+    // Both are parts of the row's width. The room between them stays free, except for long values.
+    constexpr float endOfFirstColumn = 0.39f, startOfSecondColumn = 0.54f;
     auto cell = isInFirstColumn ? row.withWidth (row.getWidth() * endOfFirstColumn)
                                 : row.withTrimmedLeft (row.getWidth() * startOfSecondColumn);
 
@@ -80,6 +82,7 @@ void CStockInfoDetail::drawFigure (juce::Graphics& g, const juce::String& label,
     g.setColour (getSkinColour (skin::stockInfo::label));
     drawText (g, label, cell.removeFromLeft (labelWidth), juce::Justification::centredLeft);
 
+    // A long value of the first column may reach towards the second column.
     const auto value = getStockFigure (label, quote, data.getSecurity(), data.hasFiguresOfToday());
     if (isInFirstColumn)
     {

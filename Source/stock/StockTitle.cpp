@@ -18,17 +18,23 @@ int getColourOfGlow (double change)
     return change < 0 ? skin::stockInfo::glowFalling : skin::stockInfo::glowFlat;
 }
 
-// Draws a round glow in the upper left corner. It reaches over about a quarter of the width.
+// Behind the name and the price of a share, a glow shows by its colour whether the price has risen or fallen. It is
+// brightest in the upper left corner, and fades out over about a quarter of the width.
 void drawGlow (juce::Graphics& g, juce::Colour colour, juce::Rectangle<int> area)
 {
     constexpr bool isRound = true;
     const auto width = static_cast<float> (area.getWidth()), height = static_cast<float> (area.getHeight());
-    const juce::Point<float> centre (0, 0), pointOnCircle (width / 3.6f, height / 100);    // The radius is their distance. The height hardly matters.
+
+    // The radius is the distance between these points, so it is little more than width / 3.6.
+    const juce::Point<float> centre (0, 0), pointOnCircle (width / 3.6f, height / 100);
     g.setGradientFill ({ colour, centre, colour.withAlpha (0.0f), pointOnCircle, isRound });
+
+    // The frame around the area is one pixel wide, and stays as it is.
     g.fillRect (area.reduced (1));
 }
 
-// Draws the text that says how much the price has changed. A rise gets a plus sign, which is smaller than the digits and of another font.
+// Draws the text that says how much the price of a share has changed. If it has risen, a plus sign stands before the
+// text. If it has fallen, the text itself begins with a minus sign.
 void drawChange (juce::Graphics& g, double change, const juce::String& text, juce::Rectangle<float> area)
 {
     const auto digitFont = makeDigitFont();
@@ -38,7 +44,9 @@ void drawChange (juce::Graphics& g, double change, const juce::String& text, juc
         const auto signFont = makeYaHeiFont (16.0f);
         const auto halfHeightDifference = (digitFont.getHeight() - signFont.getHeight()) / 2;
         const TextRun plusSign ("+", signFont, area.getWidth());
-        plusSign.draw (g, area.translated (0, -halfHeightDifference), juce::Justification::centredLeft);    // lifts the sign to the digits' top
+
+        // The font of the sign is smaller. This lifts the sign to the top of the digits.
+        plusSign.draw (g, area.translated (0, -halfHeightDifference), juce::Justification::centredLeft);
         area.removeFromLeft (plusSign.getWidth());
     }
     TextRun (text, digitFont, area.getWidth()).draw (g, area, juce::Justification::centredLeft);
@@ -65,7 +73,8 @@ void CStockInfoTitle::paint (juce::Graphics& g)
     drawPriceAndChange (g, quote, lowerRow);
 }
 
-// The price, how much it has changed since yesterday, and the same in percent. If a number isn't known yet, "一" takes its place.
+// Draws the price of a share, how much it has changed since yesterday, and the same in percent. The quote is the
+// exchange's latest report on the share. A number that isn't known yet is replaced by "一", which looks like a dash.
 void CStockInfoTitle::drawPriceAndChange (juce::Graphics& g, const v1::Dyna& quote, juce::Rectangle<int> row) const
 {
     const int cellWidth = row.getWidth() / 3;
@@ -73,6 +82,7 @@ void CStockInfoTitle::drawPriceAndChange (juce::Graphics& g, const v1::Dyna& quo
     const auto changeCell = row.removeFromLeft (cellWidth);
     const auto percentCell = row.removeFromLeft (cellWidth);
 
+    // The price is that of the last trade.
     const int decimals = getPriceDecimals (data.getSecurity());
     const bool hasPrice = quote.last != 0;
     const auto price = hasPrice ? formatFixed (quote.last, decimals) : getTextForMissingValue();
@@ -81,6 +91,7 @@ void CStockInfoTitle::drawPriceAndChange (juce::Graphics& g, const v1::Dyna& quo
     g.setFont (hasPrice ? makeDigitFont() : fontOfMissingText);
     drawText (g, price, priceCell, juce::Justification::centredLeft);
 
+    // Until the first trade of the day, the change isn't known.
     if (! data.hasFiguresOfToday())
     {
         g.setFont (fontOfMissingText);
@@ -88,6 +99,8 @@ void CStockInfoTitle::drawPriceAndChange (juce::Graphics& g, const v1::Dyna& quo
         drawText (g, getTextForMissingValue(), percentCell, juce::Justification::centredLeft);
         return;
     }
+
+    // previousClose is yesterday's last price, or 0 if there is none.
     const double percent = quote.previousClose != 0 ? quote.change / quote.previousClose * 100 : 0;
     drawChange (g, quote.change, formatFixed (quote.change, decimals), changeCell.toFloat());
     drawChange (g, percent, formatFixed (percent, 2) + "%", percentCell.toFloat());

@@ -58,12 +58,14 @@ void drawDashes (juce::Graphics& g, juce::Rectangle<float> line)
         g.fillRect (juce::Rectangle<float> (x, line.getY(), std::min (dashLength, line.getRight() - x), line.getHeight()));
 }
 
-// Draws a dashed line above the first trade of each hour, and a thicker line above the first trade after the opening auction.
-void drawLineAbove (juce::Graphics& g, juce::Rectangle<float> row, const v1::Tick& tick, const v1::Tick& previous)
+// In the list of the day's trades in a share, a dashed line stands above the first trade of each hour. A thicker one
+// stands above the first trade after the opening auction, in which the exchange finds the first price of the day.
+void drawLineAbove (juce::Graphics& g, juce::Rectangle<float> row, const v1::Tick& trade, const v1::Tick& previousTrade)
 {
+    // Times are seconds since 1970 in UTC. Hours in Beijing begin at the same moments.
     constexpr int secondsPerHour = 3600;
-    const bool beginsHour = previous.time / secondsPerHour != tick.time / secondsPerHour;
-    const bool isFirstAfterAuction = previous.auction && ! tick.auction;
+    const bool beginsHour = previousTrade.time / secondsPerHour != trade.time / secondsPerHour;
+    const bool isFirstAfterAuction = previousTrade.auction && ! trade.auction;
 
     g.setColour (getSkinColour (skin::ticks::separator));
     if (beginsHour)
@@ -131,27 +133,33 @@ CFenBi::Places CFenBi::placeValues (juce::Rectangle<float> row, float timeWidth)
     return places;
 }
 
-// Draws the time, price and volume of a trade, with an arrow if the price has risen or fallen.
-void CFenBi::drawTrade (juce::Graphics& g, const Places& places, const v1::Tick& tick, double previousPrice) const
+// Draws one row in the list of the day's trades in a share: time, price and volume. An arrow shows whether the price
+// has risen or fallen since the row above. For the first row on show, previousPrice is 0.
+void CFenBi::drawTrade (juce::Graphics& g, const Places& places, const v1::Tick& trade, double previousPrice) const
 {
     g.setFont (numberFont);
     g.setColour (getSkinColour (skin::ticks::time));
-    drawText (g, formatTime (tick.time), places.time, places.timeJustification);
+    drawText (g, formatTime (trade.time), places.time, places.timeJustification);
 
+    // A row can stand for several trades. If the exchange doesn't tell how many, the place for their number is empty.
     if (! places.tradeCount.isEmpty())
-        drawNumber (g, juce::String (tick.tradeCount), skin::ticks::tradeCount, places.tradeCount);
+        drawNumber (g, juce::String (trade.tradeCount), skin::ticks::tradeCount, places.tradeCount);
 
-    const int priceColour = getColourOfChange (tick.price - ticks.getPreviousClose());
-    drawNumber (g, formatFixed (tick.price, ticks.getDecimals()), priceColour, places.price);
+    // The colour of the price shows how it differs from yesterday's last price.
+    const int priceColour = getColourOfChange (trade.price - ticks.getPreviousClose());
+    drawNumber (g, formatFixed (trade.price, ticks.getDecimals()), priceColour, places.price);
 
+    // Arrow and volume have the same colour. The volume has that of a fall unless the price is known to have risen.
     const bool isPreviousPriceKnown = previousPrice > 0;
-    const bool hasRisen = isPreviousPriceKnown && tick.price > previousPrice;
-    const bool hasFallen = isPreviousPriceKnown && tick.price < previousPrice;
-    const int volumeColour = hasRisen ? skin::window::rise : skin::window::fall; // fall unless the price is known to have risen
+    const bool hasRisen = isPreviousPriceKnown && trade.price > previousPrice;
+    const bool hasFallen = isPreviousPriceKnown && trade.price < previousPrice;
+    const int volumeColour = hasRisen ? skin::window::rise : skin::window::fall;
     g.setColour (getSkinColour (volumeColour));
     if (hasRisen || hasFallen)
         drawArrow (g, places.arrow, hasRisen);
-    drawNumber (g, ticks.formatLots (tick.volume), volumeColour, places.volume);
+
+    // The volume is given in lots, the units in which shares are traded.
+    drawNumber (g, ticks.formatLots (trade.volume), volumeColour, places.volume);
 }
 
 //======================================================================================================================
@@ -164,19 +172,26 @@ int CFenBiDetail::getRowsPerColumn() const
     return std::max (0, static_cast<int> (heightOfRows / rowHeight));
 }
 
-// The full page of the day's trades: they fill the first column from top to bottom, then the next one.
+// Draws the page that lists the day's trades in a share. They fill the first column from top to bottom, then the next.
 void CFenBiDetail::paint (juce::Graphics& g)
 {
     auto area = drawPageTitle (g);
+
+    // A very narrow page has no room for a column.
     const int numColumns = getNumColumns();
     if (numColumns == 0)
         return;
+
+    // The page keeps a picture of each row on show, as copying it is faster than drawing the row anew.
     forgetPicturesOfHiddenTrades();
+
     const auto columnWidth = static_cast<float> (getWidth()) / static_cast<float> (numColumns);
     auto firstTrade = static_cast<size_t> (ticks.shownRows.getFirst());
     for (int i = 0; i < numColumns; ++i)
     {
         const auto column = area.removeFromLeft (columnWidth).withTrimmedLeft (cellMargin).withTrimmedRight (cellMargin);
+
+        // Each column begins and ends at whole pixels, where its lines are sharp.
         drawColumn (g, column.toNearestInt().toFloat(), firstTrade);
         firstTrade += static_cast<size_t> (getRowsPerColumn());
     }
@@ -194,26 +209,32 @@ bool CFenBiDetail::isOnShow (int64_t time) const
     return first != end && time >= ticks.getTrades()[first].time && time <= ticks.getTrades()[end - 1].time;
 }
 
-// One column of the full page: its header, and below it as many trades as there is room for, beginning with firstTrade.
+// A page lists the day's trades in a share, in several columns. This draws one column: its header, and below it as many
+// trades as there is room for, beginning with firstTrade.
 void CFenBiDetail::drawColumn (juce::Graphics& g, juce::Rectangle<float> area, size_t firstTrade)
 {
+    // A line stands at the right of the column.
     const int rowsPerColumn = getRowsPerColumn();
     const auto columnHeight = headerHeight + rowHeight * static_cast<float> (rowsPerColumn);
     g.setColour (getSkinColour (skin::stockPage::columnLine));
-    g.fillRect (area.getRight(), area.getY(), 1.0f, columnHeight);               // the line at the right
+    g.fillRect (area.getRight(), area.getY(), 1.0f, columnHeight);
     drawColumnHeader (g, area.removeFromTop (headerHeight));
 
+    // The last column may have more rows than trades. Each row shows whether the price has risen since the row above.
     const auto endOfPage = static_cast<size_t> (ticks.shownRows.getEnd());
     const auto endOfColumn = std::min (firstTrade + static_cast<size_t> (rowsPerColumn), endOfPage);
     for (auto i = firstTrade; i < endOfColumn; ++i)
         drawCachedRow (g, area.removeFromTop (rowHeight), ticks.getTrades()[i], getPriceInRowAbove (i));
 }
 
-// The names above one column of trades: time, price, volume and, where it is known, the number of trades.
+// A page lists the day's trades in a share, in several columns. This writes above a column what its rows show: time
+// (时间), price (成交价), volume (成交手数) and, if the exchange tells it, of how many trades a row consists (笔数).
 void CFenBiDetail::drawColumnHeader (juce::Graphics& g, juce::Rectangle<float> header) const
 {
     const auto lineBelow = header.withTop (header.getBottom() - 1);
     g.setFont (makeYaHeiFont (18.0f));
+
+    // Each title is as wide as the values below it, which are written in numberFont.
     const auto timeCell = header.removeFromLeft (getExactTextWidth (numberFont, widestTime));
     drawColumnTitle (g, "时间"_s, timeCell, noMargin, juce::Justification::centred);
     if (showsTradeCount())
@@ -221,36 +242,48 @@ void CFenBiDetail::drawColumnHeader (juce::Graphics& g, juce::Rectangle<float> h
         const auto tradeCountCell = header.removeFromRight (getExactTextWidth (numberFont, widestTradeCount));
         drawColumnTitle (g, "笔数"_s, tradeCountCell, tradeCountMargin, juce::Justification::centredRight);
     }
+
+    // Price and volume share the rest.
     const auto priceCell = header.removeFromLeft (getPriceWidth (header.getWidth()));
     drawColumnTitle (g, "成交价"_s, priceCell, cellMargin, juce::Justification::centredRight);
     drawColumnTitle (g, "成交手数"_s, header, cellMargin, juce::Justification::centredRight);
 
+    // The line comes last, as the titles' background would cover it.
     g.setColour (getSkinColour (skin::stockPage::headerLine));
     g.fillRect (lineBelow);
 }
 
-// Draws the row of a trade, by copying the kept picture of it where that looks as good.
-void CFenBiDetail::drawCachedRow (juce::Graphics& g, juce::Rectangle<float> row, const v1::Tick& tick, double previousPrice)
+// A page lists the day's trades in a share. Each new trade moves all rows, so the page keeps a picture of each row:
+// copying it takes half as long as drawing the row anew.
+void CFenBiDetail::drawCachedRow (juce::Graphics& g, juce::Rectangle<float> row, const v1::Tick& trade, double previousPrice)
 {
+    // On a screen with a scale, such as 1.25, a picture would be blurred.
     const bool isScreenScaled = g.getInternalContext().getPhysicalPixelScaleFactor() != 1.0f;
     if (isScreenScaled)
     {
-        drawRow (g, row, tick, previousPrice);
+        drawRow (g, row, trade, previousPrice);
         return;
     }
+
     const auto place = row.toNearestInt();
-    const auto& picture = getPicture (place.withZeroOrigin(), tick, previousPrice);
-    g.setOpacity (1.0f);                                 // pictures are drawn as translucent as the last colour was
+    const auto& picture = getPicture (place.withZeroOrigin(), trade, previousPrice);
+
+    // The toolkit draws a picture as translucent as the colour that was set last.
+    g.setOpacity (1.0f);
     g.drawImageAt (picture, place.getX(), place.getY());
 }
 
-// The kept picture of a trade's row. A new one is made only if the row has another size or shows other values than before.
-const juce::Image& CFenBiDetail::getPicture (juce::Rectangle<int> bounds, const v1::Tick& tick, double previousPrice)
+// A page lists the day's trades in a share. It keeps a picture of each row, as copying it is faster than drawing the
+// row anew. This returns the picture of one row. If there is none yet, or if it is out of date, a new one is made.
+const juce::Image& CFenBiDetail::getPicture (juce::Rectangle<int> bounds, const v1::Tick& trade, double previousPrice)
 {
-    const std::tuple shownValues (tick.code, tick.price, tick.volume, tick.tradeCount, previousPrice, ticks.getPreviousClose());
-    auto& picture = pictures[tick.time];                 // no other trade has the same time
+    // The row also shows how the price differs from that in the row above, and from yesterday's last price.
+    const std::tuple shownValues (trade.code, trade.price, trade.volume, trade.tradeCount, previousPrice, ticks.getPreviousClose());
+
+    // No two rows have the same time.
+    auto& picture = pictures[trade.time];
     if (picture.image.getBounds() != bounds || picture.shownValues != shownValues)
-        picture = { shownValues, makePicture (bounds, tick, previousPrice) };
+        picture = { shownValues, makePicture (bounds, trade, previousPrice) };
     return picture.image;
 }
 
@@ -266,21 +299,25 @@ juce::Image CFenBiDetail::makePicture (juce::Rectangle<int> bounds, const v1::Ti
     return picture;
 }
 
-// Draws one trade of the full page: its time, price, arrow and volume, and at the right the number of trades if it is known.
-void CFenBiDetail::drawRow (juce::Graphics& g, juce::Rectangle<float> row, const v1::Tick& tick, double previousPrice) const
+// A page lists the day's trades in a share. This draws one row: time, price, volume and, if it is known, of how many
+// trades the row consists. Behind the price, an arrow shows whether it has risen or fallen since the row above.
+void CFenBiDetail::drawRow (juce::Graphics& g, juce::Rectangle<float> row, const v1::Tick& trade, double previousPrice) const
 {
     const auto lineBelow = row.withTop (row.getBottom() - 1);
     g.setColour (getSkinColour (skin::stockPage::rowLine));
     g.fillRect (lineBelow);
 
+    // The time stands at the left, and the number of trades at the right.
     Places places { .timeJustification = juce::Justification::centred };
     places.time = row.removeFromLeft (getExactTextWidth (numberFont, widestTime));
     if (showsTradeCount())
         places.tradeCount = row.removeFromRight (getExactTextWidth (numberFont, widestTradeCount)).reduced (tradeCountMargin, 0);
+
+    // The price with its arrow gets half of the rest, and the volume the other half.
     const auto widthOfPriceAndArrow = getPriceWidth (row.getWidth());
     row.removeFromLeft (cellMargin);
     places.price = row.removeFromLeft (widthOfPriceAndArrow - arrowWidth).reduced (cellMargin, 0);
     places.arrow = row.removeFromLeft (arrowWidth);
     places.volume = row.withTrimmedRight (cellMargin);
-    drawTrade (g, places, tick, previousPrice);
+    drawTrade (g, places, trade, previousPrice);
 }

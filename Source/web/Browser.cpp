@@ -71,12 +71,15 @@ std::vector<juce::Component*> findComponentsInFrontOf (const juce::Component& co
     return inFront;
 }
 
-// The parts of the browser that lie outside of the components around it, as in a column that was scrolled.
+// Finds the parts of a web page that mustn't be seen, because they lie outside of the components around its browser, as
+// in a column that was scrolled. The page has a window of its own, from which these parts are then cut out.
 juce::RectangleList<int> findPartsScrolledAway (const juce::Component& browser)
 {
+    // Only what lies within all components around the browser is in sight.
     auto inSight = browser.getLocalBounds();
     for (const auto* outer = browser.getParentComponent(); outer != nullptr; outer = outer->getParentComponent())
         inSight = inSight.getIntersection (browser.getLocalArea (outer, outer->getLocalBounds()));
+
     juce::RectangleList<int> scrolledAway (browser.getLocalBounds());
     scrolledAway.subtract (inSight);
     return scrolledAway;
@@ -104,9 +107,11 @@ void handleClickInPage (const juce::Component& page, juce::uint32 time)
     platform::DesktopWindows::pageClicked (page, time);
 }
 
-// Handles messages from the program that shows a web page, until one of them closes the page's browser.
+// Each web page is shown by a program of its own. This handles the messages of such a program, until one of them closes
+// the page and so destroys its browser.
 void deliverMessages (const std::vector<platform::ChannelMessage>& messages, const juce::Component::SafePointer<juce::Component>& browser)
 {
+    // The pool, which knows all browsers, is gone (null) when the main program ends.
     for (const auto& message : messages)
         if (browser != nullptr)
             if (auto* pool = CWebComponentMgr::getInstance())
@@ -171,13 +176,16 @@ void CCefBrowser::sendBytes (const std::string& message)
         startTimer (timeUntilSendingAgain);
 }
 
-// Handles what the program that shows the page has sent. If that program has ended, another one is started.
+// The page of this browser is shown by a separate program, the host. This handles what the host has sent. If the host
+// has ended, another one is started.
 void CCefBrowser::readHostMessages()
 {
     const juce::WeakReference<Host> sender (host.get());
     std::vector<platform::ChannelMessage> messages;
     const bool hasSenderEnded = ! sender->process->channel.receive (messages);
     deliverMessages (messages, this);
+
+    // If a message has closed the page, this browser may be destroyed by now. So nothing else may be used then.
     const bool hasMessageClosedPage = sender == nullptr;
     if (hasSenderEnded && ! hasMessageClosedPage)
         replaceHost();
@@ -226,27 +234,36 @@ void CCefBrowser::restorePage()
     show (pageCommand);
 }
 
-// Reacts to what has happened in the web page.
+// Reacts to what has happened in the web page. The host, a separate program that shows the page, reports it as the name
+// of an event, often with a value: "qzPlace=700".
 void CCefBrowser::handleHostMessage (const HostMessage& message)
 {
-    stopWaitingFor (message.pageId);                     // Any message shows that the program which shows the page doesn't hang.
+    // Any message about the present page shows that the host doesn't hang.
+    stopWaitingFor (message.pageId);
+
     const auto event = message.text.upToFirstOccurrenceOf ("=", false, false);
     const auto value = message.text.fromFirstOccurrenceOf ("=", false, false);
     if (event == windowOpened)
         embedPageWindow (message.window);
     else if (event == loadingStarted)
-        missingFiles.clear();                            // The former page had asked for them.
+    {
+        // These are files that the former page has asked for in vain.
+        missingFiles.clear();
+    }
     else if (event == fileNeeded)
         fetchFile (value);
     else
         handleUserAction (event, value);
 }
 
-// Reacts to what the user has done in the web page.
+// Reacts to what the user has done in the web page. What `value` means depends on the action.
 void CCefBrowser::handleUserAction (const juce::String& action, const juce::String& value)
 {
     if (action == mousePressed)
-        handleClickInPage (*this, static_cast<juce::uint32> (value.getLargeIntValue()));    // The value is the time of the click.
+    {
+        const auto timeOfClick = static_cast<juce::uint32> (value.getLargeIntValue());
+        handleClickInPage (*this, timeOfClick);
+    }
     else if (action == textFieldClicked && embeddedPage != nullptr)
         embeddedPage->grabKeyboardFocus();
     else if (action == otherPlaceClicked && listener != nullptr)
@@ -256,9 +273,15 @@ void CCefBrowser::handleUserAction (const juce::String& action, const juce::Stri
     else if (action == pageScrolled)
         scrollPosition = value.getIntValue();
     else if (action == textCopied)
+    {
+        // The clipboard loses this text when the program that shows the page ends. Then it is copied again from here.
         copiedText = value;
+    }
     else if (action == unusedKeyPressed)
+    {
+        // The page has no use for this key, which is given by its number.
         CWebComponentMgr::getInstance()->giveKeyToMainWindow (value.getIntValue(), *this);
+    }
 }
 
 // Makes the window of the web page a part of this component.
@@ -271,13 +294,17 @@ void CCefBrowser::embedPageWindow (uint64_t window)
     placePage();
 }
 
-// A video of the page begins or ends to fill the screen. The window that contains the page mustn't cover it, even if it usually stays on top.
+// A video of the web page begins or ends to fill the screen.
 void CCefBrowser::setVideoFillsScreen (bool fillsScreen)
 {
     videoFillsScreen = fillsScreen;
+
+    // The window around the page may be one that stays in front of all others. It mustn't cover the video.
     platform::DesktopWindows::letVideoCoverWindow (*this, fillsScreen);
+
+    // The page is shown by a separate program, which now brings the video to the front.
     if (fillsScreen)
-        send ("qzFilmInFront");                          // The program that shows the page brings the video to the front.
+        send ("qzFilmInFront");
 }
 
 // The path that a server gets. What follows a # in an address is for the page only.
@@ -287,16 +314,22 @@ static std::string getPathForServer (const std::string& pathInAddress)
     return path.empty() ? "/" : path;
 }
 
-// Fetches a file for the web page. The request is a number, which the answer repeats, and an address: "12;https://web.test/rank".
+// Fetches a file for the web page. The request has a number, which the answer repeats, and the address of the file:
+// "12;https://web.test/rank".
 void CCefBrowser::fetchFile (const juce::String& request)
 {
-    if (host == nullptr)                                 // The program that shows the page has ended.
+    // The host is the separate program that shows the page. It may have ended.
+    if (host == nullptr)
         return;
     const auto number = request.upToFirstOccurrenceOf (";", false, false).toStdString();
     const auto url = request.fromFirstOccurrenceOf (";", false, false);
     const auto [scheme, server, path] = browser_host::parseAddress (url.toStdString());
-    if (! browser_host::isSimulatedHost (server))        // QZdata_get has only the files of simulated servers.
+
+    // Only the servers that this program simulates have files for QZdata_get.
+    if (! browser_host::isSimulatedHost (server))
         return sendBytes ("qzFetched=" + number + noSuchFile);
+
+    // The page gets the answer if the host still runs by then.
     const auto sendAnswer = [this, url, number] (auto&, const std::string& content, const std::string&, auto status)
     {
         const bool exists = status == dvex::getter_indicator::data;
@@ -315,26 +348,34 @@ void CCefBrowser::sendFile (const juce::String& url, const std::string& number, 
     sendBytes ("qzFetched=" + number + (exists ? fileFollows + content : noSuchFile));
 }
 
-// Shows the page with this address. If it is on show already, it is loaded again only with loadAlways.
+// Shows the web page with this address. If it is on show already, it is loaded again only with `loadAlways`.
 void CCefBrowser::loadURL (const juce::String& url, Loading loading)
 {
+    // A separate program shows the page. `pageCommand` is the command that it got for the present page.
     const auto command = addressCommand + url;
-    const bool isOnShow = isRunning() && pageCommand == command;     // pageCommand is the command that showed the present page.
+    const bool isOnShow = isRunning() && pageCommand == command;
     if (url.isNotEmpty() && (loading == loadAlways || ! isOnShow))
         show (command);
 }
 
 void CCefBrowser::loadString (const juce::String& html) { if (html.isNotEmpty()) show (textCommand + html); }
 
-// Has the host show a page. The command holds the page's address, or a text that the program has written.
+// Has the host, a separate program, show a web page. The command holds the page's address, or its whole text if the
+// main program has written the page itself.
 void CCefBrowser::show (const juce::String& newPageCommand)
 {
     pageCommand = newPageCommand;
+
+    // A host that hangs is replaced by a new one, which also gets `pageCommand`.
     if (isHostHanging())
-        return replaceHost();                            // The new host carries out pageCommand.
-    if (! launchHost())                                  // No host is running, and none can be started.
+        return replaceHost();
+
+    // This starts a host if none is running. Without one, no page can be shown.
+    if (! launchHost())
         return;
-    sendSkin();                                          // The skin may have changed since the host was started.
+
+    // The user may have chosen another skin, which means other colours, since the host was started.
+    sendSkin();
     sendPageCommand (pageCommand);
 }
 
@@ -379,10 +420,12 @@ void CCefBrowser::setHidden (bool shouldBeHidden)
     placePage();
 }
 
-// Tells the page who uses it: a signed-in user or a visitor. As long as the program doesn't know this, the text is empty, and isn't sent.
+// Tells the web page who uses it: a signed-in user, or a visitor without an account. As long as the program doesn't
+// know this itself, `json` is empty.
 void CCefBrowser::sendUserInfo (const juce::String& json)
 {
-    userInfo = json;                                     // kept in case that the page crashes and is opened again
+    // If the page crashes, it is opened again, and gets the same text.
+    userInfo = json;
     if (json.isNotEmpty())
         send ("qzUserInfo=" + json);
 }
@@ -393,16 +436,20 @@ void CCefBrowser::sendClientData (const juce::String& newCodes)
     send ("qzClientData=" + (newCodes.isNotEmpty() ? newCodes : juce::String ("empty")));
 }
 
-// Puts the web page where this component is on the screen, or hides it together with the component.
+// Puts the web page where this component is on the screen, or hides it together with the component. The page has a
+// window of its own, which doesn't follow the component by itself.
 void CCefBrowser::placePage()
 {
     if (embeddedPage == nullptr)
         return;
     const bool isVisibleToUser = ! hidden && isShowing() && ! getLocalBounds().isEmpty();
+
+    // A page that can't be seen mustn't be heard. In spite of its name, this message only switches the sound.
     const bool mustBeMuted = ! isVisibleToUser;
     if (mustBeMuted != isPageMuted)
-        send (mustBeMuted ? "qzShown=0" : "qzShown=1");  // This message only switches the sound off or on.
+        send (mustBeMuted ? "qzShown=0" : "qzShown=1");
     isPageMuted = mustBeMuted;
+
     if (isVisibleToUser)
         showEmbeddedPage();
     else

@@ -9,13 +9,15 @@ namespace
 {
 constexpr size_t browsersInAdvance = 2;
 
-// The host of a browser tells letters and digits by their characters, and function keys by the numbers that X gives them.
+// The program that shows a web page reports keys for which the page has no use. Letters and digits come as characters,
+// and function keys, such as F5, by their numbers in the window system X11. This makes such a key one of the toolkit.
 juce::KeyPress toKeyPress (int keyNumber)
 {
     constexpr int numberOfF1 = 0xffbe;
     if (keyNumber >= numberOfF1)
         return juce::KeyPress (juce::KeyPress::F1Key + keyNumber - numberOfF1);
-    return juce::KeyPress (keyNumber, juce::ModifierKeys(), static_cast<juce::juce_wchar> (keyNumber));
+    const auto character = static_cast<juce::juce_wchar> (keyNumber);
+    return juce::KeyPress (keyNumber, juce::ModifierKeys(), character);
 }
 }
 
@@ -27,17 +29,21 @@ CWebComponentMgr::~CWebComponentMgr()
     clearSingletonInstance();
 }
 
-// Remembers the content of the main window, keeps all web pages informed of the user's token and rights, and makes two browsers in advance.
+// Prepares for web pages as soon as there is a main window. From now on, all pages learn of each change of the user's
+// rights, and of his token, a secret text that proves who he is.
 void CWebComponentMgr::setParent (juce::Component& mainWindowContent)
 {
     parent = &mainWindowContent;
     const auto sendUserToPages = [this]
     {
-        for (auto* browser : browsers)                   // all browsers, also those outside the pool
+        // Unlike `pool`, `browsers` also has those in windows beside the main one.
+        for (auto* browser : browsers)
             browser->sendUserInfo (buildUserInfoText());
     };
     tokenRenewals = CUserMgr::getInstance()->subscribeToNewTokens (sendUserToPages);
     newRights = Function_Mgr::getInstance()->subscribeToNewRights (sendUserToPages);
+
+    // Starting a browser takes time, so some are started in advance. They stay hidden until a page needs them.
     while (pool.size() < browsersInAdvance)
     {
         auto& browser = addBrowserToPool();
@@ -90,14 +96,19 @@ BaseBrowser* CWebComponentMgr::findBrowser (uint32_t pageId)
     return nullptr;
 }
 
-// Gives a message about a web page to its browser and, if the page is still open then, to the panel or window around the browser.
+// Gives a message about a web page to the browser of that page, and then to the browser's listener, which is the panel
+// or window around it.
 void CWebComponentMgr::deliver (const HostMessage& message)
 {
     const juce::Component::SafePointer<BaseBrowser> browser (findBrowser (message.pageId));
     if (browser == nullptr)
         return;
     browser->handleHostMessage (message);
+
+    // The message may have destroyed the browser, or the browser may show another page by now.
     const bool isPageOpen = browser != nullptr && browser->getPageId() == message.pageId;
+
+    // Messages that begin with "qz" are meant for the browser alone.
     const bool isForBrowserAlone = message.text.startsWith ("qz");
     if (isPageOpen && ! isForBrowserAlone && browser->listener != nullptr)
         browser->listener->hostMessageArrived (message);
@@ -106,14 +117,17 @@ void CWebComponentMgr::deliver (const HostMessage& message)
 void CWebComponentMgr::addBrowser (BaseBrowser& browser) { browsers.push_back (&browser); }
 void CWebComponentMgr::removeBrowser (BaseBrowser& browser) { std::erase (browsers, &browser); }
 
-// Gives a key that has no effect in the web page to the main window around the page.
+// The user has pressed a key for which the web page has no use. If the page is in the main window, the key goes there.
 void CWebComponentMgr::giveKeyToMainWindow (int keyNumber, const BaseBrowser& browser)
 {
     const bool isInMainWindow = parent != nullptr && parent->isParentOf (&browser);
     auto* window = isInMainWindow ? parent->getPeer() : nullptr;
     if (window == nullptr)
         return;
-    const auto* focused = juce::Component::getCurrentlyFocusedComponent();       // may be null while the page has the keyboard
+
+    // The window gives the key to the component with the keyboard, which mustn't be the page again. While the page has
+    // the keyboard, the toolkit may know of no such component (null).
+    const auto* focused = juce::Component::getCurrentlyFocusedComponent();
     const bool isKeyboardInPage = focused == nullptr || browser.isParentOf (focused);
     if (isKeyboardInPage)
         parent->grabKeyboardFocus();

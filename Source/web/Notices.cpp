@@ -56,11 +56,14 @@ juce::String agreementHtml()
 
 JUCE_IMPLEMENT_SINGLETON (MessagePostDialog)
 
-// Makes the window in which notices slide in and out.
+// Makes the window in which notices to the user slide in at the edge of the screen, and out again.
 MessagePostDialog::MessagePostDialog() : WebWindow ("MessagePostDialog", noticeBrowser, closeButton)
 {
-    addToDesktop();                                      // again, as the base constructor can't call getDesktopWindowStyleFlags() of this class
-    juce::Desktop::getInstance().getAnimator().addChangeListener (this);         // to close the window once a notice has slid out
+    // The base constructor has done this, too, but couldn't call getDesktopWindowStyleFlags() of this class yet.
+    addToDesktop();
+
+    // When a notice has slid out, the window learns of it from the animator, and closes.
+    juce::Desktop::getInstance().getAnimator().addChangeListener (this);
 }
 
 MessagePostDialog::~MessagePostDialog()
@@ -140,14 +143,18 @@ void MessagePostDialog::mouseEnter (const juce::MouseEvent&)
 
 void MessagePostDialog::toMessageCenter() { openWebPage ({ .url = MessagePageTemplate, .title = "消息中心"_s, .sender = "PushMessage" }); }
 
-// Does what the page of a notice asks for. A click on a link also closes the notice, unless the link leads to the live room.
+// Does what the web page in a notice asks for, mostly because the user has clicked a link there. Such a click also
+// closes the notice, unless the link leads to the live room, where lessons are given.
 void MessagePostDialog::requestArrived (const juce::String& text)
 {
+    // Without any click, the page only tells its title.
     const auto request = PageRequest::parse (text);
     const bool isLinkClicked = request && request->action != "setBrowserTitle";
     const bool endsNotice = isLinkClicked && request->action != "toLiveRoom";
+
+    // The notice only begins to slide out here. Its page is still there for the request.
     if (endsNotice)
-        closeWindow();                                   // The notice begins to slide out. Its page is still there for the request.
+        closeWindow();
     if (isLinkClicked)
         bringMainWindowToFront();
     handlePageRequest (text);
@@ -174,13 +181,17 @@ juce::String buildNoticeHtml (const juce::String& title, const juce::String& con
     return buildPage ("<div class=\"title\">" + escapeMarkup (title) + "</div><div class=\"word hide\">" + escapeMarkup (content) + "</div>" + link);
 }
 
-// Subscribes to the notices that the message centre sends to users with the current user's level.
+// Subscribes to the notices that a server, the message centre, sends to the current user. Which ones he gets depends on
+// the level of his account.
 void PushedNotices::subscribeForCurrentUser()
 {
-    feed = nullptr;                                      // ends the subscription for the former user
+    // This ends the subscription for the former user.
+    feed = nullptr;
+
     const int type = messageCentreType (CUserMgr::getInstance()->getUserLevel());
-    feed = std::make_unique<JsonFeed> ([type] (JsonFeed::Callback callback) { messageCentre::subscribe (type, std::move (callback)); },
-                                       [type] { messageCentre::unsubscribe (type); });
+    const auto subscribe = [type] (JsonFeed::Callback callback) { messageCentre::subscribe (type, std::move (callback)); };
+    const auto unsubscribe = [type] { messageCentre::unsubscribe (type); };
+    feed = std::make_unique<JsonFeed> (subscribe, unsubscribe);
     feed->addCallback ([this] (const std::string& json, const std::string&)
     {
         const auto push = parsePush (json);
@@ -207,9 +218,11 @@ static juce::String buildScriptForArticle (const juce::var& notice)
     return "qzClient.toPopupWindow2(" + title + "," + address + "," + widthHeightAndStyle + ",false)";
 }
 
-// The script that opens what a notice is about, when the user clicks its link. The arguments '2' and 'a' are required, but have no meaning.
+// A notice has a link to what it is about: an announcement by a company, an article on the market, or the live room,
+// where lessons are given. This writes the script that runs when the user clicks the link.
 static juce::String buildScriptOfLink (const juce::var& notice)
 {
+    // Scripts call functions of the program by `qzClient`. The arguments '2' and 'a' are required, but mean nothing.
     const auto type = readText (notice, "type");
     if (announcement == type)
         return "qzClient.toMessageCenter('2'," + scriptText (readText (notice, "id")) + ")";
@@ -218,7 +231,8 @@ static juce::String buildScriptOfLink (const juce::var& notice)
     return "qzClient.toLiveRoom('a')";
 }
 
-// Reminds the user of an agreement that he has to sign, or shows a notice about something else, such as an article, if he may open it.
+// Shows a notice that has come for the user. It may remind him of an agreement that he has to sign. Any other notice,
+// for instance on an article, is only shown if he may open what it is about.
 void PushedNotices::show (const juce::var& notice)
 {
     const auto type = readText (notice, "type");
@@ -247,15 +261,18 @@ void PushedNotices::slideIn (const juce::String& caption, const juce::String& ht
 void PushedNotices::stop() { feed = nullptr; agreementQuestion.cancel(); }
 
 // Asks the account server whether there is an agreement, such as a new contract, that the user hasn't signed yet.
+// readAgreement() gets the answer.
 void PushedNotices::checkAgreement()
 {
     auto& users = *CUserMgr::getInstance();
     const auto* user = users.getCurrentUser();
     if (user == nullptr || user->phone.isEmpty())
         return;
+
+    // If the server doesn't answer, askServer is called again later. So it has copies of all that it needs.
     const auto askServer = [token = users.getToken().toStdString(), name = user->userName.toStdString(), phone = user->phone.toStdString()]
         (JsonCallback onAnswer) { dvex::QZdata_hasAgreement (token, name, phone, std::move (onAnswer)); };
-    agreementQuestion.ask (askServer);                   // readAgreement() gets the answer.
+    agreementQuestion.ask (askServer);
 }
 
 void PushedNotices::readAgreement (const juce::var& answer)

@@ -6,7 +6,8 @@
 
 namespace
 {
-// A quote as web pages read it. The keys are the Chinese names of the figures in Latin letters: ZuiXinJia is the latest price.
+// Writes a quote, the latest figures of a share, as web pages read it. The keys are the Chinese names of the figures in
+// Latin letters: ZuiXinJia (最新价) is the latest price.
 juce::String toQuoteJson (const juce::String& code, const v1::Dyna& quote)
 {
     return juce::JSON::toString (makeObject ({ { "StockCode", code }, { "ZuiXinJia", quote.last },

@@ -31,7 +31,7 @@ void PageView::setBrowser (BaseBrowser* newBrowser)
     resized();
 }
 
-// Loads a page. If it is on show already, it is loaded again only with loadAlways.
+// Loads a web page. If it is on show already, it is loaded again only with `loadAlways`.
 void PageView::load (const juce::String& url, Loading loading)
 {
     if (url.isEmpty() || browser == nullptr)
@@ -43,8 +43,10 @@ void PageView::load (const juce::String& url, Loading loading)
     openedAddress = url;
     startWaiting();
     browser->loadURL (url, loading);
+
+    // The browser needs a separate program to show pages. If that can't be started, there is no use in waiting.
     if (! browser->isRunning())
-        showFailure();                                   // The browser couldn't start.
+        showFailure();
 }
 
 void PageView::loadString (const juce::String& html)
@@ -83,7 +85,8 @@ void PageView::timerCallback()
         showSpinner();
 }
 
-// The browser tells what has become of the page, or of its host, the program that shows the page.
+// Reacts when the web page has appeared or failed. This is reported by the host, the separate program that shows the
+// page, or by the browser if the host has ended.
 void PageView::hostMessageArrived (const HostMessage& message)
 {
     if (message.text == page_events::visible || message.text == page_events::complete)
@@ -94,14 +97,16 @@ void PageView::hostMessageArrived (const HostMessage& message)
     }
     else if (message.text == "OnLoadError")
     {
-        showPage();                                      // The host shows a page that reports the error.
+        // The host shows a page that reports the error. After a pause, the wanted page is tried again.
+        showPage();
         failed = true;
         retry.schedule();
     }
     else if (message.text == "OnHostEnded")
     {
-        showFailure();                                   // sets failed, too
-        retry.cancel();                                  // The browser has given up on this page. Only the user can load it again.
+        // The browser has given up on this page. showFailure() plans another try, but only the user may start one now.
+        showFailure();
+        retry.cancel();
     }
 }
 

@@ -58,14 +58,19 @@ static juce::String removePlaceholders (juce::String url)
     return url;
 }
 
-// Replaces the placeholders in the address of a web page. The result is empty if the user has to sign in for the page.
+// Replaces the placeholders in the address of a web page, such as #stock#, which stands for the code of a share. The
+// result is empty if the user has to sign in for the page.
 juce::String expandUrl (const juce::String& address, const juce::String& code)
 {
-    auto url = fillInServer (address).replace ("#stock#", code.isNotEmpty() ? code : juce::String ("0"));         // 0: no stock
+    // An address without a share gets the code 0.
+    const auto codeOrZero = code.isNotEmpty() ? code : juce::String ("0");
+    auto url = fillInServer (address).replace ("#stock#", codeOrZero);
     url = url.replace ("#style#", CLookAndFeelMgr::getInstance()->getStyleName());
     if (isLocalFile (url))
         return removePlaceholders (fillInProgramEdition (url));
-    if (! isOwnServer (url))                             // Other servers learn nothing about the user.
+
+    // Only the program's own servers may learn anything about the user.
+    if (! isOwnServer (url))
         return removePlaceholders (url);
     if (needsSignIn (url))
         return {};

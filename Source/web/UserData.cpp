@@ -30,7 +30,8 @@ juce::var listPermissions()
 }
 }
 
-// Tells the program's own pages, as JSON, who uses them and what he may do. Empty: nobody is signed in.
+// Writes as JSON what the program's own web pages learn about the user: who he is, and what he may do. The result is
+// empty if there is no user yet, not even a visitor without an account.
 juce::String buildUserInfoText()
 {
     auto& users = *CUserMgr::getInstance();
@@ -40,11 +41,15 @@ juce::String buildUserInfoText()
 
     const auto product = makeObject ({ { "productName", juce::String (ProductDisplayName) }, { "version", juce::String (ProgramVersion) },
                                        { "channel", readChannel().id }, { "macAddr", users.getDeviceId() } });
+
+    // In the usage statistics, a visitor is known by his computer.
     const auto idForAnalytics = users.isVisitor() ? users.getDeviceId() : user->userId;
     const auto userDetails = makeObject ({ { "userName", user->userName }, { "unionid", user->unionId }, { "userId", user->userId },
                                            { "nickName", user->nickName }, { "portrait", user->portrait }, { "token", users.getToken() },
                                            { "isVisitor", users.isVisitor() }, { "distinctId", idForAnalytics } });
     const auto info = makeObject ({ { "product", product }, { "user", userDetails } });
+
+    // The list is empty as long as the user's rights aren't known. Then it is left out.
     const auto permissions = listPermissions();
     if (permissions.size() > 0)
         info.getDynamicObject()->setProperty ("permissions", permissions);

@@ -26,7 +26,8 @@ juce::String nameOfPage (const juce::String& url, const juce::String& code) { re
 // Whether a page was left with choices that another user has made in it.
 bool hasChoicesOfOtherUser (const juce::var& visit) { return visit["WebState"] != "" && visit["WebUser"] != CUserMgr::getInstance()->getUserName(); }
 
-// The number by which a browser knows a key that means something to any web page, such as Page Down, alone or with Shift. 0: another key.
+// The program gives a web page those keys that mean something to any page, such as Page Down, alone or with Shift. This
+// finds the number of such a key in the window system X11, by which the browser knows it. 0 stands for any other key.
 int findX11KeySymbol (const juce::KeyPress& key)
 {
     static const std::map<int, int> numbers {
@@ -96,16 +97,20 @@ void Web_Component::setUrlTemplate (const juce::String& newUrl)
     showPage();
 }
 
-// Shows the page of this panel now, or later if the panel can't be seen yet.
+// Shows the web page of this panel: now, or as soon as the panel can be seen.
 void Web_Component::showPage (Loading loading)
 {
     mustShowPageLater = ! isShowing();
     if (mustShowPageLater || urlTemplate.isEmpty())
         return;
+
+    // The address may name the share that the page is about. If it is the same as before, the page stays as it is.
     const auto address = expandUrl (urlTemplate, params.code);
     if (loading == loadAlways || address != shownAddress)
         loadPage (address, loading);
-    userWhoSawPage = CUserMgr::getInstance()->getUserName();                     // What is chosen in the page from now on is kept for this user.
+
+    // What is chosen in the page from now on is kept for this user.
+    userWhoSawPage = CUserMgr::getInstance()->getUserName();
 }
 
 // Loads the page with this address, scrolled to where the user left it last time. The state in which he left it is added to the address.
@@ -204,14 +209,17 @@ void Web_Component::leave()
     callLater (*this, [this] { goBackInMainWindow(); });
 }
 
-// Goes back to what the main window showed before. This closes the panel, unless there is nothing to go back to.
+// Leads the user from this panel back to what the main window showed before.
 void Web_Component::goBackInMainWindow()
 {
+    // This may destroy the panel. It stays if there is nothing to go back to.
     const SafePointer panel (this);
     if (auto* main = findMainContentComponent (*this))
         main->goBack();
+
+    // The user has stayed, although leave() has noted that he is leaving.
     if (panel != nullptr)
-        isUserLeaving = false;                           // leave() has set this to true, but the user stays.
+        isUserLeaving = false;
 }
 
 void Web_Component::commandArrived (const ComponentCommand& command)
@@ -251,10 +259,13 @@ void Web_Component::leavePage()
     shownAddress.clear();
 }
 
-// The address of a news page holds the codes of the watch list. If the page was loaded before the watch list was there, the page loads again.
+// The watch list, a list of shares that the user follows, has changed or has just been loaded. The web page gets the
+// codes of these shares.
 void Web_Component::watchListChanged()
 {
     browser->sendClientData (getWatchListCodes());
+
+    // The address of a news page also has these codes. If the page was loaded without them, it is loaded again.
     const bool isNewsWithoutCodes = shownAddress.contains ("codes=&");
     if (isNewsWithoutCodes)
         showPage();
@@ -294,18 +305,22 @@ juce::var Web_Component::getPageState() const
                          { "WebState", stateKeptByPage }, { "WebUser", userWhoSawPage } });
 }
 
-// Gives the web page the keys that scroll it or choose a link in it. Other keys are handled here.
+// The web page gets the keys that scroll it or choose a link in it. Other keys are handled here. The result is false if
+// the key has no use in this panel.
 bool Web_Component::keyPressed (const juce::KeyPress& key)
 {
+    // If the page is about a share, Page Down and Page Up lead to the next and the previous share.
     const bool isPageDown = key.isKeyCode (juce::KeyPress::pageDownKey), isPageUp = key.isKeyCode (juce::KeyPress::pageUpKey);
     if (isAboutStock() && (isPageDown || isPageUp))
         return showNeighbourStock (isPageDown ? 1 : -1);
+
     if (isForPage (key))
         sendToPage (key);
     else if (key.isKeyCode (juce::KeyPress::escapeKey) && canLeavePage())
     {
+        // If the browser has no earlier page, this leads to leave(), which checks hasPressedEscape.
         hasPressedEscape = true;
-        browser->goBack();                               // If there is no earlier page, this leads to leave(), which checks hasPressedEscape.
+        browser->goBack();
     }
     else if (key == juce::KeyPress ('c', juce::ModifierKeys::commandModifier, 0))
         browser->copy();
@@ -360,15 +375,18 @@ void Web_Component::resized()
     view.setBounds (minimizeMode == minimized ? area.withHeight (0) : area);
 }
 
-// The user has chosen a share in the web page. If the web page is a list, the share is only remembered. Otherwise, other panels show it, too.
+// The user has chosen a share in the web page. The other panels then show this share, too.
 void Web_Component::setStockLinkage (const juce::String& code)
 {
+    // In a list, such as a ranking, a share is always marked. The other panels don't follow it there.
     if (isList())
     {
         params.code = code;
         return;
     }
-    if (hasPageSwitchedTo (code))                        // The web page itself may show the share already.
+
+    // A page about a share may have switched to the chosen one by itself.
+    if (hasPageSwitchedTo (code))
         rememberPageSwitchTo (code);
     showInOtherPanels (code);
 }
@@ -378,13 +396,16 @@ void Web_Component::showInOtherPanels (const juce::String& code)
     postOpenStockCommand ({ .sender = getComponentName(), .code = code, .nameOfList = params.sourceLinkage, .kindOfList = params.typeLinkage });
 }
 
-// Remembers that the page has switched to another share by itself.
+// The web page of this panel has switched to another share by itself. The panel notes which one it shows now.
 void Web_Component::rememberPageSwitchTo (const juce::String& code)
 {
+    // Page Down leads through a list of shares. Without the new share in it, the list is of no more use.
     if (! params.stockList.contains (code))
-        params = {};                                     // Page Down can't go on in a list without this share.
+        params = {};
     params.code = code;
-    shownAddress = expandUrl (urlTemplate, code);        // so that showPage doesn't load the page again
+
+    // By this address, showPage() knows that it needn't load the page again.
+    shownAddress = expandUrl (urlTemplate, code);
 }
 
 // Whether the user has chosen another share in the page. While the panel is hidden, its page may still be about the former share.
@@ -393,14 +414,17 @@ bool Web_Component::hasPageSwitchedTo (const juce::String& code) const
     return isMainModule && urlTemplate.contains ("#stock#") && code != params.code && ! mustShowPageLater;
 }
 
-// Shows the share or sector in the chart beside the page, so that the page stays open. False: there is no chart beside the page.
+// A web page can stand beside a chart. If this one does, the chart shows the share or sector with this code, and the
+// page stays open. The result is false if there is no chart beside the page.
 bool Web_Component::showInChartBeside (StockView chart, const juce::String& code)
 {
     const bool isBesideChart = findParentComponentOfClass<AnalysisComponent>() != nullptr;
     if (code.isEmpty() || ! isBesideChart)
         return false;
-    setStockLinkage (code);                              // tells the other panels which share was chosen
-    openStockDetail (chart, code);                       // switches the chart, and leaves this page open
+
+    // Tell the other panels which share was chosen, and then switch to the wanted kind of chart.
+    setStockLinkage (code);
+    openStockDetail (chart, code);
     return true;
 }
 

@@ -247,7 +247,8 @@ void Web_Base::userLeaves()
         giveUpUnsentText();
 }
 
-// Does what the page asks for, by a request or by a link such as "software://toPage/home.json". False: the text is neither, or lacks arguments.
+// Does what the web page asks the program for, by a request ("messageId=toPage@;home.json;") or by a link
+// ("software://toPage/home.json"). The result is false if the text is neither, or lacks arguments.
 bool Web_Base::handlePageRequest (const juce::String& text)
 {
     const auto request = PageRequest::parse (text);
@@ -256,19 +257,25 @@ bool Web_Base::handlePageRequest (const juce::String& text)
     const auto* action = findRow (actions, &Action::name, request->action);
     if (action == nullptr || request->arguments.size() < action->neededArguments)
         return false;
-    const bool wouldChangeWrongUser = action->changesUser && isPageOfFormerUser; // Such a request is ignored.
+
+    // The page may still be that of a former user. Then it mustn't change what is known of the present one.
+    const bool wouldChangeWrongUser = action->changesUser && isPageOfFormerUser;
+
+    // The action may close the page's window.
     if (! wouldChangeWrongUser)
-        action->run (*this, *request);                   // This may close the page's window.
+        action->run (*this, *request);
     return true;
 }
 
-// Some pages ask the program by links, such as "software://toPage/home.json". False: the text is no such link.
+// Some web pages ask the program for something by a link, such as "software://toPage/home.json". The result is false if
+// the text is no such link.
 bool Web_Base::followLink (const juce::String& link)
 {
     const juce::String scheme = "software://";
     if (! link.startsWith (scheme))
         return false;
 
+    // The argument is a web address, the code of a share, or the name of a page in the program.
     const auto request = link.substring (scheme.length());
     const auto action = request.substring (0, request.indexOfChar ('/'));
     const auto argument = request.fromFirstOccurrenceOf ("/", false, false);
@@ -284,8 +291,11 @@ bool Web_Base::followLink (const juce::String& link)
         toTimePage (argument, {});
     else if (action == "toPopupWindow")
         WebDialog::getInstance()->showUrl (argument);
-    else                                                 // The link has no action: "software://https://web.tarnwick.test/rank"
+    else
+    {
+        // The link has no action, only an address: "software://https://web.tarnwick.test/rank".
         WebDialog::getInstance()->showUrl (request);
+    }
     return true;
 }
 
@@ -315,9 +325,10 @@ void Web_Base::toGrowthClass (const juce::String& path)
         main->openUserCenter (path);
 }
 
-// Opens a page of the web server beside the chart of the stock page. The path must begin with "/": it follows the server's name in the address.
+// Opens a page of the program's web server, such as an analysis by an expert, beside the chart of a share.
 void Web_Base::toExpertAnalysis (const juce::String& path)
 {
+    // The path is put right behind the server's name. Without a "/" between them, it could lead to another server.
     auto* main = findMainContent();
     if (main != nullptr && path.startsWithChar ('/'))
         main->openUrlInStockDetail (path);

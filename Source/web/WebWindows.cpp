@@ -45,7 +45,8 @@ void WebWindow::setUpWindow (const WebDialogParam& param)
     setName (param.title.isNotEmpty() ? param.title : juce::String (ProductDisplayName));
 }
 
-// A page may want any size, but its window must fit on the screen. An open window that has the right size stays where the user has put it.
+// Gives the window of a web page the wanted size, as far as it fits on the screen, and puts it into the middle. An open
+// window that has the right size already stays where the user has put it.
 void WebWindow::setSizeWithinScreen (int wantedWidth, int wantedHeight)
 {
     const auto screen = platform::getWorkArea();
@@ -55,7 +56,11 @@ void WebWindow::setSizeWithinScreen (int wantedWidth, int wantedHeight)
     if (isVisible() && hasRightSize)
         return;
     centreWithSize (width, height);
-    setTopLeftPosition (getX(), juce::jmax (0, getY())); // The title bar must be within reach.
+
+    // The title bar must be within reach, so it never lies above the upper edge of the screen.
+    setTopLeftPosition (getX(), juce::jmax (0, getY()));
+
+    // If there are several screens, the window belongs on the one with the program's main window.
     platform::moveToMainScreen (*this);
 }
 
@@ -114,16 +119,21 @@ void WebWindow::reloadForCurrentUser()
         loadPage (pageUrl);
 }
 
-// Whether the window may close, or show another page. If the user has typed something that would be lost, he is asked.
+// Whether the window may close or show another web page. If the user has typed something into the page and not sent it
+// (`hasUnsentText`), he is asked whether he gives it up.
 bool WebWindow::mayLeavePage()
 {
     if (! isVisible() || ! hasUnsentText)
         return true;
+
+    // The question is open already, perhaps behind other windows. This brings it to the front.
     if (isAskingToLeave)
     {
-        juce::ModalComponentManager::getInstance()->bringModalComponentsToFront();       // among them the question that is open
+        juce::ModalComponentManager::getInstance()->bringModalComponentsToFront();
         return false;
     }
+
+    // While the question waits for its answer, the program goes on, and may destroy this window.
     isAskingToLeave = true;
     const SafePointer self (this);
     const bool isTextGivenUp = askOkOrCancel ("提示"_s, getName() + "的内容还没有提交，确定要放弃吗？"_s) == dialogOk;
@@ -256,18 +266,26 @@ void WebDialog::showUrl (const juce::String& url, BaseAddress base, const juce::
     open (articlePage + url, { .title = title });
 }
 
-// Opens a page. If the window shows another page, into which the user has typed something, he is asked whether to give that up.
+// Opens a web page in this window. `urlTemplate` is its address, with placeholders such as "#addr#" that are filled in
+// later. If the user has typed something into the former page and not sent it, he is asked whether he gives it up.
 void WebDialog::open (const juce::String& urlTemplate, const WebDialogParam& options)
 {
     if (urlTemplate.isEmpty())
         return;
+
+    // To load the same page again would only lose the text.
     const bool isSamePageWithUnsentText = hasUnsentText && isOpenWith (urlTemplate);
     if (isSamePageWithUnsentText)
         return toFront (true);
     if (! mayLeavePage())
         return;
+
+    // The former page may have been there to sign in through WeChat. Nobody waits for that any more.
     cancelWeChatLogin();
-    staysBesideCharts = urlTemplate == DailySpecialPageTemplate;                 // Its readers open the charts of several shares in turn.
+
+    // When the user opens a chart from a page, this window usually closes, so that it doesn't cover the chart. It stays
+    // open for one page, whose readers open the charts of several shares in turn.
+    staysBesideCharts = urlTemplate == DailySpecialPageTemplate;
     setUpWindow (options);
     showPage (urlTemplate);
 }

@@ -212,10 +212,11 @@ void SubHvButton::setImages (const juce::Image& normal, const juce::Image& over,
 
 int SubHvButton::getPreferredWidth() const { return getTextWidth (getFont(), getButtonText()) + 15 + normalImage.getWidth(); }
 
-// The line around a button, or an empty path for the shapes without a line around them.
+// The line around a button. For shapes without such a line, the path is empty.
 static juce::Path makeOutline (int shape, juce::Rectangle<float> buttonArea)
 {
-    const auto area = buttonArea.reduced (0.5f);         // so that the line lies on whole pixels
+    // The line is one pixel wide. Half a pixel further inside, it covers whole pixels, and is sharp.
+    const auto area = buttonArea.reduced (0.5f);
     juce::Path outline;
     if (shape == SubHvButton::rectangle)
         outline.addRectangle (area);

@@ -248,7 +248,8 @@ void CCalendar::showMonth (Day dayInMonth)
 void CCalendar::turnPages (int months) { showMonth (grid->getMonth() + boost::gregorian::months (months)); }
 Day CCalendar::getShownMonth() const { return grid->getMonth(); }
 
-// Limits paging to some months before and after the month on show. A negative number of months is no limit.
+// A calendar shows one month, and has arrows that lead to other months and years. This limits them to some months
+// before and after the month on show. A negative number of months is no limit.
 void CCalendar::setMonthRange (MonthRange months)
 {
     const auto shownMonth = grid->getMonth();
@@ -257,13 +258,16 @@ void CCalendar::setMonthRange (MonthRange months)
     if (months.forward >= 0)
         latestMonth = juce::jmin (latestMonth, shownMonth + boost::gregorian::months (months.forward));
 
+    // Arrows that could never lead anywhere are hidden.
     const bool hasSeveralMonths = earliestMonth < latestMonth;
     const bool hasSeveralYears = earliestMonth.year() < latestMonth.year();
     previousMonth->setVisible (hasSeveralMonths);
     nextMonth->setVisible (hasSeveralMonths);
     previousYear->setVisible (hasSeveralYears);
     nextYear->setVisible (hasSeveralYears);
-    showMonth (shownMonth);                              // disables the arrows that would lead out of the range
+
+    // This disables the arrows that would lead out of the range from here.
+    showMonth (shownMonth);
 }
 
 void CCalendar::setAllowedDays (const std::set<Day>& days)

@@ -15,12 +15,13 @@ enum class BoxSide { rightOfTarget, leftOfTarget, belowTarget, aboveTarget };
 constexpr BoxSide getSide (CallOut::Placement placement) { return (BoxSide) (placement / 2); }
 constexpr CallOut::Placement getOpposite (CallOut::Placement placement) { return (CallOut::Placement) (placement ^ 2); }
 
-// The area of a box beside its target.
+// A box, such as a calendar, opens beside its target, for instance a button. This is the area of the box.
 juce::Rectangle<int> placeBeside (juce::Rectangle<int> target, CallOut::Placement placement, int distance, juce::Point<int> size)
 {
     const juce::Rectangle<int> box (size.x, size.y);
     const int right = target.getRight() + distance, left = target.getX() - distance;
     const int below = target.getBottom() + distance, above = target.getY() - distance;
+
     // Four fifths of a lower box lie below the middle of the target, and four fifths of a higher box lie above it.
     const int topOfLowerBox = target.getCentreY() - size.y / 5, bottomOfHigherBox = target.getCentreY() + size.y / 5;
     switch (placement)
@@ -36,7 +37,8 @@ juce::Rectangle<int> placeBeside (juce::Rectangle<int> target, CallOut::Placemen
     }
 }
 
-// True if there is enough room on this side of the target: a box at the right, for example, must not reach beyond the right edge of the room.
+// A box opens beside its target, such as a button, and must stay within a room, such as the screen. This tells whether
+// there is enough room on this side of the target. In the other direction, the box can still be moved.
 bool hasRoomOnSide (juce::Rectangle<int> box, BoxSide side, juce::Rectangle<int> room)
 {
     switch (side)
@@ -48,7 +50,8 @@ bool hasRoomOnSide (juce::Rectangle<int> box, BoxSide side, juce::Rectangle<int>
     }
 }
 
-// The wanted placement, or the opposite one if there is room only on that side of the target.
+// A box opens beside its target, such as a button, and must stay within a room, such as the screen. It gets the wanted
+// placement, or the opposite one if there is room only on that side of the target.
 CallOut::Placement choosePlacement (CallOut::Placement wanted, juce::Rectangle<int> target, int distance, juce::Point<int> size,
                                     juce::Rectangle<int> room)
 {
@@ -70,28 +73,34 @@ juce::Rectangle<int> addRoomForArrow (juce::Rectangle<int> box, BoxSide side, in
     }
 }
 
-// Where the arrow of a box ends: as near to the middle of the target as the round corners of the box allow.
+// A box opens beside its target, such as a button, and points at it with an arrow. This is where the arrow ends: as
+// near to the middle of the target as the round corners of the box allow.
 juce::Point<float> findArrowTip (juce::Rectangle<float> box, BoxSide side, juce::Rectangle<float> boxWithArrow, juce::Point<float> targetCentre)
 {
-    const auto nearest = box.reduced (corner + halfArrowWidth).getConstrainedPoint (targetCentre);
+    // The whole arrow has to stand between the corners.
+    const auto nearestInBox = box.reduced (corner + halfArrowWidth).getConstrainedPoint (targetCentre);
     switch (side)
     {
-        case BoxSide::rightOfTarget: return { boxWithArrow.getX(), nearest.y };
-        case BoxSide::leftOfTarget:  return { boxWithArrow.getRight(), nearest.y };
-        case BoxSide::belowTarget:   return { nearest.x, boxWithArrow.getY() };
-        case BoxSide::aboveTarget: default: return { nearest.x, boxWithArrow.getBottom() };
+        case BoxSide::rightOfTarget: return { boxWithArrow.getX(), nearestInBox.y };
+        case BoxSide::leftOfTarget:  return { boxWithArrow.getRight(), nearestInBox.y };
+        case BoxSide::belowTarget:   return { nearestInBox.x, boxWithArrow.getY() };
+        case BoxSide::aboveTarget: default: return { nearestInBox.x, boxWithArrow.getBottom() };
     }
 }
 
-// The outline of a box. If the area around the box has room for an arrow, an arrow points from the box at the target.
-juce::Path makeOutline (juce::Rectangle<float> box, BoxSide side, juce::Rectangle<float> area, juce::Point<float> targetCentre)
+// Makes the outline of a small box that opens beside a button, such as a box with colours to choose from.
+// An arrow points from the box at the middle of the button, its target. Without an arrow, `boxWithArrow` equals `box`.
+// `side` tells on which side of the target the box lies.
+juce::Path makeOutline (juce::Rectangle<float> box, BoxSide side, juce::Rectangle<float> boxWithArrow, juce::Point<float> targetCentre)
 {
+    // Half of the line's width lies outside the outline. The frame leaves room for this half, or it would be cut off.
     constexpr float halfLineWidth = 0.5f;
     const auto frame = box.reduced (halfLineWidth);
-    const bool hasRoomForArrow = area != box;
+
+    const bool hasArrow = boxWithArrow != box;
     juce::Path outline;
-    if (hasRoomForArrow)
-        outline.addBubble (frame, area, findArrowTip (frame, side, area, targetCentre), corner, halfArrowWidth);
+    if (hasArrow)
+        outline.addBubble (frame, boxWithArrow, findArrowTip (frame, side, boxWithArrow, targetCentre), corner, halfArrowWidth);
     else
         outline.addRoundedRectangle (frame, corner);
     return outline;
@@ -106,16 +115,23 @@ juce::Component::SafePointer<CFixDockCallOutBox> CFixDockCallOutBox::launch (std
     return box;
 }
 
-// Opens the box. If it is on the screen, it takes the keyboard, and for a second takes it back from any other window of the program.
+// Shows the box, such as the calendar of a date field. As long as it is open, the user can't use the rest
+// of the program. A click there closes the box.
 void CFixDockCallOutBox::open()
 {
     setVisible (true);
+
+    // A box that can't be seen, as its parent is hidden, must not take the keyboard.
+    const bool takesKeyboard = isShowing();
     constexpr bool isDeletedWhenClosed = true;
-    const bool isOnScreen = isShowing();
-    enterModalState (isOnScreen, nullptr, isDeletedWhenClosed);
-    if (isOnScreen)
+    enterModalState (takesKeyboard, nullptr, isDeletedWhenClosed);
+
+    // The desktop may still give the keyboard to the window that the user has clicked. The timer takes it back.
+    if (takesKeyboard)
         keyboardTicksLeft = ticksToKeepKeyboard;
-    startTimer (tickInterval);                           // the timer also closes the box when the user turns to another program
+
+    // The timer also closes the box when the user turns to another program.
+    startTimer (tickInterval);
 }
 
 CFixDockCallOutBox::CFixDockCallOutBox (std::unique_ptr<juce::Component> newContent, const CallOut& newOptions)
@@ -143,15 +159,22 @@ juce::Rectangle<int> CFixDockCallOutBox::getRoom() const
     return display != nullptr ? display->userArea : juce::Rectangle<int> (0, 0, 1920, 1080);
 }
 
-// Puts the box beside its target, on a side where there is enough room, and moves it by the offset.
+// Places the box beside its target, such as the button that opened it, and then moves it by `offset`.
+// If there is only room on the opposite side of the target, the box goes there.
 void CFixDockCallOutBox::updatePosition()
 {
+    // The box must stay within this area: its parent or, if it has none, the screen.
     const auto room = getRoom();
+
     // The target is given in screen coordinates. A box within a parent is placed in the coordinates of the parent.
     const auto target = options.parent != nullptr ? options.parent->getLocalArea (nullptr, options.target) : options.target;
+
+    // Between the box and the target lie the arrow, if there is one, and a gap.
     const int shownArrowLength = hasArrow() ? juce::roundToInt (arrowLength) : 0;
     const int distance = shownArrowLength + juce::roundToInt (targetGap);
-    const juce::Point<int> size (content->getWidth() + 2 * options.inset, content->getHeight() + 2 * options.inset);
+
+    const int margins = 2 * options.inset;
+    const juce::Point<int> size (content->getWidth() + margins, content->getHeight() + margins);
     const auto placement = choosePlacement (options.placement, target, distance, size, room);
     const auto box = placeBeside (target, placement, distance, size) + offset.roundToInt();
     moveTo (box.constrainedWithin (room), placement, shownArrowLength, target);
@@ -200,15 +223,20 @@ void CFixDockCallOutBox::handleCommandMessage (int command)
         close();
 }
 
-// Closes the box, which then deletes itself. The content is hidden first, so that it notices its end: a calendar reports that it was closed.
+// Closes the box, so that the user can go on with the rest of the program. The toolkit then deletes the box.
 void CFixDockCallOutBox::close()
 {
     if (! isOpen())
         return;
     stopTimer();
+
+    // The content wouldn't notice that the box around it is hidden. So it is hidden itself: a calendar, for instance,
+    // then reports that it was closed.
     content->setVisible (false);
     setVisible (false);
-    exitModalState (0);
+
+    constexpr int noResult = 0;
+    exitModalState (noResult);
 }
 
 bool CFixDockCallOutBox::keyPressed (const juce::KeyPress& key)
@@ -229,38 +257,51 @@ void CFixDockCallOutBox::inputAttemptWhenModal()
         close();
 }
 
-// The user has clicked the button that opened the box. The box closes when he releases the mouse.
+// The user has pressed the mouse on the button that opened this box. The box closes when he releases the mouse:
+// if it closed at once, the button would get the click, too, and open the box again.
 void CFixDockCallOutBox::closeWhenClickEnds()
 {
+    // The first click of a double click has just opened the box. The second one leaves it open.
     const bool isSecondOfDoubleClick = juce::Desktop::getInstance().getMainMouseSource().getNumberOfMultipleClicks() >= 2;
-    if (! isSecondOfDoubleClick)                         // The first click of a double click has just opened the box, which stays open.
+    if (! isSecondOfDoubleClick)
         closesOnMouseRelease = true;
 }
 
-// Closes the box when the mouse is released after a click that shall close it, or when the user turns from the box to another program.
-// Without a window manager, no program is ever in front, and the box never gets the keyboard: it stays open then.
+// While the box is open, this is called ten times a second. It closes the box when the user turns to another program,
+// or when he releases the mouse after a click on the button that opened the box.
 void CFixDockCallOutBox::timerCallback()
 {
     if (closesOnMouseRelease && ! isMouseButtonDownAnywhere())
         return close();
     keepKeyboardAfterOpening();
-    if (hasKeyboardFocus (true))
+
+    // Close the box if another program has come to the front. Some desktops have no window manager, which hands out the
+    // keyboard: no program is ever in front there, and the box never gets the keyboard. It must stay open then.
+    constexpr bool orItsContent = true;
+    if (hasKeyboardFocus (orItsContent))
         hadKeyboard = true;
     if (hadKeyboard && ! juce::Process::isForegroundProcess())
         close();
 }
 
-// In its first second, the box takes the keyboard back if another window of the program has got it.
+// When a click has opened the box, the desktop may still give the keyboard to the window that was clicked.
+// In its first second, the box takes the keyboard back.
 void CFixDockCallOutBox::keepKeyboardAfterOpening()
 {
-    if (keyboardTicksLeft == 0)                          // the first second is over
+    // The timer calls this ten times a second, until no ticks are left.
+    if (keyboardTicksLeft == 0)
         return;
     --keyboardTicksLeft;
+
+    // If the user has turned to another program, that one keeps the keyboard.
     auto* window = getPeer();
     const bool hasLostKeyboard = window != nullptr && ! window->isFocused() && juce::Process::isForegroundProcess();
     if (! hasLostKeyboard)
         return;
-    if (content->hasKeyboardFocus (true))                // The toolkit hasn't noticed the loss: content->grabKeyboardFocus() would do nothing.
+
+    // The toolkit may not have noticed the loss. Then content->grabKeyboardFocus() would do nothing.
+    constexpr bool orItsControls = true;
+    if (content->hasKeyboardFocus (orItsControls))
         window->grabFocus();
     else
         content->grabKeyboardFocus();

@@ -150,18 +150,26 @@ Day CDateBar::getDayToShow() const
     return isSet (limits.earliest) ? std::max (chosenOrLatestDay, limits.earliest) : chosenOrLatestDay;
 }
 
-// Makes the calendar in which the user chooses a day. The button that clears his choice has the text that the bar shows while no day is chosen.
+// Makes the calendar that opens when the user clicks this date field. There he chooses the day that the field shows.
 std::unique_ptr<CCalendar> CDateBar::makeCalendar()
 {
+    // In a clearable field, the user can also choose no day. The field then shows a placeholder, such as "all".
+    // The calendar has a button with the same text for this choice.
     const auto selectedDay = clearable ? day : getChosenOrLatestDay();
     const auto textOfClearButton = clearable ? placeholder : juce::String();
     auto newCalendar = std::make_unique<CCalendar> (selectedDay, textOfClearButton);
     newCalendar->showMonth (getDayToShow());
+
+    // The range tells how many months the user can turn back and forward from the month on show.
     if (const auto monthRange = getMonthRange (newCalendar->getShownMonth()))
-        newCalendar->setMonthRange (*monthRange);        // how many months the user can turn back and forward from the month on show
+        newCalendar->setMonthRange (*monthRange);
+
+    // The user can't choose all days: there may be a first and a last one, and a list of allowed or of excluded days.
     newCalendar->setDayLimits (limits);
     newCalendar->setAllowedDays (allowedDays);
     newCalendar->setExcludedDays (excludedDays);
+
+    // The calendar tells this field which day the user has chosen.
     newCalendar->listener = this;
     return newCalendar;
 }

@@ -59,31 +59,43 @@ CQZCommonDialog::~CQZCommonDialog()
     removeMouseListener (this);
 }
 
-// Opens a desktop window for the dialog, unless the dialog belongs within another window.
+// Opens a desktop window for the dialog, unless it has one already or belongs within another window.
 void CQZCommonDialog::joinDesktop()
 {
     if (! belongsOnDesktop || isOnDesktop())
         return;
 
+    // If no control in the dialog can take the keyboard, the dialog itself has to. Otherwise the toolkit would ignore
+    // clicks on the close button.
     const auto* controlForKeyboard = createKeyboardFocusTraverser()->getDefaultComponent (this);
     if (controlForKeyboard == nullptr)
-        setWantsKeyboardFocus (true);                    // Otherwise the toolkit would ignore clicks on the close button.
-    platform::moveToMainScreen (*this);                  // before it opens, as an open window might jump to the upper left corner
+        setWantsKeyboardFocus (true);
+
+    // Move the dialog before its window opens, as an open window might jump to the upper left corner.
+    platform::moveToMainScreen (*this);
     juce::TopLevelWindow::addToDesktop();
 }
 
-// Shows the dialog and waits for the user's answer. The dialog is cancelled when the program changes to another user.
+// Shows the dialog and waits for the user's answer, which it returns. Until then, he can't use the other windows.
+// The answer is dialogCancel if another user signs in meanwhile, as the question was meant for the former one.
 int CQZCommonDialog::runModal()
 {
     if (isUserChanging())
         return dialogCancel;
     const ModalCall cancelledWhenUserChanges ([this] { exitModalState (dialogCancel); });
+
+    // An open menu would still take clicks below the dialog.
     juce::PopupMenu::dismissAllActiveMenus();
     modal = true;
-    setAlwaysOnTop (isAnotherDialogOpen() || wouldDialogBeCovered());    // before the window opens: an open one would close and open again
+
+    // If another window would cover the dialog, it is kept above all others. This is set before its window opens:
+    // an open one would close and open again.
+    setAlwaysOnTop (isAnotherDialogOpen() || wouldDialogBeCovered());
     joinDesktop();
     constexpr bool takesKeyboard = true;
     enterModalState (takesKeyboard);
+
+    // The window that had the keyboard must notice that it has lost it, or it would take it back later.
     takeKeyboardFromOtherWindow();
     return runModalLoop();
 }
@@ -139,13 +151,16 @@ void CQZCommonDialog::paintOverChildren (juce::Graphics& g)
     g.drawRoundedRectangle (visiblePart.toFloat().expanded (1.5f), 4.0f, 1.5f);
 }
 
-// Space presses the focused button, and Escape closes the dialog. isKeyCode ignores Alt, which may seem to be held if Alt+F4 opened the dialog.
+// In a dialog, the space bar presses the button that has the keyboard, and Escape closes the dialog.
 bool CQZCommonDialog::keyPressed (const juce::KeyPress& key)
 {
-    auto* button = dynamic_cast<juce::Button*> (getCurrentlyFocusedComponent());
+    auto* buttonWithKeyboard = dynamic_cast<juce::Button*> (getCurrentlyFocusedComponent());
     const bool canBeClosed = escapeCloses && getCloseButton() != nullptr;
-    if (key.isKeyCode (juce::KeyPress::spaceKey) && button != nullptr)
-        button->triggerClick();
+
+    // isKeyCode() ignores the Alt key. The toolkit may believe that the user still holds it if he opened the dialog by
+    // Alt+F4, which asks whether to leave the program.
+    if (key.isKeyCode (juce::KeyPress::spaceKey) && buttonWithKeyboard != nullptr)
+        buttonWithKeyboard->triggerClick();
     else if (key.isKeyCode (juce::KeyPress::escapeKey) && canBeClosed)
         closeButtonPressed();
     else
@@ -153,13 +168,16 @@ bool CQZCommonDialog::keyPressed (const juce::KeyPress& key)
     return true;
 }
 
-// Whether a window still gets its own keys and clicks while the dialog is open. Those of other windows go to the dialog.
+// While a dialog waits for its answer, keys and clicks for other windows don't reach these, but go to the dialog.
+// This returns true if `target` lies in a window that is an exception.
 bool CQZCommonDialog::canModalEventBeSentToComponent (const juce::Component* target)
 {
     if (target == nullptr)
         return false;
     const auto* window = target->getTopLevelComponent();
-    const bool isClosing = ! window->isVisible();        // the last click in a closing window isn't meant for the dialog
+
+    // The last key or click in a window that is closing isn't meant for the dialog.
+    const bool isClosing = ! window->isVisible();
     return isClosing || canBeUsedBesideDialogs (*window);
 }
 
@@ -179,12 +197,15 @@ void CQZCommonDialog::mouseDrag (const juce::MouseEvent& event)
         dragger.dragComponent (this, event.getEventRelativeTo (this), nullptr);
 }
 
-// A dialog with a soft shadow around it in place of a border line.
+// Makes a dialog with a soft shadow around it in place of a border line.
 ShadowDialogEx::ShadowDialogEx (const juce::String& title, juce::Component* newContent)
     : CQZCommonDialog (title, newContent), shadowLook (std::make_unique<LookAndFeel_S4>())
 {
+    // This look draws the shadow.
     setLookAndFeel (shadowLook.get());
-    setContentComponentSize (newContent->getWidth(), newContent->getHeight());           // The shadow needs a larger window.
+
+    // The shadow is wider than a border line, and lies within the window. So the window has to grow around the content.
+    setContentComponentSize (newContent->getWidth(), newContent->getHeight());
 }
 
 ShadowDialogEx::~ShadowDialogEx() { setLookAndFeel (nullptr); }
@@ -218,16 +239,22 @@ void DocumentTopWindow::togglePin()
     keepOnTop (pinned);
 }
 
-// setAlwaysOnTop replaces the window by a new one. A web page on show would be lost, and a maximised size would become the normal size.
+// Keeps the window above all others, or no longer does so.
+// For this, the toolkit closes the window on the desktop, and opens a new one in its place.
 void DocumentTopWindow::keepOnTop (bool isOnTop)
 {
     auto* content = getContentComponent();
     const bool wasMaximised = isFullScreen();
+
+    // A web page on show would be lost with the old window. So the content is hidden until the new one is there.
     if (content != nullptr)
         content->setVisible (false);
+
+    // The new window would take a maximised size for its normal one. So it is maximised only afterwards.
     setFullScreen (false);
     setAlwaysOnTop (isOnTop);
     setFullScreen (wasMaximised);
+
     if (content != nullptr)
         content->setVisible (true);
 }

@@ -31,11 +31,14 @@ bool isCollection (const juce::MemoryBlock& fontFile)
     return fontFile.getSize() > 2 * fontHeaderSize && std::equal (bytes, bytes + 4, "ttcf");
 }
 
-// Puts a face at the top of the list of faces that follows the header of a font file. Only the first face in this list is opened.
+// A font file may be a collection of several faces, which are fonts of their own. The toolkit opens only the face that
+// comes first in the file's list of faces. So this exchanges the wanted face with the first one in the list.
 void putFaceFirst (juce::MemoryBlock& fontFile, int index)
 {
+    // The list follows the header of the file. Each entry tells where in the file a face begins.
     constexpr size_t entrySize = 4;
     const auto firstEntry = fontHeaderSize, wantedEntry = firstEntry + (size_t) index * entrySize;
+
     const bool isAlreadyFirst = index == 0, isInFile = wantedEntry + entrySize <= fontFile.getSize();
     auto* bytes = static_cast<char*> (fontFile.getData());
     if (isCollection (fontFile) && isInFile && ! isAlreadyFirst)
@@ -49,9 +52,11 @@ size_t findFirstFace (const juce::MemoryBlock& fontFile)
     return isCollection (fontFile) ? (size_t) juce::ByteOrder::bigEndianInt (bytes + fontHeaderSize) : 0;
 }
 
-// Finds the name of a table in a font file. In some files, the names are sorted only by their first letter.
+// A font file consists of tables with names of four letters, such as "GPOS", which moves some letters closer together.
+// This finds where a name stands in the file, so that it can be changed. Returns nullptr if there is no such table.
 char* findTableName (juce::MemoryBlock& fontFile, std::string_view wantedName)
 {
+    // The first font in the file begins with a header. The list of its tables follows: each entry begins with a name.
     constexpr size_t entrySize = 16, nameSize = 4;
     auto* bytes = static_cast<char*> (fontFile.getData());
     const auto firstEntry = findFirstFace (fontFile) + fontHeaderSize;
@@ -60,6 +65,8 @@ char* findTableName (juce::MemoryBlock& fontFile, std::string_view wantedName)
         const std::string_view name (bytes + entry, nameSize);
         if (name == wantedName)
             return bytes + entry;
+
+        // The names are sorted, in some files only by their first letter. So the wanted one can't follow any more.
         if (name.front() > wantedName.front())
             return nullptr;
     }
@@ -183,48 +190,66 @@ juce::String endWithDots (const MeasuredText& line, int numFittingLetters, float
     return line.text.substring (0, numShownLetters) + "...";
 }
 
-// Returns the whole text if it fits into the width, or else its beginning. With hasDots, three dots show that the text goes on.
+// Returns the whole text if it fits into the width, or else as much of its beginning as fits.
+// With `hasDots`, three dots then show that the text goes on.
 juce::String shorten (const MeasuredText& line, const juce::Font& font, float width, bool hasDots)
 {
-    constexpr float overhang = 1.0f;                     // the last letter may reach so far beyond the width
+    // The last letter may reach a little beyond the width.
+    constexpr float overhang = 1.0f;
+
+    // A glyph is the shape of a letter, so there are as many glyphs as letters.
     int numFittingLetters = line.glyphs.size();
     while (numFittingLetters > 0 && line.getWidthOfFirst (numFittingLetters) > width + overhang)
         --numFittingLetters;
-
     if (numFittingLetters == line.glyphs.size())
         return line.text;
+
+    // The dots replace some of the letters that fit. If only one or two fit, these say more than dots.
     constexpr int fewestLettersForDots = 3;
     if (hasDots && numFittingLetters >= fewestLettersForDots)
         return endWithDots (line, numFittingLetters, width, getExactTextWidth (font, "..."));
     return line.text.substring (0, numFittingLetters);
 }
 
-// Where the base line of a text begins. Unless the text shall stand at the top or bottom of the area, it stands halfway up.
-juce::Point<float> findStart (float width, const juce::Font& font, juce::Rectangle<float> area, juce::Justification justification)
+// Finds where to begin drawing a line of text, which may stand at the left of an area, for instance, or in its middle.
+// The result is the left end of the base line, on which the letters stand.
+juce::Point<float> findStart (float textWidth, const juce::Font& font, juce::Rectangle<float> area, juce::Justification justification)
 {
+    // Unless the text shall stand at the top or bottom of the area, it stands halfway up.
     if (justification.getOnlyVerticalFlags() == 0)
         justification = justification.getFlags() | juce::Justification::verticallyCentred;
-    const juce::Rectangle<float> textSize (width, font.getHeight());
+
+    const juce::Rectangle<float> textSize (textWidth, font.getHeight());
     const auto textArea = justification.appliedToRectangle (textSize, area);
+
+    // The ascent is the height of the letters above the base line.
     return textArea.getPosition().translated (0, font.getAscent());
 }
 }
 
-// Draws a line of text within an area. If the text is too wide, it is shortened, and ends with three dots if hasDots is true.
+// Draws a line of text within an area, more quickly than the toolkit does. If the text is too wide, it is shortened,
+// and ends with three dots if `hasDots` is true.
 void drawText (juce::Graphics& g, const juce::String& text, juce::Rectangle<float> area, juce::Justification justification, bool hasDots)
 {
+    // There may be nothing to draw in the part of the window that is painted now.
     if (text.isEmpty() || ! g.clipRegionIntersects (area.getSmallestIntegerContainer()))
         return;
     const auto font = g.getCurrentFont();
     const MeasuredText line (font, text);
-    if (line.needsOtherFonts() || font.isUnderlined())
-        return g.drawText (text, area, justification, hasDots);          // the toolkit finds other fonts, and draws the line below the text
 
+    // Only the toolkit can take letters from other fonts if this font lacks them, and underline a text.
+    if (line.needsOtherFonts() || font.isUnderlined())
+        return g.drawText (text, area, justification, hasDots);
+
+    // In a centred text, blanks at one end would move the letters out of the middle.
     auto shownText = shorten (line, font, area.getWidth(), hasDots);
     if (justification.testFlags (juce::Justification::horizontallyCentred))
-        shownText = shownText.trim();                    // blanks at one end would move the letters out of the middle
+        shownText = shownText.trim();
+
+    // A text that has changed must be measured again. Its dots, if it needs any, are there already.
+    constexpr bool needsMoreDots = false;
     if (shownText != text)
-        return drawText (g, shownText, area, justification, false);      // measures and draws the shortened text, which needs no more dots
+        return drawText (g, shownText, area, justification, needsMoreDots);
     drawLetters (g, line, findStart (line.getWidth(), font, area, justification));
 }
 
@@ -278,13 +303,18 @@ bool mayBreakBetween (juce::juce_wchar before, juce::juce_wchar after)
 void wrapParagraph (const juce::Font& font, const juce::String& text, float width, juce::StringArray& lines)
 {
     const MeasuredText paragraph (font, text);
+
+    // These are the numbers of the letters with which the present line and the present word begin.
+    // In Chinese, which has no blanks between words, nearly every letter counts as a word.
     int lineStart = 0, wordStart = 0;
     for (int letter = 1; letter < text.length(); ++letter)
     {
         if (mayBreakBetween (text[letter - 1], text[letter]))
             wordStart = letter;
-        if (paragraph.fitsIntoLine (letter, lineStart, width))           // the line that begins with the letter number lineStart
+        if (paragraph.fitsIntoLine (letter, lineStart, width))
             continue;
+
+        // The word of this letter goes to the next line. If it has a line of its own already, it is broken here.
         const bool isWordTooLong = wordStart == lineStart;
         const int nextLineStart = isWordTooLong ? letter : wordStart;
         lines.add (text.substring (lineStart, nextLineStart).trimEnd());
@@ -302,20 +332,24 @@ juce::StringArray wrapText (const juce::Font& font, const juce::String& text, fl
     return lines;
 }
 
-// Draws as many lines as fit into the area. If there are more, the last line drawn ends with dots.
+// Draws lines of text, one below the other, as many as fit into the area.
+// If there are more, the last one drawn ends with dots.
 void drawLines (juce::Graphics& g, const juce::StringArray& lines, juce::Rectangle<int> area, juce::Justification justification)
 {
-    const int lineHeight = (int) std::ceil (g.getCurrentFont().getHeight() * 1.1f);
+    constexpr float lineSpacing = 1.1f;
+    const int lineHeight = (int) std::ceil (g.getCurrentFont().getHeight() * lineSpacing);
     const int numShownLines = std::min (lines.size(), std::max (1, area.getHeight() / lineHeight));
     auto shownLines = lines;
     if (numShownLines < lines.size())
     {
+        // The last line gets all the remaining text. As this is too long, drawText() cuts it off and adds the dots.
         const int lastShownLine = numShownLines - 1;
         shownLines.removeRange (numShownLines, lines.size());
-        shownLines.set (lastShownLine, lines.joinIntoString ({}, lastShownLine));        // all the remaining text, which drawText cuts off
+        shownLines.set (lastShownLine, lines.joinIntoString ({}, lastShownLine));
     }
 
-    auto textArea = justification.appliedToRectangle (area.withHeight (numShownLines * lineHeight), area);   // at its top, middle or bottom
+    // All lines together stand at the top, in the middle or at the bottom of the area, as `justification` says.
+    auto textArea = justification.appliedToRectangle (area.withHeight (numShownLines * lineHeight), area);
     for (const auto& line : shownLines)
         drawText (g, line, textArea.removeFromTop (lineHeight), justification.getOnlyHorizontalFlags() | juce::Justification::verticallyCentred);
 }

@@ -68,12 +68,19 @@ const GlyphShapes::Shape& GlyphShapes::get (int glyph)
     return entry->second;
 }
 
-// Paints a character on a picture that is wider than on the screen: each pixel is divided into several subpixels, side by side.
+// Paints a character to find out how much of each pixel it covers. As it may later begin at any eighth of a pixel, the
+// picture divides each pixel into eight subpixels, side by side: it is eight times as wide as on the screen.
 static juce::Image paintSubpixels (const juce::Path& outline, const juce::AffineTransform& toPixels, juce::Rectangle<int> area)
 {
     constexpr int subpixels = GlyphShapes::subpixelsPerPixel;
-    juce::Image picture (juce::Image::SingleChannel, area.getWidth() * subpixels, area.getHeight(), true, juce::SoftwareImageType());
-    juce::Graphics (picture).fillPath (outline, toPixels.translated (-area.getPosition()).scaled (subpixels, 1));
+
+    // The picture has no colours. Its single channel tells how much of a subpixel is covered: nothing at first.
+    constexpr bool isClearedFirst = true;
+    juce::Image picture (juce::Image::SingleChannel, area.getWidth() * subpixels, area.getHeight(), isClearedFirst, juce::SoftwareImageType());
+
+    // `area` is where the character stands. Its upper left corner becomes that of the picture.
+    const auto toSubpixels = toPixels.translated (-area.getPosition()).scaled (subpixels, 1);
+    juce::Graphics (picture).fillPath (outline, toSubpixels);
     return picture;
 }
 
@@ -93,14 +100,21 @@ static juce::Rectangle<int> findArea (const juce::Font& font, int glyph, const j
     return getGlyphOutline (font, glyph).getBoundsTransformed (toPixels).getSmallestIntegerContainer();
 }
 
-// Finds out how much of each subpixel (an eighth of a pixel) a character covers. A bold character is painted as two copies, a little apart.
+// Measures the shape of a character, so that it can be drawn quickly from then on: how much of each subpixel it covers.
+// A subpixel is an eighth of a pixel. The eight lie side by side, and a character may begin at any of them.
 GlyphShapes::Shape GlyphShapes::measure (int glyph) const
 {
+    // A space has no outline, nor has an emoji, which is a picture.
     const auto character = getUnitHeightOutline (shownFont, glyph);
     if (character.isEmpty())
         return {};
+
+    // There is a level for each subpixel, row by row: from 0 to 255, which means that all of it is covered.
     const auto area = findArea (shownFont, glyph, toPixels);
     std::vector<juce::uint8> levels (static_cast<size_t> (area.getWidth() * subpixelsPerPixel * area.getHeight()));
+
+    // A bold character is painted as two copies, a little apart. Where both cover a subpixel, the higher level counts.
+    // Any other character is painted once, without a shift.
     for (const auto shift : getShiftsOfCopies (shownFont))
     {
         const auto shiftedToPixels = juce::AffineTransform::translation (shift, 0).followedBy (toPixels);

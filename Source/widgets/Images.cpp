@@ -164,18 +164,23 @@ std::vector<juce::Image> Image_Mgr::getImages (int id) const
     return images;
 }
 
-// The picture of this name in the current skin. Its file is read only once, even if it is missing.
+// Finds a picture by its name. Each skin, which is the dark or the light look of the program, has pictures of its own.
+// A file is read only once, even if it is missing.
 juce::Image Image_Mgr::getFile (const juce::String& name) const
 {
     const auto known = decodedFiles.find (name);
     if (known != decodedFiles.end())
         return known->second;
+
+    // A name that isn't plain, such as one with a slash, could lead to a file outside the folder.
     juce::Image image;
     if (isPlainName (name))
     {
         const juce::File skinFolder (CLookAndFeelMgr::getInstance()->getSkinPath());
         image = readPicture (skinFolder.getChildFile (name + ".png"));
-        if (! image.isValid())                           // The light skin may lack a picture that the dark skin has.
+
+        // The light skin may lack a picture. Then it shows that of the dark skin, whose folder is "res".
+        if (! image.isValid())
             image = readPicture (platform::fileInRunFolder ("res/" + name + ".png"));
     }
     if (! image.isValid())

@@ -193,11 +193,14 @@ juce::Label* LookAndFeelBase::createComboBoxTextBox (juce::ComboBox& box)
     return LookAndFeel_V3::createComboBoxTextBox (box);
 }
 
-// Lets the list of a combo box open below the box. Release 9 of the toolkit covers the box with the list if an item must be visible.
+// Tells the toolkit how to open the list of a combo box: it shall lie below the box.
 juce::PopupMenu::Options LookAndFeelBase::getOptionsForComboBoxPopupMenu (juce::ComboBox& box, juce::Label& label)
 {
-    constexpr int noItem = 0;
     const auto options = LookAndFeel_V3::getOptionsForComboBoxPopupMenu (box, label);
+
+    // These options say that the chosen item must be visible. For this, release 9 of the toolkit would cover the box
+    // with the list.
+    constexpr int noItem = 0;
     return isToolkitRelease9 ? options.withItemThatMustBeVisible (noItem) : options;
 }
 
@@ -209,16 +212,20 @@ void LookAndFeelBase::positionComboBoxText (juce::ComboBox& box, juce::Label& la
     label.setFont (getComboBoxFont (box));
 }
 
-// A tooltip lies beside the mouse, towards the middle of the screen.
+// Finds the place and size of a tooltip. It lies beside the mouse, towards the middle of the screen.
 juce::Rectangle<int> LookAndFeelBase::getTooltipBounds (const juce::String& text, juce::Point<int> mouse, juce::Rectangle<int> screen)
 {
+    // A long text is broken into lines. The tooltip is as wide as the longest of them needs.
     const auto font = makeYaHeiFont (tooltipHeight);
     const auto lines = wrapText (font, text, tooltipWidth);
     int textWidth = 0;
     for (auto& line : lines)
         textWidth = std::max (textWidth, getTextWidth (font, line));
-    constexpr int lineHeight = 18, horizontalMargins = 16, verticalMargins = 8, gapAtLeft = 12, gapAtRight = 24, verticalGap = 6;
+    constexpr int lineHeight = 18, horizontalMargins = 16, verticalMargins = 8;
     const int width = textWidth + horizontalMargins, height = lines.size() * lineHeight + verticalMargins;
+
+    // The gaps lie between the tooltip and the mouse.
+    constexpr int gapAtLeft = 12, gapAtRight = 24, verticalGap = 6;
     const bool isLeftOfMouse = mouse.x > screen.getCentreX(), isAboveMouse = mouse.y > screen.getCentreY();
     const int x = isLeftOfMouse ? mouse.x - gapAtLeft - width : mouse.x + gapAtRight;
     const int y = isAboveMouse ? mouse.y - verticalGap - height : mouse.y + verticalGap;

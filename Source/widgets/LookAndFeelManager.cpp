@@ -17,6 +17,7 @@ constexpr const char* styleNames[] = { "black", "white" };
 constexpr uint32_t opaque = 0xff000000;
 }
 
+// Prepares the two skins of the program, which are its dark and its light look.
 // The program starts with the skin that the user has chosen last, or with the dark one.
 CLookAndFeelMgr::CLookAndFeelMgr()
 {
@@ -24,10 +25,15 @@ CLookAndFeelMgr::CLookAndFeelMgr()
     style = lastStyle == (int) Skin::white ? Skin::white : Skin::black;
     skins[(int) Skin::black] = std::make_unique<LookAndFeel_S1>();
     skins[(int) Skin::white] = std::make_unique<LookAndFeel_S2>();
+
+    // The formulas that draw lines on charts name the colours of these lines. Each skin may replace some by others.
     loadFormulaColours();
+
+    // The toolkit's own words, such as those in the menus of text fields, become Chinese.
     translateToolkit();
 
-    juce::Typeface::clearTypefaceCache();                // The skins choose other fonts than the toolkit has done so far.
+    // The skins choose other fonts than the toolkit has done so far, so it must forget its own choice.
+    juce::Typeface::clearTypefaceCache();
     juce::LookAndFeel::setDefaultLookAndFeel (skins[(int) style].get());
 }
 
@@ -57,12 +63,18 @@ juce::String CLookAndFeelMgr::getSkinPath() const
     return platform::fileInRunFolder (style == Skin::black ? "res" : "res/white").getFullPathName();
 }
 
-// Formulas and drawn lines name their colours as RGB values. A skin may replace a colour by another one, which is easier to see on its background.
+// Lines on charts, which formulas and users draw, have their colour as a number, such as 0xFFFF00 for yellow. The skin
+// (the dark or light look of the program) may replace it by a colour that is easier to see on its background.
 juce::Colour CLookAndFeelMgr::getFormulaColour (int number) const
 {
     const auto& replacements = formulaColours[(int) style];
+
+    // The highest byte of the number may hold an opacity, which doesn't count here.
     const auto rgb = (uint32_t) number & 0xffffff;
-    const auto replacement = replacements.find (juce::String::toHexString ((int) rgb).paddedLeft ('0', 6).toUpperCase());
+
+    // The replacements are listed by names such as "FFFF00".
+    const auto name = juce::String::toHexString ((int) rgb).paddedLeft ('0', 6).toUpperCase();
+    const auto replacement = replacements.find (name);
     return replacement != replacements.end() ? replacement->second : juce::Colour (opaque | rgb);
 }
 

@@ -41,25 +41,37 @@ void drawSeparator (juce::Graphics& g, juce::Rectangle<int> area)
     g.fillRect (area.getX() + margin, y, area.getWidth() - 2 * margin, 1);
 }
 
-// Moves a new menu a little aside if it would choose an entry or close right away.
+// A menu opens right beside the mouse. This moves a new menu a little aside where the toolkit would otherwise choose
+// an entry or close the menu against the user's will.
 juce::Rectangle<int> moveAwayFromMouse (juce::Rectangle<int> menu, juce::Point<int> mouse)
 {
+    // The user may still hold the mouse button that opened the menu. By letting go, he would choose an entry that lies
+    // under the mouse. The distance is some pixels, as his hand isn't quite still.
+    constexpr int distance = 4;
     const bool isUnderMouse = menu.expanded (1, 0).contains (mouse);
-    if (isUnderMouse)                                    // usually at an edge of the menu: letting go of the button would choose the entry there
-        return mouse.x < menu.getCentreX() ? menu.translated (4, 0) : menu.translated (-4, 0);
-    const bool isLeftOfParentMenu = mouse.x > menu.getRight() && menu.getVerticalRange().contains (mouse.y);     // The mouse is in the parent menu.
-    return isLeftOfParentMenu ? menu.translated (-1, 0) : menu;  // The toolkit would close a submenu without a gap between it and its parent menu.
+    if (isUnderMouse)
+        return mouse.x < menu.getCentreX() ? menu.translated (distance, 0) : menu.translated (-distance, 0);
+
+    // A submenu may open at the left of its parent menu, in which the mouse is. The toolkit would close the submenu
+    // if there were no gap between the two.
+    const bool isLeftOfParentMenu = mouse.x > menu.getRight() && menu.getVerticalRange().contains (mouse.y);
+    return isLeftOfParentMenu ? menu.translated (-1, 0) : menu;
 }
 
 struct ReturnKeyOfMenus final : juce::KeyListener
 {
-    // The Return key chooses the marked entry, which closes the menu. If the menu stays open, the entry has a submenu, which is opened.
+    // In the toolkit's menus, the Return key chooses the marked entry, but does nothing if that entry has a submenu.
+    // Here it opens the submenu.
     bool keyPressed (const juce::KeyPress& key, juce::Component* window) override
     {
         if (! key.isKeyCode (juce::KeyPress::returnKey))
             return false;
+
+        // First the toolkit handles the key. If it chooses an entry, the menu closes, and may be deleted.
         const juce::Component::SafePointer<juce::Component> menu (window);
         menu->keyPressed (key);
+
+        // If the menu is still open, the entry has a submenu.
         const bool isStillOpen = menu != nullptr && menu->isVisible();
         if (isStillOpen)
             openSubmenu (*menu);

@@ -13,11 +13,15 @@ public:
         setWantsKeyboardFocus (true);
     }
 
-    // The dialog may open while the user is typing in another window. So the Tab key leads into the content only after a second without other keys.
+    // This dialog opens by itself, perhaps while the user is typing in another window. So that he doesn't answer it by
+    // accident, only the Tab key leads to its buttons and fields, and only after a second without any key.
     bool keyPressed (const juce::KeyPress& key) override
     {
+        // Each key begins a new second.
         const bool mayStillBeTyping = inputGuard.isBlocking();
-        inputGuard.blockForASecond();                    // begins anew with each key
+        inputGuard.blockForASecond();
+
+        // Other keys do what they do in any dialog, and so does Tab once the keyboard is in the content.
         if (key != juce::KeyPress::tabKey || isKeyboardInContent())
             return CQZCommonDialog::keyPressed (key);
         if (! mayStillBeTyping)
@@ -41,13 +45,18 @@ void endDialog (juce::Component& content, int result)
         dialog->exitModalState (result);
 }
 
-// Shows the content in a dialog and waits for the answer. If no size is given, the dialog is as large as its content needs.
+// Shows the content in a dialog and waits for the user's answer, which it returns. The dialog opens in the middle
+// of `over` or, if that is nullptr, of the screen. Without a `dialogSize`, it is as large as its content needs.
 int runComponentInDialog (juce::Component& content, const juce::String& title, juce::Point<int> dialogSize, juce::Component* over)
 {
+    // The dialog has a line around the content, and a title above it.
     constexpr int borders = 2, bordersAndTitle = 32;
+
+    // Content that has no size yet gets the one that fits into the dialog.
     const bool isSizeGiven = dialogSize.x > 0;
     if (isSizeGiven && content.getLocalBounds().isEmpty())
         content.setSize (dialogSize.x - borders, dialogSize.y - bordersAndTitle);
+
     CQZCommonDialog dialog (title, &content);
     if (! isSizeGiven)
         dialogSize = { content.getWidth() + borders, content.getHeight() + bordersAndTitle };

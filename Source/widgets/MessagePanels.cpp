@@ -184,15 +184,18 @@ void CclearMessageBox::paint (juce::Graphics& g)
     drawMessage (g, makeYaHeiFont (18.0f), message, getLocalBounds().withTrimmedBottom (50).reduced (20, 4));
 }
 
-// Shows a message below its icon and heading. A heading that is too wide to stand beside the icon becomes part of the message.
+// Prepares the content of a message box: an icon with a heading beside it, a message below, and one or two buttons.
 CMessageComponent::CMessageComponent (const MessageText& newText)
     : CBaseMessageComponent (newText.cancelText.isEmpty() ? PanelButtons::ok : PanelButtons::okAndCancel, newText.centreSingleOk), text (newText),
       icon (loadSmallIcon (newText.icon)), headingColour (getHeadingColour (newText))
 {
+    // A heading that is too wide to stand beside the icon goes into the message, which can have several lines.
     constexpr int margins = 30;
     const int headingWidth = getTextWidth (makeYaHeiFont (text.textHeight), text.heading), widthBesideIcon = getWidth() - icon.getWidth() - margins;
     if (headingWidth > widthBesideIcon)
         moveHeadingIntoMessage (text);
+
+    // Most Chinese words on buttons have two characters. On these narrow buttons, the two stand apart.
     setOkText (putSpaceBetweenTwoCharacters (text.okText));
     setCancelText (putSpaceBetweenTwoCharacters (text.cancelText));
 }

@@ -99,8 +99,9 @@ CPageNumberBar::CPageNumberBar()
 
 CPageNumberBar::~CPageNumberBar() = default;
 
-// Up to seven page numbers: all pages, or the first, the last and five around the current one. Where pages are left out between two numbers, the list
-// has an entry for an ellipsis.
+// Finds the page numbers that are shown below a long list, where the user can click them. If there are more than seven
+// pages, these are the first, the last and five around the current one. Where pages are left out between two numbers,
+// the result contains omittedPages, which is shown as an ellipsis.
 std::vector<int> CPageNumberBar::getShownPages (int current, int count)
 {
     std::vector<int> pages;
@@ -111,6 +112,7 @@ std::vector<int> CPageNumberBar::getShownPages (int current, int count)
         return pages;
     }
 
+    // The current page is the middle one of the five, unless it is near the first or the last page.
     const int firstOfFive = juce::jlimit (2, count - 5, current - 2), lastOfFive = firstOfFive + 4;
     pages.push_back (1);
     if (firstOfFive > 2)

@@ -71,12 +71,16 @@ void Loading_Component::startLoading()
 
 void Loading_Component::stopLoading() { stopTimer(); setVisible (false); }
 
-// Turns the spinner by a tenth of a full turn.
+// While a panel waits for its data, it shows a spinner. This is called ten times a second, and turns the spinner
+// by a tenth of a full turn.
 void Loading_Component::timerCallback()
 {
+    // The angle is counted in half turns.
     constexpr float fullTurn = 2.0f, step = fullTurn / 10;
     halfTurns += step;
-    const bool isTurnComplete = halfTurns > fullTurn - step / 2;         // the sum of the steps isn't exact
+
+    // After a full turn, begin again at 0. As the sum of the steps isn't exact, it may lie a little below a full turn.
+    const bool isTurnComplete = halfTurns > fullTurn - step / 2;
     if (isTurnComplete)
         halfTurns = 0;
     repaint();
@@ -89,15 +93,20 @@ static void drawTurned (juce::Graphics& g, const juce::Image& image, juce::Recta
     g.drawImageTransformed (image, moved.rotated (angle, area.getCentreX(), area.getCentreY()));
 }
 
-// Paints the spinner to the lower left of the panel's centre, and the text to the right of the spinner or below it.
+// While a panel waits for its data, this paints a turning picture (the spinner) and a text such as "Loading...".
+// The spinner stands to the lower left of the panel's centre, and the text to the right of the spinner or below it.
 void Loading_Component::paint (juce::Graphics& g)
 {
+    // This is where the upper left corner of the spinner lies.
     const auto centre = getLocalBounds().getCentre().toFloat();
-    const auto spinnerArea = spinner.getBounds().toFloat().withPosition (centre.x - 50, centre.y);       // the upper left corner
-    drawTurned (g, spinner, spinnerArea, halfTurns * juce::MathConstants<float>::pi);
+    const auto spinnerArea = spinner.getBounds().toFloat().withPosition (centre.x - 50, centre.y);
+    const float angle = halfTurns * juce::MathConstants<float>::pi;
+    drawTurned (g, spinner, spinnerArea, angle);
     g.setColour (findColour (skin::selection::text));
     g.setFont (font);
-    const auto middleOfTextBelow = centre.translated (-20, 70);          // roughly below the middle of the spinner
+
+    // A text below the spinner has its middle roughly below that of the spinner.
+    const auto middleOfTextBelow = centre.translated (-20, 70);
     const auto startOfTextBeside = spinnerArea.getTopRight().translated (15, 30);
     if (textBelowSpinner)
         drawText (g, text, { std::floor (middleOfTextBelow.x - (float) getTextWidth (font, text) / 2), middleOfTextBelow.y });
@@ -172,20 +181,26 @@ void TipComponentEx::setText (const juce::String& text)
     repaint();
 }
 
-// Shows the tip below its anchor, but always within the window. A timer hides the tip when the anchor can't be seen any more.
+// Shows a tip: a short text that explains something in a window. It lies below this part of the window, its anchor,
+// but never beyond the window's edges.
 void TipComponentEx::showTip (juce::Component& newAnchor, const juce::String& text)
 {
-    constexpr int gap = 4, checkInterval = 100;          // the latter in milliseconds
     anchor = &newAnchor;
     setText (text);
 
+    // The tip becomes a part of the whole window. As a part of its anchor, it would be cut off at the anchor's edges.
     auto* window = newAnchor.getTopLevelComponent();
     window->addChildComponent (this);
+
+    constexpr int gap = 4;
     const auto anchorArea = window->getLocalArea (&newAnchor, newAnchor.getLocalBounds());
     const auto belowAnchor = getBounds().withPosition (anchorArea.getX(), anchorArea.getBottom() + gap);
     setBounds (belowAnchor.constrainedWithin (window->getLocalBounds()));
     setVisible (true);
-    startTimer (checkInterval);
+
+    // The timer hides the tip when the anchor can't be seen any more, as when its page was closed.
+    constexpr int millisecondsBetweenChecks = 100;
+    startTimer (millisecondsBetweenChecks);
 }
 
 void TipComponentEx::visibilityChanged()
@@ -266,11 +281,12 @@ void CWarmPrompt::paint (juce::Graphics& g)
     drawText (g, getRiskNotice(), getLocalBounds(), juce::Justification::centred);
 }
 
-// Places the link to the right of the risk notice, which stands in the middle. The link shows only if a click on it does something.
+// In the middle of this bar stands a notice about the risk of buying shares. This places a link to the right of it.
+// The link shows only if a click on it does something.
 void CWarmPrompt::resized()
 {
     link.setVisible (onClick != nullptr);
-    const int besideNotice = (getWidth() - getTextWidth (font, getRiskNotice())) / 2;
+    const int widthBesideNotice = (getWidth() - getTextWidth (font, getRiskNotice())) / 2, endOfNotice = getWidth() - widthBesideNotice;
     constexpr int gap = 20, top = 13, height = 20, textMargins = 12;
-    link.setBounds (getWidth() - besideNotice + gap, top, getTextWidth (link.getFont(), link.getButtonText()) + textMargins, height);
+    link.setBounds (endOfNotice + gap, top, getTextWidth (link.getFont(), link.getButtonText()) + textMargins, height);
 }

@@ -105,13 +105,17 @@ public:
     }
     juce::Rectangle<int> getClipBounds() const override { return Toolkit::getClipBounds().transformedBy (state().toPixels.inverted()); }
 
-    // Fills a rectangle. On a screen with a scale, its edges may lie between two pixels, and are rounded to whole pixels.
+    // Fills a rectangle with the present colour. With `replace`, a transparent colour takes the place of what is there,
+    // instead of being mixed with it. On a screen that shows the program enlarged, the edges of the rectangle may lie
+    // between two pixels, and are rounded to whole pixels.
     void fillRect (const juce::Rectangle<int>& area, bool replace) override
     {
+        // An opaque colour always replaces the pixels. Writing it straight into them is quicker than the toolkit.
+        // A rotated rectangle ignores `replace`, as the toolkit has no way to do this.
         if (isRotated())
-            fillRotated (area.toFloat());                // The toolkit has no way to replace the pixels of a rotated rectangle.
+            fillRotated (area.toFloat());
         else if (canWritePixels() && hasFullOpacity())
-            writeRectangle (getWholePixels (area));      // An opaque colour always replaces the pixels.
+            writeRectangle (getWholePixels (area));
         else
             Toolkit::fillRect (getWholePixels (area), replace);
     }
@@ -221,10 +225,13 @@ private:
         return transform.mat01 != 0 || transform.mat10 != 0 || transform.mat00 < 0 || transform.mat11 < 0;       // NOLINT: never computed
     }
 
-    // Converts an area to pixels of the picture. A line, which is an area of width or height 1, is equally thick wherever it lies.
+    // On a screen that shows the program enlarged, such as by 150%, the edges of an area may lie between two pixels.
+    // This finds the whole pixels that the area takes.
     juce::Rectangle<int> getWholePixels (juce::Rectangle<int> area) const
     {
         const auto exact = area.toFloat().transformedBy (state().toPixels);
+
+        // An area of width or height 1 is a line. All lines must be equally thick, wherever they lie.
         const bool isVerticalLine = area.getWidth() == 1, isHorizontalLine = area.getHeight() == 1;
         const auto columns = roundToPixels (exact.getX(), exact.getWidth(), isVerticalLine);
         const auto rows = roundToPixels (exact.getY(), exact.getHeight(), isHorizontalLine);
@@ -312,8 +319,12 @@ private:
     // Paints a colour over a pixel. `covered` tells how much of the pixel is covered, from 0 to 256.
     static void mixIn (Pixel colour, juce::uint32 covered, Pixel& pixel)
     {
-        const auto added = scaleChannels (colour, covered);              // The channels of a Pixel are already multiplied by its alpha.
-        const auto kept = scaleChannels (pixel, 256 - getAlpha (added)); // The highest alpha is 255: the remaining 1/256 is rounded to 0.
+        // The red, green and blue of a Pixel are already multiplied by its alpha (opacity). So they can be added up.
+        const auto added = scaleChannels (colour, covered);
+
+        // The more opaque the new colour is, the less is kept of the former one. As the highest alpha is 255, at least
+        // 1/256 of it remains, but this is rounded to 0.
+        const auto kept = scaleChannels (pixel, 256 - getAlpha (added));
         pixel = makePixel (added + kept);
     }
 
@@ -353,16 +364,20 @@ private:
         return piece;
     }
 
-    // Finds out which part of each column of pixels a straight line covers. The line must not be steep.
+    // Finds out which part of each column of pixels a straight line covers, so that it can be drawn column by column.
+    // The line must not be steep: it takes more columns than rows.
     static LinePiece makeFlatPiece (juce::Point<float> start, juce::Point<float> end, float thickness)
     {
+        // The columns are counted from left to right.
         if (start.x > end.x)
             std::swap (start, end);
         const juce::Range<int> columns (findColumn (start.x), findColumn (end.x));
         const float slope = (end.y - start.y) / (end.x - start.x);
+
+        // In each column, the line covers the same height. From one column to the next, it descends by its slope.
         const float height = getHeightInColumn (thickness, slope);
-        const float middle = start.y + slope * (getMiddleOfColumn (columns.getStart()) - start.x);
-        return { .columns = columns, .topInFirstColumn = toFixedPoint (middle - height / 2),
+        const float middleInFirstColumn = start.y + slope * (getMiddleOfColumn (columns.getStart()) - start.x);
+        return { .columns = columns, .topInFirstColumn = toFixedPoint (middleInFirstColumn - height / 2),
                  .descentPerColumn = toFixedPoint (slope), .heightInColumn = toFixedPoint (height) };
     }
     static float getMiddleOfColumn (int column) { return (float) column + 0.5f; }
@@ -385,12 +400,15 @@ private:
         }
     }
 
-    // Draws the part of a line that lies in one column of pixels, within the given rows. For a steep line, rows and columns are exchanged.
+    // Draws the part of a line that lies in one column of pixels, as far as it is within the given rows.
+    // For a steep line, rows and columns are exchanged: `column` then is a row of the picture.
     void writeColumn (const LinePiece& line, int column, juce::Range<int> rows, Pixel colour) const
     {
         const FixedPoint top = line.getTop (column), bottom = top + line.heightInColumn;
         const int firstRow = std::max (rows.getStart(), getRow (top));
         const int lastRow = std::min (rows.getEnd() - 1, getRow (bottom));
+
+        // The line may cover only a part of its first and last pixel. These get less colour: the line looks smooth.
         for (int row = firstRow; row <= lastRow; ++row)
             mixIn (colour, getCoveredPart (row, top, bottom), getPixel (column, row, line.isSteep));
     }
@@ -445,17 +463,21 @@ private:
     static int roundToSubpixels (float x) { return (int) std::floor (x * subpixelsPerPixel + 0.5f); }
     static int toSubpixels (int numPixels) { return numPixels * subpixelsPerPixel; }
 
-    // Draws the part of a character that lies within a rectangle.
+    // Draws the part of a character that lies within the rectangle `clip`. A character may begin within a pixel.
+    // So each pixel is divided into eight subpixels, side by side. The shape tells how much of each is covered.
     void writeShapeWithin (juce::Rectangle<int> clip, const GlyphShapes::Shape& shape, int leftSubpixel, int top) const
     {
         const auto area = getTouchedPixels (shape, leftSubpixel, top).getIntersection (clip);
         const auto colour = getColour();
+
+        // Light letters look thinner than dark ones, and so are drawn more strongly.
         const auto strength = getStrengthForColour();
         for (int y = area.getY(); y < area.getBottom(); ++y)
         {
             const auto subpixels = getRowOfShape (shape, y - top);
             for (int x = area.getX(); x < area.getRight(); ++x)
             {
+                // This is the first subpixel of the pixel, counted from the left end of the character.
                 const int firstSubpixel = toSubpixels (x) - leftSubpixel;
                 writePixel (x, y, colour, getLevelOfPixel (subpixels, firstSubpixel, strength));
             }
@@ -485,11 +507,13 @@ class PaintedContentCache final : public juce::CachedComponentImage
 public:
     explicit PaintedContentCache (juce::Component& newComponent) : component (newComponent) {}
 
-    // Paints the component, from the picture that was kept of it unless painting without the picture is quicker.
+    // A component that takes long to paint, such as a chart, keeps a picture of itself. This paints the component from
+    // the picture. While most of the component keeps changing, painting it without the picture is quicker.
     void paint (juce::Graphics& g) override
     {
+        // Only windows are painted by a QuickRenderer. Otherwise, somebody wants an image of the component.
         auto* rendererOfWindow = dynamic_cast<QuickRenderer*> (&g.getInternalContext());
-        if (rendererOfWindow == nullptr)                 // The component is painted into an image, not into its window.
+        if (rendererOfWindow == nullptr)
             paintPictureIntoImage (g);
         else if (shouldUsePicture (g.getClipBounds()))
             paintPictureInWindow (g, *rendererOfWindow);
@@ -522,21 +546,30 @@ private:
     void paintComponent (juce::Graphics& g) { constexpr bool ignoresOpacity = true; component.paintEntireComponent (g, ignoresOpacity); }
     void useOpacityOfComponent (juce::Graphics& g) const { g.setColour (juce::Colours::black.withAlpha (component.getAlpha())); }
 
-    // Draws the kept picture of the component in its window.
+    // A component that takes long to paint, such as a chart, keeps a picture of itself.
+    // This draws the picture in the window.
     void paintPictureInWindow (juce::Graphics& window, QuickRenderer& rendererOfWindow)
     {
-        useOpacityOfComponent (window);                  // passes the opacity on to rendererOfWindow
+        // `window` passes the opacity on to rendererOfWindow.
+        useOpacityOfComponent (window);
+
+        // Where the component has changed, the picture is painted anew first.
         const auto componentToWindow = rendererOfWindow.getTransformToPixels();
         updatePicture (componentToWindow);
-        rendererOfWindow.drawUnscaled (keptPicture, getPlaceInWindow (componentToWindow).roundToInt(), component.isOpaque());
+
+        const auto place = getPlaceInWindow (componentToWindow).roundToInt();
+        rendererOfWindow.drawUnscaled (keptPicture, place, component.isOpaque());
     }
 
-    // Draws the kept picture of the component in a snapshot, which may have another scale than the window.
+    // A component that takes long to paint, such as a chart, keeps a picture of itself. This draws the picture in
+    // a snapshot: an image of the component, which may have another scale than the window.
     void paintPictureIntoImage (juce::Graphics& snapshot)
     {
         useOpacityOfComponent (snapshot);
+
+        // If the picture has another scale than the snapshot, it is painted anew, and componentToPicture changes, too.
         const float scale = snapshot.getInternalContext().getPhysicalPixelScaleFactor();
-        updatePicture (juce::AffineTransform::scale (scale));            // also sets componentToPicture
+        updatePicture (juce::AffineTransform::scale (scale));
         snapshot.drawImageTransformed (keptPicture, componentToPicture.inverted());
     }
 
@@ -630,13 +663,18 @@ void cachePaintedContent (juce::Component& component)
     component.setCachedComponentImage (new PaintedContentCache (component));     // which the component deletes
 }
 
-// Strokes a path as the toolkit does. Thin lines without curves, such as those of charts, take only a fraction of the toolkit's time.
+// Draws a line along a path, such as the line of prices in a chart. If it is thin and has no curves, this takes only
+// a fraction of the time that the toolkit needs.
 void strokeLine (juce::Graphics& g, const juce::Path& path, const juce::PathStrokeType& stroke)
 {
-    constexpr float widestThinLine = 1.5f;               // the pieces of a wider line could be told apart at its corners
+    // A QuickRenderer, which paints the windows, draws a thin line in straight pieces. If the line were wider,
+    // one could tell the pieces apart at its corners.
+    constexpr float widestThinLine = 1.5f;
     auto* renderer = dynamic_cast<QuickRenderer*> (&g.getInternalContext());
     const bool isThin = stroke.getStrokeThickness() <= widestThinLine;
     const bool isDrawn = isThin && renderer != nullptr && renderer->strokeThinLine (path, stroke.getStrokeThickness());
-    if (! isDrawn)                                       // strokeThinLine draws no curves
+
+    // The toolkit draws all other lines, also those with curves, which strokeThinLine() refuses.
+    if (! isDrawn)
         g.strokePath (path, stroke);
 }

@@ -50,14 +50,21 @@ void subTabBarComponent::handleTabClick (int index)
     tellListener (index);
 }
 
-// Tells the owner which tabs were turned on since the last report. If one tab was turned off, the first new one has replaced it.
+// Below a chart, each tab stands for an indicator, such as a curve of average prices. Several can be on at once.
+// This tells the owner of the tabs which ones were turned on since the last report. If exactly one was turned off,
+// the report names it as replaced.
 void subTabBarComponent::handleAsyncUpdate()
 {
     const auto textsOn = getToggledTexts();
     const auto turnedOn = without (textsOn, textsOnAtLastReport), turnedOff = without (textsOnAtLastReport, textsOn);
-    if (turnedOn.isEmpty())                              // textsOnAtLastReport keeps a turned-off tab, so that the next report names it as replaced.
+
+    // If tabs were only turned off, there is no report yet. textsOnAtLastReport keeps them, so that the next report can
+    // name one of them as replaced.
+    if (turnedOn.isEmpty())
         return;
     textsOnAtLastReport = textsOn;
+
+    // Only the first new tab has replaced the former one.
     auto replaced = turnedOff.size() == 1 ? turnedOff[0] : juce::String();
     for (const auto& tab : turnedOn)
     {

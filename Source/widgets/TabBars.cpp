@@ -121,7 +121,8 @@ private:
     ArrowDirection direction;
 };
 
-// At the right end of the bar, two buttons scroll the tabs, and a third one hides the content of the panel or shows it again.
+// Makes a bar of tabs for a panel. At its right end, two buttons scroll the tabs, and a third one hides the content
+// of the panel or shows it again.
 CTabBarComponent::CTabBarComponent (TabBarListener* newListener)
     : listener (newListener), scrollLeft (std::make_unique<SmallButton> (ArrowDirection::left)),
       scrollRight (std::make_unique<SmallButton> (ArrowDirection::right)),
@@ -130,6 +131,8 @@ CTabBarComponent::CTabBarComponent (TabBarListener* newListener)
     scrollLeft->onClick = [this] { scrollBy (-1); };
     scrollRight->onClick = [this] { scrollBy (1); };
     minimizeButton->onClick = [this] { toggleContent(); };
+
+    // The buttons stay invisible until they are needed.
     for (auto* button : { scrollLeft.get(), scrollRight.get(), minimizeButton.get() })
         addChildComponent (button);
 }
@@ -162,19 +165,25 @@ void CTabBarComponent::appendTab (const TabItem& item)
     }
 }
 
-// Reads the tabs and the bar's own settings from the description of a page.
+// Reads the tabs of a panel, and the settings of this bar, from the description of a page of the program.
 void CTabBarComponent::loadTabs (const juce::var& description)
 {
+    // The position is 1 if the bar lies above the content of the panel, and 2 if it lies below.
     height = description.getProperty ("height", height);
-    position = description.getProperty ("position", position);           // above or below the content of the panel
+    position = description.getProperty ("position", position);
     reportsClicksOnCurrentTab = description.getProperty ("reclick", reportsClicksOnCurrentTab);
+
+    // This button is on while the content of the panel is hidden.
     minimizeButton->setToggleState (description.getProperty ("minimized", false), juce::dontSendNotification);
+
     std::vector<TabItem> items;
     if (const auto* list = description.getProperty ("item", {}).getArray())
         for (const auto& item : *list)
             items.push_back ({ .id = item["id"].toString(), .text = item["text"].toString(), .icon = item["icon"].toString(),
                                .groupId = item["groupid"], .hasMenu = item["menu"] });
     recreateTabs (items);
+
+    // If the description names no current tab, findTab() returns -1, and the first tab becomes the current one.
     const int current = findTab (description.getProperty ("current", {}).toString());
     if (! tabs.empty())
         markAsCurrent (juce::jmax (0, current));
@@ -455,12 +464,15 @@ void CTabBarComponent::scrollBy (int numTabs)
     layOutTabs();
 }
 
-// Places the tabs and all buttons of the bar.
+// Places the tabs and all buttons of the bar. If there isn't enough room for all tabs, two buttons scroll them.
 void CTabBarComponent::layOutTabs()
 {
+    // The button that hides the content of the panel stands at the right end.
     auto area = getLocalBounds();
     if (minimizeButton->isVisible())
         minimizeButton->setBounds (area.removeFromRight (minimizeButtonSize));
+
+    // Some kinds of bars add buttons of their own behind the tabs, which need room, too.
     auto areaOfTabs = area;
     areaOfTabs.removeFromRight (getWidthOfAddedButtons());
 

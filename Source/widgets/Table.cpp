@@ -219,10 +219,12 @@ void CTableView::limitRememberedPrices()
         forgetPricesOfHiddenRows();
 }
 
-// Finds a security on screen, to see which of its prices are highlighted. Null while no price in the whole table is highlighted.
+// When a price changes, the table highlights it for a moment. This finds a security (such as a share) on the screen,
+// to see which of its prices are highlighted. Returns nullptr while no price in the whole table is highlighted.
 const CTableView::ShownSecurity* CTableView::findShownSecurity (const juce::String& code) const
 {
-    if (! isTimerRunning())                              // it runs as long as any price is highlighted
+    // The timer runs as long as any price is highlighted.
+    if (! isTimerRunning())
         return nullptr;
     const auto found = shownSecurities.find (code);
     return found != shownSecurities.end() ? &found->second : nullptr;
@@ -236,12 +238,15 @@ bool CTableView::isHighlighted (const ShownSecurity& shown, int columnId, juce::
     return false;
 }
 
-// Forgets the prices of securities that aren't on screen any more. When such a security comes back later, its new prices aren't highlighted.
+// The table remembers the securities (such as shares) on the screen with their prices, to highlight prices that change.
+// This forgets those that aren't on the screen any more. If one comes back later, its new prices aren't highlighted.
 void CTableView::forgetPricesOfHiddenRows()
 {
     std::erase_if (shownSecurities, [this, visible = getVisibleRange()] (const auto& entry)
     {
         const auto& [code, shown] = entry;
+
+        // In the row where the security was shown, there may be another one by now.
         const auto* row = getRow (shown.row);
         return row == nullptr || row->code != code || ! visible.contains (shown.row);
     });
@@ -297,13 +302,18 @@ void CTableView::setSelection (const juce::SparseSet<int>& newSelection, int cur
         listener->rowSelected (current);
 }
 
-// Marks the same securities as before after they have moved to other rows. The listener isn't told, as nothing else was selected.
+// When the list gets another order, the selected securities (such as shares) move to other rows. This selects
+// `rowsNow`, where they stand now. The listener isn't told, as the same securities are selected as before.
 void CTableView::restoreSelection (const juce::SparseSet<int>& rowsNow, int current, int anchor)
 {
     const auto former = selection;
     selection = rowsNow;
+
+    // From the current row, the arrow keys go on. The anchor row is where a selection with Shift begins.
     currentRow = current;
     anchorRow = selection.contains (anchor) ? anchor : current;
+
+    // Paint only the rows that look different now.
     const auto visible = getVisibleRange();
     for (int row = visible.getStart(); row < visible.getEnd(); ++row)
         if (former.contains (row) != selection.contains (row))
@@ -467,21 +477,25 @@ void CTableView::arrange()
     updateScrollBars();
 }
 
-// Shows the scroll bars that are needed. Each takes room from the rows, so that the other may be needed, too.
+// Shows the scroll bars that the table needs. Each takes room from the rows, so that the other may be needed, too.
 void CTableView::showNeededScrollBars (juce::Rectangle<int> area)
 {
+    // If the rows are too high even without a horizontal scroll bar, there is a vertical one at the right.
     const int heightOfRows = getNumRows() * rowHeight;
     int width = area.getWidth(), height = area.getHeight();
     if (heightOfRows > height)
         width -= scrollBarThickness;
+
     const bool isTooWide = scrollsSideways() && columns.getTotalWidth() > width;
     if (isTooWide)
         height -= scrollBarThickness;
     const bool isTooHigh = heightOfRows > height;
-    const bool doTitlesGetOtherWidth = isTooHigh != vertical.isVisible();
+    const bool doesVerticalBarChange = isTooHigh != vertical.isVisible();
     horizontal.setVisible (isTooWide);
     vertical.setVisible (isTooHigh);
-    if (doTitlesGetOtherWidth)
+
+    // The title of the last column stands above the part of the column that the vertical scroll bar leaves in sight.
+    if (doesVerticalBarChange)
         header->repaint();
 }
 

@@ -70,22 +70,26 @@ void TableBody::paintDropMark (juce::Graphics& g)
     g.fillRect (getRowBounds (rowBelowDrop).withHeight (2).translated (0, -1));
 }
 
-// Paints the cells of some rows, either those in the frozen columns or those in the columns that scroll sideways.
+// Paints the cells of some rows: either those in the frozen columns, which stay in their place, or those in the columns
+// that scroll sideways. `now` is the time in milliseconds, as changed prices are highlighted for a moment.
 void TableBody::paintCells (juce::Graphics& g, juce::Range<int> rows, ColumnKind kind, juce::uint32 now)
 {
     const bool paintsFrozen = kind == ColumnKind::frozen;
-    const auto clip = g.getClipBounds().getHorizontalRange();
+    const auto rangeToPaint = g.getClipBounds().getHorizontalRange();
     for (int row = rows.getStart(); row < rows.getEnd(); ++row)
     {
+        // The content of a row that has just come into sight may still be on its way.
         const auto* content = table.getRow (row);
-        if (content == nullptr)                          // the listener hasn't stored the row yet
+        if (content == nullptr)
             continue;
+
+        // This is nullptr if none of the prices in the row can be highlighted.
         const auto* security = table.findShownSecurity (content->code);
         for (const auto& place : table.columns.getPlaces())
         {
             const int columnId = place.column->id;
             const auto* cell = content->findCell (columnId);
-            if (cell == nullptr || place.frozen != paintsFrozen || ! clip.intersects ({ place.x, place.getRight() }))
+            if (cell == nullptr || place.frozen != paintsFrozen || ! rangeToPaint.intersects ({ place.x, place.getRight() }))
                 continue;
             const bool isHighlighted = security != nullptr && table.isHighlighted (*security, columnId, now);
             paintCell (g, row, place, *cell, isHighlighted);
@@ -186,20 +190,29 @@ void TableBody::mouseWheelMove (const juce::MouseEvent& event, const juce::Mouse
     juce::Component::mouseWheelMove (event, wheel);
 }
 
-// Selects the clicked row, and tells the listener about the click.
+// The user has pressed a mouse button on the table. This selects the clicked row, and tells the listener of the click.
 void TableBody::mouseDown (const juce::MouseEvent& event)
 {
     const int row = findClickedRow (event), column = getColumnAt (event.x);
+
+    // The rows may change their order between the two clicks of a double click. So the first one is remembered:
+    // findClickedRow() then finds the same row for the second one, wherever it has moved.
     const bool isFirstClick = event.getNumberOfClicks() == 1;
     if (isFirstClick)
-        rememberClickedRow (row);                        // At a double click, findClickedRow finds this row again, even if the row has moved.
+        rememberClickedRow (row);
+
+    // The click was below the last row, or the row has left the list since the first click.
     if (row < 0)
         return reportBackgroundClick (event);
     stopDragging();
+
+    // The listener hears of the selection, too. It may then close the table.
     const juce::Component::SafePointer<CTableView> tableIfAlive (&table);
     selectClickedRow (row, event.mods);
     if (tableIfAlive == nullptr || table.listener == nullptr)
         return;
+
+    // A right click asks for a popup menu.
     if (event.mods.isPopupMenu())
         table.listener->cellRightClicked (row, column);
     else
@@ -279,17 +292,23 @@ void TableBody::mouseUp (const juce::MouseEvent&)
         dropRow (dropped, rowBelow);
 }
 
-// Asks the listener to move a dragged row right above another one, unless rows were added or removed while the row was dragged.
+// The user has dragged a row of the table, and dropped it right above another one.
+// This asks the listener to move it there.
 void TableBody::dropRow (int rowAtDragStart, int rowBelow)
 {
+    // The rows may have changed their order since he began to drag. This finds where the dragged one stands now.
     const int from = findPresentRow (rowAtDragStart);
     forgetClickedRow();
     repaint();
+
+    // If rows were added or removed meanwhile, the place may not be the one that he meant.
     const bool wereRowsAddedOrRemoved = from < 0 || table.getNumRows() != numRowsAtDragStart;
     if (wereRowsAddedOrRemoved || table.listener == nullptr)
         return;
+
+    // When the row leaves its old place, the rows below that place move up by one.
     const bool movesDown = rowBelow > from;
-    const int to = movesDown ? rowBelow - 1 : rowBelow;  // When the row leaves its old place, the rows below that place move up by one.
+    const int to = movesDown ? rowBelow - 1 : rowBelow;
     if (to != from)
         table.listener->rowMoved (from, to);
 }

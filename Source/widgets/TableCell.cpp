@@ -72,16 +72,21 @@ void CCellBase::paint (juce::Graphics& g, juce::Rectangle<int> area, const juce:
         paintText (g, inner, font, justification);
 }
 
-// Paints as much of the cell's text as fits, with its dot or tag.
+// Paints the text of a table's cell, as much of it as fits. Some cells have a decoration: a dot before the text, or a
+// coloured area (a "tag") behind it.
 void CCellBase::paintText (juce::Graphics& g, juce::Rectangle<int> area, const juce::Font& font, juce::Justification justification) const
 {
     const int decorationWidth = getDecorationWidth (decoration);
-    const auto& shownText = getMeasuredText (font, juce::jmax (0, area.getWidth() - decorationWidth));
+    const int roomForText = juce::jmax (0, area.getWidth() - decorationWidth);
+    const auto& shownText = getMeasuredText (font, roomForText);
     g.setColour (textColour);
     if (decoration == none)
         return shownText.draw (g, area.toFloat(), justification);
+
+    // Text and decoration are placed as one: at the left of the cell, in its middle or at its right.
     const juce::Rectangle<float> neededRoom (shownText.getWidth() + (float) decorationWidth, (float) area.getHeight());
-    paintDecoratedText (g, justification.appliedToRectangle (neededRoom, area.toFloat()), shownText);
+    const auto place = justification.appliedToRectangle (neededRoom, area.toFloat());
+    paintDecoratedText (g, place, shownText);
 }
 
 // Paints a dot with the text to the right of it, or a tag with the text on it.
@@ -99,16 +104,22 @@ void CCellBase::paintDecoratedText (juce::Graphics& g, juce::Rectangle<float> ar
     shownText.draw (g, area, decoration == dot ? juce::Justification::centredLeft : juce::Justification::centred);
 }
 
-// Paints as many of the texts side by side as fit.
+// Paints a table's cell that holds several texts side by side, such as coloured tags. Each text is a small cell of its
+// own. Those for which there is no room are left out.
 void CCellMultiText::paint (juce::Graphics& g, juce::Rectangle<int> area, const juce::Font& font, juce::Justification justification) const
 {
+    // Paints the background and the border around all texts.
     CCellBase::paint (g, area, font, justification);
-    const auto [shown, width] = getCellsThatFit (font, area.getWidth() - 2 * padding);
-    auto rest = justification.appliedToRectangle (juce::Rectangle<int> (width, area.getHeight()), area.reduced (padding, 0));
-    for (const auto& cell : shown)
+
+    // The shown cells are placed as one: at the left of the area, in its middle or at its right.
+    const auto [shownCells, width] = getCellsThatFit (font, area.getWidth() - 2 * padding);
+    const juce::Rectangle<int> neededRoom (width, area.getHeight());
+    auto rest = justification.appliedToRectangle (neededRoom, area.reduced (padding, 0));
+    for (const auto& cell : shownCells)
     {
+        // A cell leaves a margin at both sides of its text, so it gets that much more room than the text.
         const auto textArea = rest.removeFromLeft (cell.getPreferredWidth (font));
-        const auto cellArea = textArea.expanded (padding, 0);            // a cell leaves margins at both sides of its text
+        const auto cellArea = textArea.expanded (padding, 0);
         cell.paint (g, cellArea, font, juce::Justification::centredLeft);
         rest.removeFromLeft (gapBetweenCells);
     }

@@ -1,16 +1,19 @@
 #include "widgets/TableColumns.h"
 
-// Replaces all columns. Their ids are 1, 2, 3 and so on. Of a column's flags, such as visible or sortable, only the allowed ones are kept.
+// Replaces all columns of a table. Each record describes one: its key, title, width and flags, such as visible or
+// sortable. Of the flags, only the allowed ones are kept.
 void TableColumns::set (const std::vector<stTableColumn>& records, int allowedFlags)
 {
     columns.clear();
     order.clear();
     for (const auto& record : records)
     {
+        // Ids begin at 1, as 0 stands for no column.
         const int id = (int) columns.size() + 1;
-        const bool holdsRowNumbers = record.key == "XuHao";              // these need no title
-        columns.push_back ({ .record = record, .id = id, .width = record.width, .flags = record.flags & allowedFlags,
-                             .shownTitle = holdsRowNumbers ? juce::String() : record.title });
+
+        // "XuHao" is the column of the row numbers. It needs no title.
+        const auto shownTitle = record.key == "XuHao" ? juce::String() : record.title;
+        columns.push_back ({ .record = record, .id = id, .width = record.width, .flags = record.flags & allowedFlags, .shownTitle = shownTitle });
         order.push_back (id);
     }
 }

@@ -80,24 +80,30 @@ void TableHeader::paintDraggedColumn (juce::Graphics& g)
     paintTitle (g, underMouse, true);
 }
 
-// Finds the place for the line that shows where the dragged column would go: at the left of all columns, or at the right of one.
+// The user drags a column (pressedColumn) by its title, and a line shows where it would go. Finds the place of that
+// line: at the left of all columns, or at the right of one.
 int TableHeader::findDropLine() const
 {
+    // possibleLines[n] has n columns at its left, not counting the dragged one.
     constexpr int leftOfAll = 0;
-    std::vector<int> possibleLines { leftOfAll };        // possibleLines[n] has n columns at its left, not counting the dragged one.
+    std::vector<int> possibleLines { leftOfAll };
     for (const auto& place : table.columns.getPlaces())
         if (place.column->id != pressedColumn)
             possibleLines.push_back (place.getRight());
     return possibleLines[(size_t) countOtherColumnsLeftOfDrop (mouseX)];
 }
 
-// Finds the column whose width the user can change by dragging its right edge from x. Returns the column's id, or 0 if there is none.
+// The user can change the width of a column by dragging its right edge. Returns the id of the column whose right edge
+// is at x, or 0 if there is none, or none whose width can be changed.
 int TableHeader::findResizableAt (int x) const
 {
+    // The search goes from right to left: of two edges close together, the one further right counts.
     const auto& places = table.columns.getPlaces();
-    for (auto place = places.rbegin(); place != places.rend(); ++place)      // Of two edges close together, the right one counts.
+    for (auto place = places.rbegin(); place != places.rend(); ++place)
     {
         const bool isAtEdge = std::abs (x - place->getRight()) <= edgeWidth;
+
+        // Frozen columns stay at the left of the table. The others scroll sideways, and can lie hidden under them.
         const bool isUnderFrozenColumns = ! place->frozen && place->getRight() <= table.columns.getFrozenWidth();
         if (isAtEdge && ! isUnderFrozenColumns && place->column->has (TableColumns::resizable))
             return place->column->id;
@@ -115,12 +121,15 @@ int TableHeader::countOtherColumnsLeftOfDrop (int x) const
     return count;
 }
 
-// Whether a column that is dropped at x goes to the right of the other column, whose right edge must be in sight.
+// The user drags a column by its title. Returns whether it would go to the right of the other column if he dropped it
+// at x. For that, x must be right of the other column's middle, and that column's right edge must be in sight.
 bool TableHeader::canDropRightOf (const TableColumns::Place& other, int x) const
 {
+    // Frozen columns stay at the left of the table. The others can scroll under them, and don't count there.
     const bool isMouseOverFrozenColumns = x < table.columns.getFrozenWidth();
-    if (isMouseOverFrozenColumns && ! other.frozen)      // Left of the mouse, a column that isn't frozen lies hidden under the frozen ones.
+    if (isMouseOverFrozenColumns && ! other.frozen)
         return false;
+
     const int middle = other.x + other.column->width / 2;
     return middle < x && other.getRight() <= table.body->getWidth();
 }
@@ -163,11 +172,13 @@ void TableHeader::mouseDown (const juce::MouseEvent& event)
     }
 }
 
-// Gives the pressed column another width if it was pressed at its edge. Otherwise drags the column, once the mouse has moved far enough.
+// The user moves the mouse while he holds the title of a column. If he has pressed its edge, this changes the column's
+// width. Otherwise it drags the column to another place, once the mouse has moved far enough.
 void TableHeader::mouseDrag (const juce::MouseEvent& event)
 {
+    // The pressed column is gone if the table has got other columns meanwhile.
     const auto* column = table.columns.find (pressedColumn);
-    if (action == Action::none || column == nullptr)     // the columns may have been replaced meanwhile
+    if (action == Action::none || column == nullptr)
         return;
     if (action == Action::resize)
     {
@@ -175,19 +186,26 @@ void TableHeader::mouseDrag (const juce::MouseEvent& event)
         table.layOutColumns();
         return;
     }
+
+    // After a shorter way, it still counts as a click.
     const bool isFarEnough = std::abs (event.getDistanceFromDragStartX()) > dragThreshold;
     if (action == Action::click && column->has (TableColumns::draggable) && isFarEnough)
         action = Action::move;
-    mouseX = event.x;                                    // the dragged title is painted there
+
+    // The title of a dragged column is painted at mouseX.
+    mouseX = event.x;
     if (action == Action::move)
         repaint();
 }
 
-// Drops a column that was dragged, or sorts the list by the one that was clicked: the largest first, and the smallest first at the next click.
+// The user lets go of a column's title. If he has dragged the column, it gets its new place. If he has only clicked,
+// the list is sorted by the column: the largest values first, and the smallest first at the next click.
 void TableHeader::mouseUp (const juce::MouseEvent& event)
 {
     const auto finished = action;
     action = Action::none;
+
+    // The column is gone if the table has got other columns meanwhile. If it was resized, it already has its new width.
     const auto* column = table.columns.find (pressedColumn);
     if (column == nullptr || finished == Action::none || finished == Action::resize)
         return;
@@ -198,8 +216,11 @@ void TableHeader::mouseUp (const juce::MouseEvent& event)
         table.layOutColumns();
         if (table.columns.getOrder() != formerOrder && table.listener != nullptr)
             table.listener->columnsMoved();
+        return;
     }
-    else if (column->has (TableColumns::sortable) && getLocalBounds().contains (event.getPosition()))
+
+    // A click doesn't count if the mouse has left the titles before the button was released.
+    if (column->has (TableColumns::sortable) && getLocalBounds().contains (event.getPosition()))
     {
         const bool descending = ! column->has (TableColumns::sortedDescending);
         table.showSortArrow (pressedColumn, descending);

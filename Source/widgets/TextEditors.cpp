@@ -56,15 +56,18 @@ bool CCustomTextEditor::keyPressed (const juce::KeyPress& key)
     return true;
 }
 
-// Inserts typed or pasted text. A field of one line leaves out characters that the user can't see.
+// Inserts typed or pasted text. What was copied elsewhere can bring characters that the user doesn't see, such as a
+// line end behind a word. A field of one line leaves these out.
 void CCustomTextEditor::insertTextAtCaret (const juce::String& text)
 {
     if (isMultiLine())
         return juce::TextEditor::insertTextAtCaret (text);
+    const auto charactersWithoutWidth = "\u200b\ufeff"_s;
+    const auto visibleText = text.removeCharacters (charactersWithoutWidth);
+
+    // Line ends and tabs are only left out at both ends of the text. Within it, they may stand between two words.
     constexpr const char* lineEndsAndTabs = "\t\r\n";
-    const auto withoutWidth = "\u200b\ufeff"_s;
-    juce::TextEditor::insertTextAtCaret (text.removeCharacters (withoutWidth)
-                                             .trimCharactersAtStart (lineEndsAndTabs).trimCharactersAtEnd (lineEndsAndTabs));
+    juce::TextEditor::insertTextAtCaret (visibleText.trimCharactersAtStart (lineEndsAndTabs).trimCharactersAtEnd (lineEndsAndTabs));
 }
 
 void CCustomTextEditor::addPopupMenuItems (juce::PopupMenu& menu, const juce::MouseEvent* event)

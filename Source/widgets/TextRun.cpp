@@ -3,12 +3,14 @@
 #include "constants/Literals.h"
 #include "widgets/Toolkit.h"
 
-// Measures a line of text. If it is wider than allowed, dots replace its end.
+// Measures a line of text, so that it can be drawn many times: finds the glyph of each character (its number in the
+// font) and its place. If the text is wider than allowed, dots (…) replace its end.
 TextRun::TextRun (const juce::String& textToShow, const juce::Font& fontToUse, float maxWidth)
     : text (textToShow), font (fontToUse), allowedWidth (maxWidth)
 {
+    // startsAndEnd gets the place where each character begins, and then the place where the last one ends.
     juce::Array<int> glyphOfCharacter;
-    juce::Array<float> startsAndEnd;                     // where each character begins, and where the last one ends
+    juce::Array<float> startsAndEnd;
     getGlyphs (font, text, glyphOfCharacter, startsAndEnd);
     uncutWidth = neededWidth = startsAndEnd.getLast();
     int numShown = glyphOfCharacter.size();
@@ -17,10 +19,15 @@ TextRun::TextRun (const juce::String& textToShow, const juce::Font& fontToUse, f
         constexpr float anyWidth = std::numeric_limits<float>::max();
         const TextRun dots ("…"_s, font, anyWidth);
         numShown = countCharactersBefore (dots, startsAndEnd);
-        neededWidth = startsAndEnd[numShown] + dots.getWidth();
-        if (neededWidth <= allowedWidth)                 // Otherwise, there isn't even room for the dots.
-            glyphs.push_back ({ dots.glyphs.front().number, startsAndEnd[numShown] });
+        const float startOfDots = startsAndEnd[numShown];
+        neededWidth = startOfDots + dots.getWidth();
+
+        // If there isn't even room for the dots, nothing is shown.
+        if (neededWidth <= allowedWidth)
+            glyphs.push_back ({ dots.glyphs.front().number, startOfDots });
     }
+
+    // Blanks needn't be drawn.
     auto character = text.getCharPointer();
     for (int i = 0; i < numShown; ++i, ++character)
         if (! character.isWhitespace())
@@ -54,11 +61,13 @@ void TextRun::draw (juce::Graphics& g, juce::Rectangle<float> area, juce::Justif
         drawGlyph (g, glyph.number, { place.getX() + glyph.x, baseline });
 }
 
-// Draws a text at the left of the area, and takes the text's room from the area: the next text begins where this one ends.
+// Draws a text at the left of the area, and takes the text's room from the area. So the next text, perhaps in another
+// colour, begins where this one ends.
 void drawTextAndAdvance (juce::Graphics& g, const juce::String& text, const juce::Font& font, juce::Colour colour, juce::Rectangle<float>& area)
 {
-    const TextRun run (text, font, std::numeric_limits<float>::max());
+    constexpr float anyWidth = std::numeric_limits<float>::max();
+    const TextRun measuredText (text, font, anyWidth);
     g.setColour (colour);
-    run.draw (g, area, juce::Justification::centredLeft);
-    area.removeFromLeft (run.getWidth());
+    measuredText.draw (g, area, juce::Justification::centredLeft);
+    area.removeFromLeft (measuredText.getWidth());
 }

@@ -15,11 +15,15 @@ juce::String getPictureName (int buttonType)
 }
 }
 
-// Loads the pictures of a title bar's button. In a maximised window, the maximise button makes the window smaller again, and looks different.
+// Makes a button of a window's title bar, which closes, minimises or maximises the window. It has a normal picture,
+// and an active one for when it is under the mouse or pressed. Two more pictures are for a maximised window.
 LookAndFeelBase_DocumentWindowButton::LookAndFeelBase_DocumentWindowButton (const LookAndFeelBase& look, int buttonType) : juce::Button ({})
 {
     const auto name = getPictureName (buttonType);
-    const auto nameWhenMaximised = buttonType == juce::DocumentWindow::maximiseButton ? name + "_reduce" : name;
+
+    // In a maximised window, only the maximise button looks different, as it makes the window smaller again.
+    const bool isMaximiseButton = buttonType == juce::DocumentWindow::maximiseButton;
+    const auto nameWhenMaximised = isMaximiseButton ? name + "_reduce" : name;
     normalPicture = look.loadPicture (name + "_normal");
     activePicture = look.loadPicture (name);
     maximisedNormalPicture = look.loadPicture (nameWhenMaximised + "_normal");
@@ -52,13 +56,16 @@ void LookAndFeel_S3_DocumentWindowButton::paintButton (juce::Graphics& g, bool, 
     LookAndFeelBase_DocumentWindowButton::paintButton (g, false, down);
 }
 
-// Places the buttons side by side in the title bar. Each is as wide as high, and the close button stands at the window's corner.
+// Places the square buttons of a window side by side in its title bar, at the left or right end.
 void placeTitleBarButtons (juce::Rectangle<int> titleBar, int size, const TitleBarButtons& buttons, bool onLeft)
 {
-    auto row = titleBar.withSizeKeepingCentre (titleBar.getWidth(), size);
+    // The first button stands at the window's corner, and the others follow towards the middle.
+    auto freeRoom = titleBar.withSizeKeepingCentre (titleBar.getWidth(), size);
     const auto order = onLeft ? std::array { buttons.close, buttons.minimise, buttons.maximise }
                               : std::array { buttons.close, buttons.maximise, buttons.minimise };
+
+    // Some windows lack a button. The next one takes its place.
     for (auto* button : order)
         if (button != nullptr)
-            button->setBounds (onLeft ? row.removeFromLeft (size) : row.removeFromRight (size));
+            button->setBounds (onLeft ? freeRoom.removeFromLeft (size) : freeRoom.removeFromRight (size));
 }

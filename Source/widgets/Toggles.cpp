@@ -18,6 +18,8 @@ void setUnscaledPictures (juce::ImageButton& button, const juce::Image& off, con
     constexpr bool resizesButton = false, scalesPictures = false, keepsProportions = true;
     constexpr float opaque = 1.0f;
     const juce::Colour noOverlay;
+
+    // The toolkit wants three pictures: for a button that is off, under the mouse, and on or pressed.
     button.setImages (resizesButton, scalesPictures, keepsProportions, off, opaque, noOverlay, off, opaque, noOverlay, on, opaque, noOverlay);
 }
 
@@ -58,7 +60,8 @@ void CToggleButton::loadPictures()
     images = { on, off, offUnderMouse };
 }
 
-// The space bar ticks the box. So does Return, unless the owner has another use for it.
+// The user presses a key while this check box has the keyboard. The space bar does what a click does. So does Return,
+// by the toolkit's keyPressed, unless the owner has another use for it (onReturnKey).
 bool CToggleButton::keyPressed (const juce::KeyPress& pressed)
 {
     if (isEnabled() && onReturnKey != nullptr && pressed.isKeyCode (juce::KeyPress::returnKey))
@@ -67,6 +70,8 @@ bool CToggleButton::keyPressed (const juce::KeyPress& pressed)
         triggerClick();
     else
         return juce::ToggleButton::keyPressed (pressed);
+
+    // Tells the toolkit that the key was used.
     return true;
 }
 
@@ -142,7 +147,8 @@ struct CRadioButton::Caption : juce::Label
     bool isUnderMouse = false;
 };
 
-// The mark is a button of its own beside the caption. A click on the caption does what a click on the mark does.
+// Makes a radio button. Of those with the same groupId, only one is on. Its mark is a button of its own beside the
+// caption, and a click on the caption does what a click on the mark does.
 CRadioButton::CRadioButton (int groupId, bool isOnAtFirst, const juce::String& text)
     : mark (std::make_unique<juce::ImageButton>()), caption (std::make_unique<Caption> (text))
 {
@@ -150,13 +156,17 @@ CRadioButton::CRadioButton (int groupId, bool isOnAtFirst, const juce::String& t
     mark->setClickingTogglesState (true);
     mark->setRadioGroupId (groupId, juce::dontSendNotification);
     mark->setToggleState (isOnAtFirst, juce::dontSendNotification);
+
+    // The toolkit also calls mark->onClick when another button of the group was chosen, which has turned this one off.
     mark->onClick = [this]
     {
-        const bool isChosen = mark->getToggleState();    // otherwise another button of the group was chosen in its place
+        const bool isChosen = mark->getToggleState();
         if (isChosen)
             runCallback (onClick);
     };
     caption->onClick = [this] { mark->triggerClick(); };
+
+    // Each skin of the program (dark or light) has its own pictures.
     caption->onNewSkin = [this] { loadMarkPictures(); };
 
     // The caption lights up while the mouse is over either part.
@@ -277,25 +287,32 @@ juce::Rectangle<int> CImgRadioButton::getBounds() const
 }
 
 //======================================================================================================================
-// A caption with a cross before it. The cross shows only while the mouse is over the caption.
+// Makes a caption with a cross before it, by which the user can take the caption away. The cross shows only while the
+// mouse is over the caption or the cross.
 COffButton::COffButton (const juce::String& caption, juce::Colour textColour) : captionButton (caption, CHvButton::horizontalText)
 {
+    // The caption has no background, and keeps its colour under the mouse.
     captionButton.setFont (makeYaHeiFont (20.0f));
     for (int id : { skin::button::fill, skin::button::fillHover })
         captionButton.setColour (id, juce::Colours::transparentBlack);
     for (int id : { skin::button::text, skin::button::textHover, skin::button::textOn })
         captionButton.setColour (id, textColour);
-    constexpr bool alsoOverCaption = true;
-    addMouseListener (this, alsoOverCaption);
+
+    // The cross appears and disappears when the mouse enters or leaves one of the parts.
+    constexpr bool alsoOverParts = true;
+    addMouseListener (this, alsoOverParts);
     addAndMakeVisible (captionButton);
 
+    // The cross looks the same while it is pressed.
     if (const auto picture = findPicture (crossPictures); picture.isValid())
     {
-        setUnscaledPictures (cross, picture, picture);   // it looks the same while it is pressed
+        setUnscaledPictures (cross, picture, picture);
         crossWidth = picture.getWidth();
     }
     cross.onClick = [this] { runCallback (onCrossClick, captionButton.getButtonText()); };
-    addChildComponent (cross);                           // hidden at first
+
+    // Unlike addAndMakeVisible, this leaves the cross hidden at first.
+    addChildComponent (cross);
 }
 
 COffButton::~COffButton() { removeMouseListener (this); }

@@ -120,20 +120,24 @@ static const Character& measureOnce (juce::juce_wchar letter, const juce::Font& 
     return character->second;
 }
 
-// Finds the glyph of each character of a text, and where the character begins. The last place is the end of the text.
+// Finds the glyph of each character of a text (its number in the font), and the place where the character begins.
+// `places` gets one number more: the end of the text. Each character is measured only once, as that takes long.
 void getGlyphs (const juce::Font& font, const juce::String& text, juce::Array<int>& glyphs, juce::Array<float>& places)
 {
+    // All texts of the program share the known characters, so only one thread at a time may use them.
     auto* known = KnownCharacters::getInstance();
     const juce::ScopedLock lock (known->access);
+
+    // A face is a font without its size. The widths of its characters are kept as they are at height 1.
     auto& knownCharacters = known->faces[getFace (font)];
-    const float widthOfFont = font.getHeight() * font.getHorizontalScale();
+    const float scale = font.getHeight() * font.getHorizontalScale();
     float placeAtHeight1 = 0;
     for (auto next = text.getCharPointer(); ! next.isEmpty();)
     {
         const auto& character = measureOnce (next.getAndAdvance(), font, knownCharacters);
         glyphs.add (character.glyph);
-        places.add (placeAtHeight1 * widthOfFont);
+        places.add (placeAtHeight1 * scale);
         placeAtHeight1 += character.widthAtHeight1;
     }
-    places.add (placeAtHeight1 * widthOfFont);
+    places.add (placeAtHeight1 * scale);
 }

@@ -97,7 +97,8 @@ void CTreeListItem::paintItem (juce::Graphics& g, int width, int height)
     drawText (g, getText(), juce::Rectangle<int> (width, height).withTrimmedLeft (textStart), juce::Justification::centredLeft);
 }
 
-// A click opens or closes a group, unless the group always stays as it is.
+// The user has clicked a row of a tree. If the row is a group, this opens or closes it: the entries below it appear or
+// disappear. Some groups always stay as they are (isFixState).
 void CTreeListItem::itemClicked (const juce::MouseEvent& event)
 {
     auto* list = getList();
@@ -105,10 +106,13 @@ void CTreeListItem::itemClicked (const juce::MouseEvent& event)
     if (mayOpenOrClose)
     {
         setOpen (! isOpen());
+
+        // Some lists have only one open group. When the others close, rows move: the second click of a double click
+        // must not hit another row.
         if (list != nullptr && list->allowsOnlyOneOpenGroup && getLevel() == groupLevel)
         {
             list->closeOtherGroups (*this);
-            platform::DesktopWindows::ignoreRestOfDoubleClick();                 // another row may lie under the mouse now
+            platform::DesktopWindows::ignoreRestOfDoubleClick();
         }
     }
     if (list != nullptr && list->listener != nullptr)

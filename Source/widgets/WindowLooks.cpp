@@ -37,7 +37,8 @@ void LookAndFeel_S3::drawDocumentWindowTitleBar (juce::DocumentWindow& window, j
     drawTitle (window, g, height, titleSpaceWidth, titleTextOnLeft);
 }
 
-// Draws the window's name at the left of the bar, or halfway between the bar's left end and the buttons.
+// Draws a window's name at the left or in the middle of its title bar. titleSpaceWidth is the room that the buttons
+// leave for the name.
 void LookAndFeel_S3::drawTitle (juce::DocumentWindow& window, juce::Graphics& g, int height, int titleSpaceWidth, bool titleTextOnLeft)
 {
     constexpr int margin = 20, textInset = 2;
@@ -78,15 +79,19 @@ void LookAndFeel_ImageTitleBar::drawDocumentWindowTitleBar (juce::DocumentWindow
 }
 
 //======================================================================================================================
-// Surrounds the window with a soft shadow, or with an ordinary border where the desktop can't show transparent windows.
+// Surrounds a window with a soft shadow. For that, a part of the window must be transparent. Where the desktop can't
+// show such windows, an ordinary border is drawn.
 void LookAndFeel_S4::drawResizableWindowBorder (juce::Graphics& g, int width, int height, const juce::BorderSize<int>& border,
                                                 juce::ResizableWindow& window)
 {
     if (! juce::Desktop::canUseSemiTransparentWindows())
         return LookAndFeelBase::drawResizableWindowBorder (g, width, height, border, window);
+
+    // The shadow spreads to both sides of a rectangle's edge. So this edge runs along the middle of the border.
     const int thickness = border.getTop();
-    const auto middleOfBorder = window.getLocalBounds().reduced (thickness / 2);         // the shadow spreads to both sides
-    juce::DropShadow (juce::Colour (0xff3a4052).withAlpha (0.3f), thickness, {}).drawForRectangle (g, middleOfBorder);
+    const auto middleOfBorder = window.getLocalBounds().reduced (thickness / 2);
+    const auto shadowColour = juce::Colour (0xff3a4052).withAlpha (0.3f);
+    juce::DropShadow (shadowColour, thickness, {}).drawForRectangle (g, middleOfBorder);
 }
 
 //======================================================================================================================

@@ -40,10 +40,13 @@ static std::vector<Period> quartersOf (const std::vector<Report>& reports)
     return quarters;
 }
 
-// Collects the results of the last three whole years, the newest first. Of the reports on twelve quarters, every fourth covers a whole year.
+// Collects a company's results in each of the last three whole years, the newest first. Companies report each quarter,
+// always on the whole year so far, so the report on the fourth quarter covers a whole year.
 static std::vector<Period> yearsOf (const std::vector<Report>& reports)
 {
     std::vector<Period> years;
+
+    // The reports on the last twelve quarters
     for (const auto& report : std::span (reports).first (quartersCompared))
         if (isYearly (report))
             years.push_back (yearToDateOf (report));

@@ -95,21 +95,27 @@ Run newestRun (const std::vector<double>& values)
 
 bool isNarrowTheme (const v1::stBlock* sector) { return sector->kind == blockKinds::theme && sector->members.size() < membersOfBroadSector; }
 
-// The first three themes that a share belongs to: "甲、乙、丙". Themes with hundreds of members say little of a company, and are left out.
+// Names up to three themes of a company for an article: "甲、乙、丙" (A, B, C). A theme is a group of companies with
+// something in common, such as cloud computing.
 std::string themesOf (const Exchange& exchange, const std::string& code)
 {
     std::string themes;
     const auto sectors = exchange.sectorsOf (code);
+
+    // Themes with hundreds of companies aren't narrow. They say little of a single company, and are left out.
     for (const auto* theme : sectors | std::views::filter (isNarrowTheme) | std::views::take (3))
         addToList (themes, theme->name);
     return themes;
 }
 } // namespace
 
-// The kinds of business that the company is in, as bits of enum Business. They decide which made-up news and announcements fit the company.
+// Finds in which kinds of business the company is: each is one bit of the result. They decide which news can be made up
+// about the company, as a bank builds no factory.
 unsigned Reporter::businesses() const
 {
     const auto& industry = exchange.industryOf (security.code)->name;
+
+    // These industries differ from others of their kind: a clinic belongs to medicine, but tests no new drugs.
     for (const auto& exception : businessExceptions)
         if (exception.industry == industry)
             return exception.businesses;
@@ -166,16 +172,23 @@ void Reporter::describeBuyersAndSellers (const ShareWithSeats& published)
     setFlag ("institutionsTraded", std::abs (netOfInstitutions) >= 1e7);
 }
 
-// Looks up the yearly results that the company had published before the article, and compares the newest year with the year before.
+// Looks up a company's yearly results for an article, and compares the newest year with the year before.
+// Texts fill the gaps in the article's sentences.
 void Reporter::lookUpYearlyResults()
 {
     yearlyResults = exchange.figures().yearlyResults (security.code);
+
+    // Leave out what was published after the article, which says the same whenever it is read.
     std::erase_if (yearlyResults, [&] (const YearFigures& results) { return results.published > article.time; });
     if (yearlyResults.size() < 2)
         return;
+
+    // The oldest year comes first.
     const auto &newest = yearlyResults.back(), &yearBefore = yearlyResults[yearlyResults.size() - 2];
     const auto year = std::to_string (lastReportedYear());
     setText ("year", year);
+
+    // "2025年年报": the report on the year 2025
     setText ("shortReport", year + "年年报");
     describeGrowth (year + "年", newest, yearBefore);
 }
@@ -327,13 +340,17 @@ void Reporter::describeInvestors()
         makeUpNews();
 }
 
-// Finds whether northbound investors, who buy through Hong Kong, have bought or sold the share for at least five days in a row.
+// Finds whether northbound investors, who buy through Hong Kong, have bought or sold the share for at least five days
+// in a row, up to `lastDay`. If so, flags choose the sentences of the article, and texts fill their gaps.
 bool Reporter::describeNorthbound (int64_t lastDay)
 {
+    // How much of the company they held on each day, in percent
     std::vector<double> percentHeld;
     for (const auto& holding : exchange.figures().northbound (security.code))
         if (holding.day <= lastDay)
             percentHeld.push_back (holding.percent);
+
+    // A run is a number of days in a row on which they only bought, or only sold.
     const auto run = newestRun (percentHeld);
     if (run.days < fewestDaysOfRun)
         return false;
@@ -369,27 +386,40 @@ bool Reporter::describeMarginBuyers (int64_t lastDay)
     return true;
 }
 
-// Finds what an article can say of a company in general: where it sits, its themes and results, and how its share stands in the industry.
+// Finds what an article can say of a company in general, whatever its news is: what the company does and earns, and how
+// its share is doing. Texts fill the gaps in the article's sentences.
 void Reporter::describeCompany()
 {
+    // Where the company sits, and its themes, such as cloud computing
     setText ("region", exchange.sectorOf (security.code, blockKinds::region)->name);
     setText ("concepts", themesOf (exchange, security.code));
+
+    // The headline may have needed the company's results already.
     if (! areResultsDescribed())
         lookUpYearlyResults();
+
+    // Compare the share with others of its industry: first how expensive it is, then how its price has moved.
     const auto& industry = *exchange.industryOf (security.code);
     setText ("industry", industryText (industry.name));
     describeValuation (industry);
     describePeers (industry);
 }
 
-// Finds the price of the share as a multiple of the company's earnings and of its assets, and the usual multiple of earnings in its industry.
+// Finds how expensive a share is, for an article: its price as a multiple of the company's earnings ("pe"), and of what
+// the company owns less its debts ("pb"). Flags choose the sentences of the article, and texts fill their gaps.
 void Reporter::describeValuation (const v1::stBlock& industry)
 {
     const auto valuation = exchange.figures().valuation (security.code, article.time);
+
+    // What is usual in the industry, on the last day before the article
     constexpr int lastDayOnly = 1;
     const auto medians = exchange.figures().medianPriceEarnings (industry.code, lastDayOnly, article.time);
+
+    // A loss makes the multiple of the earnings negative.
     setFlag ("earns", valuation.pe > 0);
     setText ("pe", fixedText (valuation.pe, 2));
+
+    // A sentence isn't used if the text for one of its gaps is empty.
     setText ("pb", valuation.pb > 0 ? fixedText (valuation.pb, 2) : "");
     setText ("medianPe", medians.empty() ? "" : fixedText (medians[0].value, 2));
 }
@@ -425,13 +455,16 @@ void Reporter::describePeers (const v1::stBlock& industry)
     addExhibit ("peers", tableOfPeers (industry, peers));
 }
 
-// The table of the five strongest shares of an industry. The share that the article is about follows if it isn't one of them.
+// Makes a table for an article on a share: the five strongest shares of its industry, whose prices have risen most on
+// the day. The share itself follows if it isn't one of them.
 Exhibit Reporter::tableOfPeers (const v1::stBlock& industry, std::span<const Quote> strongestFirst) const
 {
     std::vector<Quote> shown;
     for (const auto& share : strongestFirst)
         if (shown.size() < longestList || share.code == security.code)
             shown.push_back (share);
+
+    // As long as the shares are traded, the title also tells the time of the prices.
     const auto time = dayText (session.day) + (session.isDayOver() ? "" : " " + clockText (article.time));
     return tableOf (industryText (industry.name) + "涨跌幅 " + time, shown);
 }

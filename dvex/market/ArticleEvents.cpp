@@ -147,12 +147,13 @@ struct EventPlan
             addPreview (company.code, season);
     }
 
-    // Plans the article in which a company says what it expects to have earned, if that is unusual.
-    void addPreview (const std::string& company, const PreviewSeason& season)
+    // Plans the announcement in which a company says, ahead of its report, what it expects to have earned. There is a
+    // season for that in January and in July. Only unusual results, such as a loss, need a preview.
+    void addPreview (const std::string& companyCode, const PreviewSeason& season)
     {
-        const auto day = previewDay (company, season);
-        if (isWithinPlan (day) && needsPreview (exchange, company, season.year, season.quarter))
-            addIfWanted (company, day, ArticleKind::preview);
+        const auto day = previewDay (companyCode, season);
+        if (isWithinPlan (day) && needsPreview (exchange, companyCode, season.year, season.quarter))
+            addIfWanted (companyCode, day, ArticleKind::preview);
     }
 
     // Plans the articles on executives who buy or sell shares of their own company. A sale has two articles: it must
@@ -170,13 +171,16 @@ struct EventPlan
         }
     }
 
-    // One trade for each company and day on which executives buy or sell.
+    // Finds on which days executives bought or sold shares of their own company, or of any company if `code` is empty.
+    // One article tells all that happened in a company on a day, so only one trade of that day is listed.
     std::vector<ExecutiveTrade> executiveTrades (int64_t end) const
     {
         const auto& buyers = exchange.buyers();
         auto trades = code.empty() ? buyers.executiveTrades (firstDay, end) : buyers.executiveTradesOf (code, firstDay, end);
-        const auto areOfSameDay = [] (const ExecutiveTrade& a, const ExecutiveTrade& b) { return a.code == b.code && a.day == b.day; };
-        trades.erase (std::unique (trades.begin(), trades.end(), areOfSameDay), trades.end());
+
+        // Trades of the same company and day follow each other. Keep the first of them.
+        const auto areInSameArticle = [] (const ExecutiveTrade& a, const ExecutiveTrade& b) { return a.code == b.code && a.day == b.day; };
+        trades.erase (std::unique (trades.begin(), trades.end(), areInSameArticle), trades.end());
         return trades;
     }
 
@@ -230,11 +234,16 @@ static Exhibit::Row rowOfMoney (const char* name, double now, double yearBefore)
     return { .cells = { { name }, moneyCell (now), moneyCell (yearBefore), growthCell (now, yearBefore) } };
 }
 
-// A figure in percent, the same a year before, and by how many percentage points it has changed.
+// Makes a row for the table in a company's report: a figure in percent, the same figure a year before, and the change
+// in percentage points, such as "+0.25个百分点".
 static Exhibit::Row rowOfPercentages (const char* name, double now, double yearBefore)
 {
     const double difference = now - yearBefore;
+
+    // fixedText() only writes a "-". A change that is shown as 0.00 has no "+".
     const std::string sign = difference >= leastVisibleChange ? "+" : "";
+
+    // The number behind the text marks the cell as a gain or a loss.
     const Exhibit::Cell change { sign + fixedText (difference, 2) + "个百分点", difference };
     return { .cells = { { name }, { fixedText (now, 2) + "%" }, { fixedText (yearBefore, 2) + "%" }, change } };
 }
@@ -280,9 +289,11 @@ static std::string periodText (int year, int quarter)
 
 static const char* lastDayOf (int quarter) { return std::array { "3月31日", "6月30日", "9月30日", "12月31日" }[static_cast<size_t> (quarter - 1)]; }
 
-// Finds how the news calls the report on a quarter, such as "2025年半年报", and on which day the period ends that it covers.
+// Finds how an article names the report that a company publishes on a quarter, and the last day that the report covers.
+// Texts fill the gaps in the article's sentences.
 void Reporter::describeNameOfReport (int year, int quarter)
 {
+    // Reports cover the year so far: three months, half a year, nine months, or the whole year.
     constexpr const char* fullNames[] { "第一季度报告", "半年度报告摘要", "第三季度报告", "年度报告摘要" };
     constexpr const char* shortNames[] { "一季报", "半年报", "三季报", "年报" };
     const auto yearText = std::to_string (year) + "年";
@@ -443,17 +454,20 @@ void Reporter::addCashAndYield (double cashPerShare, Exhibit& table)
 
 struct ReasonToStop { Flag name; int daysAllowed; };
 
-// Makes up a reason for which the exchange allows that a share isn't traded for so many days.
+// Makes up why a company had trade in its share stopped for some days. The exchange allows a certain number of days for
+// each reason, so the reason must fit the length of the stop.
 static ReasonToStop makeUpReasonToStop (int days)
 {
+    // Two days are allowed, which can be prolonged to five.
     if (days <= 5)
-        return { "changeOfControl", days <= 2 ? 2 : 5 }; // two days, which can be prolonged to five
+        return { "changeOfControl", days <= 2 ? 2 : 5 };
     if (days <= 10)
         return { "purchaseOfAssets", 10 };
     return { "awaitsApproval", 25 };
 }
 
-// Describes why a share can't be traded, for how many days, and what it cost before.
+// Finds what a company's announcement can say of a time without trade in its share: the reason, how long it lasts, and
+// the last price before. Flags choose the sentences of the announcement, and texts fill their gaps.
 void Reporter::describeStopOfTrade (int64_t firstDay, int days)
 {
     const auto reason = makeUpReasonToStop (days);
@@ -461,6 +475,8 @@ void Reporter::describeStopOfTrade (int64_t firstDay, int days)
     setText ("daysSuspended", std::to_string (days));
     setText ("mostDaysSuspended", std::to_string (reason.daysAllowed));
     setText ("firstDate", fullDayText (firstDay));
+
+    // A bar has the prices of one day. This one is of the last day with trade.
     if (const auto lastBar = lastBarBefore (firstDay))
     {
         setText ("lastDate", dayText (lastBar->time));
@@ -499,30 +515,41 @@ static const char* thresholdOfSwing (const v1::ObjInfo& share)
     return mostPercentPerDay == 20 ? "30%" : "20%";
 }
 
-// Announces that a share has moved far away from the index within two or three days. The company must then say what it knows of the reason.
+// Finds what a company must announce after a swing: within two or three days, its share has moved far away from the
+// index, which shows how most shares moved. Flags choose the sentences of the announcement, and texts fill their gaps.
 void Reporter::describeSwing()
 {
+    // The search begins and ends today, so it finds one swing at most.
     const auto swings = exchange.buyers().swings (today, today, security.code);
     if (swings.empty())
         return;
     const auto& swing = swings[0];
     const bool rises = swing.deviation > 0;
+
+    // The price as a multiple of what the company earns. It is negative after a loss.
     const double priceToEarnings = quoteOn (today).pe;
     setFlag ("swing");
     setFlag ("rises", rises);
     setFlag ("earns", priceToEarnings > 0);
     setText ("date", dayText (today));
+
+    // "Two" or "three" days, and a "rise" or a "fall"
     setText ("numberOfDays", swing.days == 2 ? "两" : "三");
     setText ("direction", rises ? "涨幅" : "跌幅");
     setText ("deviation", percentText (swing.deviation));
+
+    // From which deviation on the company must announce it
     setText ("threshold", thresholdOfSwing (security));
     setText ("pe", fixedText (priceToEarnings, 2));
+
+    // Each bar has the prices of one day of the swing, the first day first.
     const auto bars = exchange.dayBars (security.code, static_cast<size_t> (swing.days), endOfDay (today));
     describeDaysOfSwing (bars);
     describeLastTradeOfExecutives (bars[0].time);
 }
 
-// Tells which executive was the last to buy or sell shares of his own company since a day, and how many shares.
+// After an unusual move of its share, a company must say whether its own executives have traded the share. Finds the
+// last one who did so since `firstDay`. A flag chooses the sentence of the announcement, and a text fills its gap.
 void Reporter::describeLastTradeOfExecutives (int64_t firstDay)
 {
     const auto newestFirst = exchange.buyers().executiveTradesOf (security.code, firstDay, endOfDay (today));
@@ -530,18 +557,26 @@ void Reporter::describeLastTradeOfExecutives (int64_t firstDay)
         return;
     const auto& last = newestFirst.front();
     setFlag ("executivesTraded");
-    setText ("trader", last.post + last.name + (isPurchase (last) ? "增持" : "减持") + "公司股份" + sharesText (last.shares));
+
+    // His post and name, "增持" (bought) or "减持" (sold), and how many shares of the company
+    const char* boughtOrSold = isPurchase (last) ? "增持" : "减持";
+    setText ("trader", last.post + last.name + boughtOrSold + "公司股份" + sharesText (last.shares));
 }
 
-// Adds a table of how far a share and the index of its market moved on each of some days, and lists these days.
+// Adds a table to a company's announcement on an unusual move of its share. It compares the share on each day with the
+// index of its market, which shows how most shares moved. Each bar has the prices of one day.
 void Reporter::describeDaysOfSwing (const std::vector<v1::HisQuote>& bars)
 {
+    // A share is traded in Shanghai, which has the main index, or in Shenzhen.
     constexpr const char* indexOfAllShenzhen = "SZ399106";
     const auto& nameOfIndex = exchange.find (security.code.starts_with ("SH") ? mainIndex : indexOfAllShenzhen)->name;
+
+    // The columns: date, close, change, change of the index, difference between both changes
     Exhibit table { .columns = { "日期", "收盘价", "涨跌幅", nameOfIndex, "偏离值" } };
     std::string days;
     for (const auto& bar : bars)
     {
+        // In percent
         const double change = 100 * (bar.close / bar.previousClose - 1);
         const double changeOfIndex = 100 * exchange.buyers().indexChangeOf (security.code, bar.time);
         const Exhibit::Cell date { dateText (bar.time) }, close { fixedText (bar.close, security.decimals) };
@@ -549,6 +584,8 @@ void Reporter::describeDaysOfSwing (const std::vector<v1::HisQuote>& bars)
         addToList (days, dayText (bar.time));
     }
     addExhibit ("swing", std::move (table));
+
+    // This text fills a gap in the announcement's sentences.
     setText ("days", days);
 }
 

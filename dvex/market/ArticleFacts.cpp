@@ -23,7 +23,8 @@ Subject subjectOf (ArticleKind kind)
     return {};
 }
 
-// Finds what an article can tell: for its headline only, or for its whole text. The same seed gives the same made-up figures.
+// Finds the facts from which an article is written: flags, which choose its sentences, texts, which fill their gaps,
+// and tables. The headline alone needs fewer of them (`extent`). The same seed gives the same made-up figures.
 ArticleFacts findFacts (const Exchange& exchange, const Article& article, uint64_t seed, Extent extent)
 {
     Reporter reporter (exchange, article, seed);

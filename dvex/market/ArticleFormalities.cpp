@@ -87,12 +87,16 @@ void Reporter::makeUpFiguresOf (Flag kindOfNotice)
             (this->*writer.makeUpFigures)();
 }
 
-// Makes up that a large shareholder is going to sell a part of the company: 0.5%, 1%, 1.5% or 2%.
+// Makes up how much of a company a large shareholder is going to sell, for an announcement.
+// A text fills the gap in its sentences, and a flag chooses one of them.
 void Reporter::describeSaleByShareholder()
 {
+    // 0.5%, 1%, 1.5% or 2%
     const double percentSold = 0.5 + 0.5 * std::floor (4 * randomFraction (Choice::percentSold));
     setText ("partForSale", fixedText (percentSold, 1) + "%");
-    setFlag ("inBlocks", percentSold > 1);               // more than 1% can't be sold in auctions
+
+    // Only 1% may be sold in auctions, the usual trade. The rest is sold in blocks, directly to large buyers.
+    setFlag ("inBlocks", percentSold > 1);
 }
 
 // Names a meeting of a company's shareholders, for its invitation. There is a yearly meeting, "2025年年度股东大会",
@@ -112,13 +116,18 @@ static std::string nameOfMeeting (int64_t date, int lastReportedYear)
     return thisYear + "年第一次临时股东大会";
 }
 
-// Makes up an invitation to a meeting of shareholders in three weeks.
+// Makes up an invitation to a meeting of a company's shareholders in three weeks. Texts fill the gaps in its sentences.
 void Reporter::describeMeeting()
 {
+    // Days with trade are numbered. On a day without trade, this gives the one before.
     const int dayOfMeeting = tradingDayNumber (article.time + 21 * secondsPerDay);
+
+    // The name depends on whether last year's report is out: the yearly meeting discusses it.
     setText ("meeting", nameOfMeeting (midnightOf (dayOfMeeting), lastReportedYear()));
     setText ("meetingDate", fullDayText (midnightOf (dayOfMeeting)));
-    setText ("recordDate", fullDayText (midnightOf (dayOfMeeting - 5))); // who owns shares then may vote
+
+    // Whoever owns shares at the end of this day may vote.
+    setText ("recordDate", fullDayText (midnightOf (dayOfMeeting - 5)));
     describeProposals();
 }
 
@@ -174,16 +183,24 @@ double Reporter::allSharesBefore (int64_t day) const
     return lastBar ? quoteOn (lastBar->time).totalShares : 0;
 }
 
-// Makes up that a company guarantees a loan of its subsidiary. The sum is between 0.5% and 3% of the company's equity.
+// Makes up for how much money a company guarantees a loan of its subsidiary, for an announcement. It is a small part of
+// the company's equity: what it owns, less its debts. If that isn't known, the announcement names no sum.
 void Reporter::describeGuarantee()
 {
     if (! areYearlyResultsKnown())
         return;
-    const auto reports = exchange.annualReports (security.code, 5);      // of the last five years
+
+    // Of the last five yearly reports, take the one that was the latest when the announcement appeared.
+    const auto reports = exchange.annualReports (security.code, 5);
     const auto lastReport = std::ranges::find (reports, lastReportedYear(), &AnnualReport::year);
     if (lastReport == reports.end() || lastReport->equity <= 0)
         return;
-    const double guarantee = roundedTo (1e7, lastReport->equity * (0.005 + 0.025 * randomFraction (Choice::guarantee)));
+
+    // Between 0.5% and 3%, rounded to ten million yuan
+    const double partOfEquity = 0.005 + 0.025 * randomFraction (Choice::guarantee);
+    const double guarantee = roundedTo (1e7, lastReport->equity * partOfEquity);
+
+    // The flag chooses the sentences of the announcement, and the texts fill their gaps.
     setFlag ("guaranteed");
     setText ("guarantee", moneyText (guarantee));
     setText ("guaranteePart", percentText (100 * guarantee / lastReport->equity));
@@ -228,17 +245,26 @@ constexpr Proposal proposals[] {
     { "调整独立董事津贴", "关于调整独立董事津贴的议案" }
 };
 
-// Makes up three proposals on which a company's shareholders are going to vote.
+// Makes up three proposals for a company's announcement. Either its shareholders are invited to vote on them, or its
+// board has just done so. There is a table for each case, and the announcement shows the one that suits it.
 void Reporter::describeProposals()
 {
+    // Begin anywhere in the list of usual proposals.
     const auto first = static_cast<size_t> (randomFraction (Choice::firstProposal) * static_cast<double> (std::size (proposals)));
+
+    // The columns: proposal and who may vote; or proposal, votes for it, votes against it, and abstentions
     Exhibit votesOfShareholders { .columns = { "议案", "投票股东" } }, votesOfBoard { .columns = { "议案", "同意", "反对", "弃权" } };
     for (size_t i = first; i < first + 3; ++i)
     {
+        // After the last proposal, the first one follows.
         const auto& proposal = proposals[i % std::size (proposals)];
         votesOfShareholders.rows.push_back (textRow ({ proposal.name, "A股股东" }));
+
+        // All nine members of the board agreed.
         votesOfBoard.rows.push_back (textRow ({ proposal.name, "9", "0", "0" }));
     }
+
+    // Texts fill the gaps in the announcement's sentences. The board met on the latest day with trade.
     setText ("date", fullDayText (midnightOf (tradingDayNumber (article.time))));
     setText ("proposal", proposals[first].shortName);
     addExhibit ("proposals", std::move (votesOfShareholders));

@@ -31,21 +31,26 @@ template <typename Item> static void keepFirstAndLastFive (std::vector<Item>& so
         sorted.erase (sorted.begin() + 5, sorted.end() - 5);
 }
 
-// Says how many shares rise and fall: "25只成分股中10只上涨、15只下跌". Unchanged ones are only counted if none rises or none falls.
-static std::string risersAndFallersText (ptrdiff_t count, ptrdiff_t rising, ptrdiff_t falling)
+// Says in an article how many shares of a group rise and fall: "25只成分股中10只上涨、15只下跌" (of 25 shares, 10 rise
+// and 15 fall). Shares that haven't moved are only counted if none rises or none falls.
+static std::string risersAndFallersText (ptrdiff_t shareCount, ptrdiff_t rising, ptrdiff_t falling)
 {
-    const auto allMembers = std::to_string (count) + "只成分股";
-    if (rising == count)
+    const auto allMembers = std::to_string (shareCount) + "只成分股";
+
+    // "All rise", or "all fall"
+    if (rising == shareCount)
         return allMembers + "全部上涨";
-    if (falling == count)
+    if (falling == shareCount)
         return allMembers + "全部下跌";
+
+    // Numbers of shares that rise, that fall, and that haven't moved
     std::string numbers;
     if (rising > 0)
         addToList (numbers, std::to_string (rising) + "只上涨");
     if (falling > 0)
         addToList (numbers, std::to_string (falling) + "只下跌");
     if (rising == 0 || falling == 0)
-        addToList (numbers, std::to_string (count - rising - falling) + "只持平");
+        addToList (numbers, std::to_string (shareCount - rising - falling) + "只持平");
     return allMembers + "中" + numbers;
 }
 
@@ -57,11 +62,15 @@ static double averageChange (const std::vector<Quote>& shares)
     return shares.empty() ? 0 : sum / static_cast<double> (shares.size());
 }
 
-// Finds what an article can say of how a sector closed. Only sectors that did much better or worse than the market have an article.
+// Finds what an article can say of how a sector, a group of shares such as an industry, did on a day that is over.
+// Flags choose the sentences of the article.
 void Reporter::describeClosedSector()
 {
     describePrice();
-    compareWithIndex (mainIndex);                        // this finds whether the sector is ahead of the market or behind it
+
+    // This sets one of the flags below if the sector did much better or worse than the market. Otherwise, there is no
+    // headline that fits, and the article doesn't appear.
+    compareWithIndex (mainIndex);
     if (hasFlag ("aheadOfMarket") || hasFlag ("behindMarket"))
     {
         describeTrend();
@@ -69,13 +78,19 @@ void Reporter::describeClosedSector()
     }
 }
 
-// Finds what an article can say of the shares in a sector or an index. Where there are only a few, none is named.
+// Finds what an article can say of the shares in a sector (such as an industry) or in a stock index: how many rise and
+// fall, and which ones have moved most.
 void Reporter::describeMembers()
 {
+    // The share that has risen most comes first.
     members = pricesOf (exchange.findBlock (security.code)->members);
     countRisersAndFallers();
+
+    // If there are so few shares, the article names none of them.
     if (members.size() < 6)
         return;
+
+    // During trade, a sector is only worth an article if its shares rise or fall together.
     return kind == ArticleKind::sectorDuringTrade ? describeRally() : describeLeaders();
 }
 
@@ -97,12 +112,13 @@ void Reporter::countRisersAndFallers()
     setFlag ("allMoveAlike", std::max (rising, falling) == std::ssize (members));
 }
 
-// Whether at least 70% of the shares rise or fall together, and by at least 1% on average.
+// Whether the shares of a sector, such as an industry, move together, which makes it worth an article: they have risen
+// or fallen by at least 1% on average, and at least 70% of them have moved that way.
 static bool moveTogether (const std::vector<Quote>& shares)
 {
-    const double average = averageChange (shares);
-    const auto moving = std::ranges::count_if (shares, average > 0 ? rises : falls);
-    return std::abs (average) >= 1 && static_cast<double> (moving) >= 0.7 * static_cast<double> (shares.size());
+    const double averageInPercent = averageChange (shares);
+    const auto movingThatWay = std::ranges::count_if (shares, averageInPercent > 0 ? rises : falls);
+    return std::abs (averageInPercent) >= 1 && static_cast<double> (movingThatWay) >= 0.7 * static_cast<double> (shares.size());
 }
 
 // Finds what an article can tell of a sector (a group of shares, such as an industry) that rallies or slides during
@@ -267,15 +283,18 @@ void Reporter::describeIndex()
     describeBestKnownIndices();
 }
 
-// Adds a table of how the best-known indices opened or, in an article after trade, how they closed. Describes the first three of them.
+// Adds a table of the best-known stock indices to an article, and describes the first three of them in its text.
+// An index shows how the prices of many shares move.
 void Reporter::describeBestKnownIndices()
 {
+    // The columns: name, price at the opening, change. After trade: name, price at the close, change, money traded
     Exhibit table { .title = "主要指数", .columns = { "名称", "开盘", "涨跌幅" } };
     if (session.isDayOver())
         table.columns = { "名称", "收盘", "涨跌幅", "成交额" };
     std::vector<Quote> indices;
     for (const auto* code : reportedIndices)
     {
+        // How the index had moved when the article was written
         const auto& index = *exchange.find (code);
         const TradeAt trade (exchange, index, article.time);
         if (! trade.hasTrade)
@@ -286,6 +305,8 @@ void Reporter::describeBestKnownIndices()
             table.rows.back().cells.push_back (moneyCell (trade.amount));
     }
     addExhibit ("indices", std::move (table));
+
+    // Keep the first three, or fewer if not all have been traded.
     indices.resize (std::min (indices.size(), numMainIndices));
     describeMainIndices (indices);
 }
@@ -357,20 +378,26 @@ void Reporter::describeIndustries()
     addExhibit ("sectors", std::move (table));
 }
 
-// Finds what an article can say of the whole market half an hour after the opening, or at noon: how many shares rise and fall.
+// Finds what an article can say of the whole stock market half an hour after the opening, or at noon: how many shares
+// rise and fall. Flags choose the sentences of the article, and texts fill their gaps.
 void Reporter::describeMarketDuringTrade()
 {
+    // All shares of the market
     members = pricesOf (codesOf (exchange.securities() | std::views::filter (isShare)));
     const bool isNoon = article.time >= today + clock_times::morningEnd;
-    const auto count = [&] (auto isCounted) { return std::to_string (std::ranges::count_if (members, isCounted)); };
+    const auto countText = [&] (auto isCounted) { return std::to_string (std::ranges::count_if (members, isCounted)); };
     setFlag ("marketDuringTrade");
     setFlag ("noon", isNoon);
     setText ("date", dayText (today));
+
+    // "午间收盘": at the noon close
     setText ("clock", isNoon ? "午间收盘" : clockText (article.time));
-    setText ("rising", count (rises));
-    setText ("falling", count (falls));
-    setText ("limitUps", count (&Quote::isAtUpperLimit));
-    setText ("limitDowns", count (&Quote::isAtLowerLimit));
+    setText ("rising", countText (rises));
+    setText ("falling", countText (falls));
+
+    // At a limit, a share has risen or fallen as far as the exchange allows in a day.
+    setText ("limitUps", countText (&Quote::isAtUpperLimit));
+    setText ("limitDowns", countText (&Quote::isAtLowerLimit));
     describeLimitUpsOfIndustries();
 }
 
@@ -462,15 +489,17 @@ void Reporter::describeLargeOrders()
 
 struct InstitutionTrade { ShareWithSeats share; double net = 0; };       // net: for how many yuan institutions bought more than they sold
 
-// Adds up what institutions bought and sold of each share. Its "seats" are its largest traders, among them several institutions under one name.
+// Finds which shares institutions, such as funds, bought or sold on a day. The share that they bought most comes first.
+// The exchange publishes the largest buyers and sellers of a share as "seats", with one name for all institutions.
 static std::vector<InstitutionTrade> tradesOfInstitutions (const std::vector<ShareWithSeats>& shares)
 {
     std::vector<InstitutionTrade> trades;
     for (const auto& share : shares)
     {
+        // What they bought, less what they sold, in yuan: `money` is below 0 for a sale.
         double net = 0;
         for (const auto& seat : share.seats)
-            net += seat.name == institutionSeat ? seat.money : 0;        // below 0 for a sale
+            net += seat.name == institutionSeat ? seat.money : 0;
         if (net != 0)
             trades.push_back ({ share, net });
     }
@@ -489,23 +518,32 @@ static Exhibit tableOfInstitutions (const Exchange& exchange, std::span<const In
     return table;
 }
 
-// Describes which shares institutions bought and sold most. The exchange names the largest traders ("seats") of only a few shares each day.
+// Finds which shares institutions, such as funds, bought and sold most on a day, for an article. That is known of a few
+// shares, for which the exchange publishes the largest buyers and sellers ("seats").
 void Reporter::describeInstitutions()
 {
     auto shares = exchange.buyers().sharesWithSeats (today);
+
+    // Leave out shares whose last days are made up anew whenever the program starts: the article must stay the same.
     std::erase_if (shares, [&] (const ShareWithSeats& share) { return ! mayBeNamed (share.code); });
     auto mostBoughtFirst = tradesOfInstitutions (shares);
     if (mostBoughtFirst.size() < 2)
         return;
+
+    // Flags choose the sentences of the article, and texts fill their gaps.
     setFlag ("aboutInstitutions");
     setText ("date", dayText (today));
     setText ("sharesPublished", std::to_string (shares.size()));
     setText ("tradedByInstitutions", std::to_string (mostBoughtFirst.size()));
+
+    // `net` is below 0 if they sold more than they bought. A sentence isn't used if one of its gaps has an empty text.
     const auto &mostBought = mostBoughtFirst.front(), &mostSold = mostBoughtFirst.back();
     setText ("mostBought", mostBought.net > 0 ? exchange.find (mostBought.share.code)->name : "");
     setText ("mostBoughtMoney", mostBought.net > 0 ? moneyText (mostBought.net) : "");
     setText ("mostSold", mostSold.net < 0 ? exchange.find (mostSold.share.code)->name : "");
     setText ("mostSoldMoney", mostSold.net < 0 ? moneyText (mostSold.net) : "");
+
+    // The table only has the five shares that they bought most, and the five that they sold most.
     keepFirstAndLastFive (mostBoughtFirst);
     addExhibit ("seats", tableOfInstitutions (exchange, mostBoughtFirst, today));
 }

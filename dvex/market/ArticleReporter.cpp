@@ -95,18 +95,23 @@ void Reporter::findHeadline()
     }
 }
 
-// Finds what an article tells below its headline. Announcements need no more than was found for the headline.
+// Finds the facts for the text below the headline of an article, as far as they weren't found for the headline.
 void Reporter::findBody()
 {
+    // What was found for the headline is enough for an announcement.
     if (article.subject == Subject::announcement)
         return;
     if (article.subject == Subject::markets)
         return describeMarketInDetail();
-    if (! isPriceDescribed())                            // some headlines have already described it
+
+    // Some headlines have already described the price.
+    if (! isPriceDescribed())
     {
         describePrice();
         describeTrend();
     }
+
+    // The article is on a sector, which is a group of shares such as an industry, or on a single company.
     return article.subject == Subject::sectors ? describeRankOfSector() : describeCompany();
 }
 
@@ -147,13 +152,17 @@ void Reporter::describePrice()
         describeFlow();
 }
 
-// Finds how much money the main force, whose orders are large, has put in or taken out, and whether the price has moved the same way.
+// Finds what an article can say of the main force, all investors with large orders: how much money they put into a
+// share or took out of it on a day. Flags choose the sentences of the article, and texts fill their gaps.
 void Reporter::describeFlow()
 {
+    // In percent of all money for which the share was traded. Less than 3% isn't worth comparing with the price.
     const double percentOfTrade = 100 * session.mainForceNet / session.amount;
     setText ("flow", flowText (session.mainForceNet));
     setText ("flowPart", percentText (percentOfTrade));
     const bool isWorthNaming = std::abs (percentOfTrade) >= 3;
+
+    // The product is above 0 if the price rose while they put money in, or fell while they took money out.
     setFlag ("flowWithPrice", isWorthNaming && session.mainForceNet * session.change > 0);
     setFlag ("flowAgainstPrice", isWorthNaming && session.mainForceNet * session.change < 0);
 }
@@ -256,9 +265,11 @@ void Reporter::compareWithIndex (const char* code)
     setFlag ("behindMarket", move <= -clearMove && lead <= -clearLead);
 }
 
-// Compares the share with the index of its market: Shanghai, the growth board of Shenzhen, or the other shares of Shenzhen.
+// Tells in an article whether a share did better or worse than the index of its market.
+// An index shows how the prices of many shares move.
 void Reporter::compareWithMarket()
 {
+    // Codes begin with "SH" in Shanghai. In Shenzhen, "SZ3" marks the growth board, a market for young companies.
     constexpr const char* growthBoardIndex = "SZ399006", *shenzhenIndex = "SZ399001";
     if (security.code.starts_with ("SH"))
         return compareWithIndex (mainIndex);
@@ -292,12 +303,15 @@ std::vector<Quote> Reporter::pricesOf (const std::vector<std::string>& codes) co
     return quotes;
 }
 
-// The prices of those shares or sectors that the article may name, and how much was traded. For thousands of shares, pricesOf() is much faster.
+// Looks up the prices of shares or sectors for an article, and for how much money each was traded. The one that has
+// risen most comes first. For thousands of shares, pricesOf() is much faster, but it only finds the prices.
 std::vector<Quote> Reporter::pricesAndAmountsOf (const std::vector<std::string>& codes) const
 {
     std::vector<Quote> quotes;
     for (const auto& found : exchange.quotesAt (codes, timeOfPrices()))
     {
+        // Leave out what wasn't traded, and shares whose last days are made up anew whenever the program starts: the
+        // article must stay the same.
         if (found.last <= 0 || ! mayBeNamed (found.code))
             continue;
         auto& quote = quotes.emplace_back (quoteOf (found.code, { found.last, found.open, found.previousClose, found.limitUp, found.limitDown }));
@@ -309,10 +323,14 @@ std::vector<Quote> Reporter::pricesAndAmountsOf (const std::vector<std::string>&
     return quotes;
 }
 
-// A table of shares or sectors with their prices. Except at the opening, it also tells how much was traded, and what the main force put in.
+// Makes a table of shares or sectors for an article, with their prices. Except in an article on the opening, it also
+// tells for how much money each was traded, and how much the main force (all investors with large orders) put in.
 Exhibit Reporter::tableOf (const std::string& title, std::span<const Quote> quotes) const
 {
+    // The columns: name, price at the close or latest price, change, money traded, money from the main force
     Exhibit table { .title = title, .columns = { "名称", isAboutClose() ? "收盘" : "最新", "涨跌幅", "成交额", "主力净额" } };
+
+    // Name, price at the opening, change
     if (isAboutOpening())
         table.columns = { "名称", "开盘", "涨跌幅" };
     for (const auto& quote : quotes)

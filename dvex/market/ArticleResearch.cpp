@@ -120,12 +120,17 @@ public:
         : exchange (itsExchange), article (itsArticle), background (itsBackground), seed (itsSeed),
           company (exchange, article.code, article.time) {}
 
-    // Chooses what a research paper is about, and writes its headline.
+    // Collects topics that a research paper on a company can be about, and writes its headline on one of them. Flags
+    // choose the sentences of the paper, and texts fill their gaps.
     void findHeadline()
     {
         setText ("name", article.name);
-        setFlag ("riskWarning", article.name.find ("ST") != std::string::npos);          // the exchange adds these letters to the name
+
+        // The exchange adds "ST" to the name of a share as a warning, for example after years of losses.
+        setFlag ("riskWarning", article.name.find ("ST") != std::string::npos);
         describeIndustry();
+
+        // A company that was listed lately has published no report yet.
         if (company.hasFinancialReport())
             describeCompany();
         else
@@ -216,12 +221,17 @@ private:
             describeProspectsAndNews();
     }
 
-    // Collects what a research paper can say about a company whose latest financial report is no longer new.
+    // Collects what a research paper can say about a company if there is no new financial report to write about.
+    // Each of these functions also proposes topics for the headline.
     void describeProspectsAndNews()
     {
+        // The topics so far are on the results in the last report, which aren't new any more.
         removeOutdatedTopics();
         describeProspects();
-        if (canHeadlineBeAboutRating())                  // otherwise, the rating is only given below the headline
+
+        // The rating is the paper's advice to buy or sell the share. If the headline can't be about it, it is only
+        // found later, for the text below.
+        if (canHeadlineBeAboutRating())
             describeRating();
         describeNews();
     }
@@ -342,13 +352,16 @@ private:
         setText ("moveBefore", periodBefore().changedSign() ? resultText (periodBefore().profit) + "，" + change : change);
     }
 
-    // Describes the net margin: how much of the income is left as profit, and whether that has changed since the year before.
+    // Finds what a research paper can say of a company's margin: how much of the income is left as profit, in percent.
+    // Flags choose the sentences of the paper, and texts fill their gaps.
     void describeMargin()
     {
         const double margin = latestPeriod().margin(), marginBefore = latestPeriod().marginYearBefore();
         setText ("margin", percentText (margin));
         setText ("marginBefore", percentText (marginBefore));
         setText ("shortMargin", fixedText (margin, 1) + "%");
+
+        // It has changed if it differs by 3% of its former value: 10.3% is more than 10%, but 10.2% counts as the same.
         setFlag ("marginUp", margin >= 1.03 * marginBefore);
         setFlag ("marginDown", margin <= 0.97 * marginBefore);
     }
@@ -379,16 +392,24 @@ private:
         return areSalesSteady() && std::abs (changeOfGrossMargin) < 2 && std::abs (changeOfGrossMargin) < std::abs (changeOfNetMargin) / 3;
     }
 
-    // Adds what a research paper can say of a profit: how it has changed, and why.
+    // Proposes topics for the headline of a research paper on a company that earns money: how its profit has changed
+    // since the year before, and why. One of the topics is chosen later.
     void addTopicsOfProfit()
     {
+        // Whether it grows faster or more slowly than before, for how long it has risen or fallen, and records
         addChangesOfGrowth();
         addLongRuns();
         addRecords();
+
+        // Only the profit has changed, not the income, or the profit has hardly changed.
         addTopicIf (hasOnlyProfitChanged(), "about_profitAlone");
         addTopicIf (isProfitSteady(), "about_steadyProfit");
+
+        // The profit of the year so far has grown. Was the latest quarter better than the one before, or worse?
         addTopicIf (hasGrownThisYear() && isGrowthFaster(), "about_fasterQuarter");
         addTopicIf (hasGrownThisYear() && isProfitClearlyUp() && isGrowthSlower(), "about_slowerQuarter");
+
+        // The margin is the part of the income that is left as profit.
         addTopicIf (hasMarginChangedToo(), "about_margin");
         addTopicIfNoOther ("about_profit");
     }
@@ -427,9 +448,11 @@ private:
     // For how many quarters or years something has been so, up to the latest one.
     std::ptrdiff_t countInARow (auto isSo) const { return std::ranges::find_if_not (company.periods, isSo) - company.periods.begin(); }
 
-    // Adds a topic if the profit of a quarter is the highest or the lowest of three years, unless that is usual in this season.
+    // Proposes a topic for the headline of a research paper if a company's profit in the latest quarter is the highest
+    // or the lowest of three years. In its best season, such as summer for ice cream, a high profit isn't remarkable.
     void addRecords()
     {
+        // After a yearly report, `periods` are years. Otherwise, they are quarters, the latest one first.
         if (company.isReportAnnual())
             return;
         const auto earlierQuarters = std::span (company.periods).subspan (1);
@@ -454,17 +477,24 @@ private:
         setText ("bestGrowth", percentOf (highest));
     }
 
-    // Describes a company that has begun to earn money, or to lose it.
+    // Finds what a research paper can say of a company that earns money after a loss in the year before, or loses money
+    // after a profit. Flags choose the sentences of the paper, texts fill their gaps, and topics are for the headline.
     void describeTurn()
     {
         setFlag ("turned");
+
+        // "So far" is the year up to the latest report. The margin is the profit in percent of the income.
         setText ("soFarProfitBefore", moneyText (company.yearToDate.profitYearBefore));
         setText ("margin", percentOf (company.yearToDate.margin()));
         setText ("marginBefore", percentOf (company.yearToDate.marginYearBefore()));
         describeGrossMargin();
         addTopic ("about_turn");
-        if (company.isReportAnnual())                    // then the latest periods are years, not quarters
+
+        // After a yearly report, the latest periods are years, not quarters.
+        if (company.isReportAnnual())
             return;
+
+        // For how many quarters in a row the company has earned money or, if it loses money now, has lost it
         const auto quarters = countInARow ([&] (const Period& quarter) { return (quarter.profit > 0) == company.isProfitable(); });
         setText ("inARow", std::to_string (quarters) + "个季度");
         addTopicIf (quarters > 1, "about_quartersSinceTurn");
@@ -659,9 +689,12 @@ private:
             compareForecastWithYearSoFar();
     }
 
-    // Compares the profit that analysts expect with the year before: in percent or, if one of the two is a loss, by naming the earlier result.
+    // Tells in a research paper how the profit that analysts expect of a company compares with the year before.
+    // Texts fill the gaps in the paper's sentences.
     void describeExpectedGrowth()
     {
+        // From a loss to a profit or back, there is no percentage. Tell the earlier result instead, such as
+        // "2025年为净亏损1.25亿元" (in 2025, a loss of 125 million yuan).
         if (forecast().changesSign())
             return setText ("expectedMove", yearText (forecast().year - 1) + "为" + resultText (forecast().profitOfYearBefore));
         setText ("expectedMove", growthText (forecast().profitGrowth()));
@@ -736,19 +769,28 @@ private:
         addTopicIf (company.latest().quarter > 1, "about_progress");
     }
 
+    // Finds what a research paper can say of the latest dividend, the money that a company pays its owners for each
+    // share. Flags choose the sentences of the paper, and texts fill their gaps.
     void describeDividend()
     {
+        // 0: there was no dividend for over a year, or the share has no price yet.
         const double dividend = exchange.latestDividend (article.code, article.time);
         if (dividend <= 0 || company.valuation().price <= 0)
             return;
-        const double yield = 100 * dividend / company.valuation().price, highYield = 2.5;        // percent
+
+        // The yield is the dividend in percent of the price.
+        const double yield = 100 * dividend / company.valuation().price, highYield = 2.5;
         setText ("yield", percentText (yield));
         setText ("shortYield", fixedText (yield, 1) + "%");
         setText ("dividend", fixedText (dividend, 2));
         setFlag ("paysMuch", yield >= highYield);
+
+        // The headline can only be about a high yield that is paid from a steady profit.
         if (yield < highYield || ! hasSteadyProfit())
             return;
-        setText ("payout", shortPercent (yield * company.valuation().pe));       // dividend / price, times price / profit
+
+        // The part of the profit that is paid out: dividend / price, times price / profit (pe)
+        setText ("payout", shortPercent (yield * company.valuation().pe));
         addTopic ("about_dividend");
     }
 
@@ -977,7 +1019,9 @@ private:
 };
 } // namespace
 
-// Finds the facts that a research paper can tell: for its headline only, or for its whole text.
+// Finds the facts from which a research paper on a company is written: flags, which choose its sentences, texts, which
+// fill their gaps, and tables. The headline alone needs fewer of them (`extent`). `background` is what came before: the
+// last paper on the company, and its latest news.
 ArticleFacts findPaperFacts (const Exchange& exchange, const Article& article, const Background& background, uint64_t seed, Extent extent)
 {
     ResearchPaper paper (exchange, article, background, seed);

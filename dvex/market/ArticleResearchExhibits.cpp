@@ -17,7 +17,8 @@ Exhibit::Cell growthCell (double growth, double profit)                  // ther
 
 void addRow (Exhibit& table, std::vector<Exhibit::Cell> cells) { table.rows.push_back ({ .code = {}, .cells = std::move (cells) }); }
 
-// A table with the rating of a share, its price, and the ratio of price to earnings or, if that says nothing, of price to book value.
+// Makes the table at the top of a research paper: the paper's rating of a share (its advice to buy or sell), what the
+// share and the whole company cost, and whether that is much for what the company earns or owns.
 Exhibit summaryOf (const AnalystView& company, const std::string& rating)
 {
     const auto& valuation = company.valuation();
@@ -25,11 +26,14 @@ Exhibit summaryOf (const AnalystView& company, const std::string& rating)
     Exhibit table;
     if (company.isPriceToEarningsMeaningful())
     {
+        // The last two columns: price / earnings (pe), and what is usual in the industry
         table.columns = { "评级", "收盘价", "总市值", "市盈率", "行业中位数" };
         addRow (table, { { rating }, price, companyValue, { knownText (valuation.pe) }, { knownText (company.medianPe()) } });
     }
     else
     {
+        // After a loss, that says nothing. Compare the price with the book value instead (pb): what the company owns,
+        // less its debts.
         table.columns = { "评级", "收盘价", "总市值", "市净率" };
         addRow (table, { { rating }, price, companyValue, { knownText (valuation.pb) } });
     }

@@ -184,11 +184,14 @@ public:
         : about (itsAbout), day (itsDay), seed (itsSeed), shareHash (hashText (about.code)),
           randomOfDay (randomBits (shareHash, seed + 0xa7, day.calendarDay)), plan (out) {}
 
-    // Plans the news on a company: its stories, and on one of eight trading days an article on its price.
+    // Plans the news articles on a company for one day. Most days have none.
     void addNews() const
     {
+        // A story tells what the company does, or who buys its share.
         if (hasStory())
             addStory();
+
+        // On one trading day of eight, there can be an article on the price. It only appears after a strong move.
         if (day.hasTrade && randomOfDay % 8 == 0)
             addDuringTrade (ArticleKind::alert);
     }
@@ -210,12 +213,16 @@ public:
             addBetween (minuteOfDay (7, 0), minuteOfDay (19, 0), ArticleKind::research);
     }
 
-    // Plans articles on a sector, on some days during trade and on some days after it.
+    // Plans the articles of one day on a sector, a group of shares such as an industry. They only appear if the sector
+    // turns out to have moved remarkably.
     void addArticlesOnSector() const
     {
-        if (day.hasTrade && randomOfDay % 5 == 0)        // on one trading day of five
+        // On one trading day of five
+        if (day.hasTrade && randomOfDay % 5 == 0)
             addDuringTrade (ArticleKind::sectorDuringTrade);
-        if (day.hasTrade && (randomOfDay >> 8) % 3 == 0) // on one trading day of three
+
+        // On one trading day of three, after trade. Other bits of the random number make this independent of the first.
+        if (day.hasTrade && (randomOfDay >> 8) % 3 == 0)
             addBetween (minuteOfDay (15, 5), minuteOfDay (18, 0), ArticleKind::sectorClose);
     }
 
@@ -234,11 +241,14 @@ public:
             addAt (minuteOfDay (15, 12), ArticleKind::marketClose);
     }
 
-    // Plans the articles on a company with fixed news days: a story on each of them, and on every tenth also an extra story and an announcement.
+    // Plans the articles of one day on the share that new users see first. So that there is always news on it, they
+    // appear on fixed days, not at random as on other shares.
     void addOnFixedDays (Subject subject) const
     {
         if (subject == Subject::news && isFixedNewsDay (day))
             addAt (minuteOfDay (7, 40), ArticleKind::company);
+
+        // Every tenth of these days also has an extra story and an announcement.
         if (subject == Subject::news && isEveryTenthNewsDay (day))
             addAt (minuteOfDay (7, 30), ArticleKind::companyExtra);
         if (subject == Subject::announcement && isEveryTenthNewsDay (day))
@@ -257,13 +267,17 @@ private:
     {
         addAt (first + static_cast<int> (randomFor (kind) % static_cast<uint64_t> (last - first)), kind);
     }
-    // Plans an article at a random minute of trade. In the first minutes after an opening, there is little to tell yet.
+    // Plans an article at a random minute of trade. The first minutes after an opening are left out, as there is little
+    // to tell yet.
     void addDuringTrade (ArticleKind kind) const
     {
+        // There is no trade from 11:30 to 13:00.
         constexpr int start = minuteOfDay (9, 36), noon = minuteOfDay (11, 30), afternoon = minuteOfDay (13, 2), end = minuteOfDay (14, 50);
         constexpr int lunchBreak = afternoon - noon, minutesOfTrade = end - start - lunchBreak;
-        const int minute = start + static_cast<int> (randomFor (kind) % minutesOfTrade);
-        addAt (minute < noon ? minute : minute + lunchBreak, kind);
+
+        // Choose a minute as if there were no break, and add the break if the minute comes after it.
+        const int minuteWithoutBreak = start + static_cast<int> (randomFor (kind) % minutesOfTrade);
+        addAt (minuteWithoutBreak < noon ? minuteWithoutBreak : minuteWithoutBreak + lunchBreak, kind);
     }
 
     bool hasStory() const { return appearsOn (day, storyInterval, shareHash, seed); }
@@ -326,26 +340,35 @@ void planRegularArticles (const v1::ObjInfo& about, const PlannedDay& day, Subje
     }
 }
 
-// Plans an article on the "seats", or offices of brokers, that traded most of a share, for the evening on which the exchange publishes them.
+// Plans an article on who traded most of a share on a day, for that evening. After unusual trade, the exchange
+// publishes this as a list of "seats": branches of brokers.
 void planNewsOfSeats (const v1::ObjInfo& share, int64_t day, std::vector<PlannedArticle>& out)
 {
+    // One share has news on fixed days only. They are planned elsewhere.
     if (hasNewsOnFixedDaysOnly (share.code))
         return;
+
+    // The minute looks random, but is always the same for this share and day.
     constexpr int earliest = minuteOfDay (16, 30), latest = minuteOfDay (19, 0);
     constexpr uint64_t seatsSeed = 9;
-    const auto random = randomBits (hashText (share.code), seatsSeed, static_cast<uint64_t> (day));
-    const auto minute = earliest + static_cast<int64_t> (random % (latest - earliest));
+    const auto randomNumber = randomBits (hashText (share.code), seatsSeed, static_cast<uint64_t> (day));
+    const auto minute = earliest + static_cast<int64_t> (randomNumber % (latest - earliest));
+
+    // `day` is its midnight, in seconds.
     out.push_back ({ day + minute * 60, &share, ArticleKind::publishedSeats });
 }
 
 constexpr std::array analysts { "陈知远", "林以安", "周克明", "许听澜", "何沐", "沈砚秋", "陆行简", "顾南乔", "宋怀瑾", "梁书白", "程晏", "叶明礼", "傅清和", "江以宁", "秦望舒",
                                 "苏景行", "谢临川", "韩牧之", "方砚青", "罗以棠", "唐见深", "魏承泽", "姜知微", "袁慕云", "贺知秋", "薛怀安", "邵星野", "孟书宁", "董云起", "白亦非" };
 
-// Each pair of analysts writes about several industries. This is the place of the pair's first analyst in the list of analysts.
+// Finds who writes the research papers on an industry: two analysts, who follow each other in the list `analysts`.
+// Returns the place of the first one.
 static size_t firstAnalystOf (std::string_view industry)
 {
     const auto industries = industryTable();
     const auto placeOfIndustry = static_cast<size_t> (std::ranges::find (industries, industry, &Industry::name) - industries.begin());
+
+    // There are more industries than pairs of analysts, so each pair has several that follow each other.
     const size_t pairsOfAnalysts = analysts.size() / 2, pair = placeOfIndustry * pairsOfAnalysts / industries.size();
     return 2 * pair;
 }

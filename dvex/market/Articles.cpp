@@ -94,10 +94,12 @@ bool Articles::canBeAbout (const v1::ObjInfo& security, Subject subject) const
     return false;
 }
 
-// Makes an article from its plan. The headline is added later, as it takes longer to find.
+// Makes an article from its plan. Its headline takes longer to find, and is only added when it is needed.
 Articles::Entry Articles::makeEntry (const PlannedArticle& planned) const
 {
     const auto& code = planned.about->code;
+
+    // The id consists of the day, the security that the article is about, and the kind of article.
     const auto id = idOf (beijingMidnight (planned.time), code, planned.kind);
     return { .article = { .id = id, .subject = subjectOf (planned.kind), .code = code, .time = planned.time } };
 }
@@ -115,32 +117,42 @@ static void planNewsOnBrokers (const Exchange& exchange, const v1::ObjInfo& shar
             planNewsOfSeats (share, published.day, plan);
 }
 
-// Plans what is written about a security from one day to another.
-std::vector<PlannedArticle> Articles::planAbout (const v1::ObjInfo& about, Subject subject, int64_t first, int64_t last) const
+// Plans all articles on a subject, such as news, that are written about a share, a sector or an index from one day to
+// another. Days are given by their midnight.
+std::vector<PlannedArticle> Articles::planAbout (const v1::ObjInfo& about, Subject subject, int64_t firstDay, int64_t lastDay) const
 {
+    // Articles on events, such as a dividend
     std::vector<PlannedArticle> plan;
-    planEvents (exchange, about.code, first, last, subject, plan);
-    for (auto day = first; day <= last; day += secondsPerDay)
+    planEvents (exchange, about.code, firstDay, lastDay, subject, plan);
+
+    // Articles that need no event
+    for (auto day = firstDay; day <= lastDay; day += secondsPerDay)
         planRegularArticles (about, PlannedDay (day), subject, seed, plan);
+
+    // Articles on the brokers that traded most of a share
     if (subject == Subject::news)
-        planNewsOnBrokers (exchange, about, first, last, plan);
+        planNewsOnBrokers (exchange, about, firstDay, lastDay, plan);
     return plan;
 }
 
-// The articles on a security that were published from one day to another, newest first.
-std::vector<Articles::Entry> Articles::entriesAbout (const v1::ObjInfo* security, Subject subject, int64_t first, int64_t last) const
+// Lists the articles on a subject, such as news, that have appeared about a share, a sector or an index from one day to
+// another, the newest first. They are planned again each time, which always gives the same result.
+std::vector<Articles::Entry> Articles::entriesAbout (const v1::ObjInfo* security, Subject subject, int64_t firstDay, int64_t lastDay) const
 {
     std::vector<Entry> published;
     if (security == nullptr || ! canBeAbout (*security, subject))
         return published;
-    for (const auto& planned : planAbout (*security, subject, first, last))
+
+    // Leave out articles that are still to come, and days before the share was listed on the exchange.
+    for (const auto& planned : planAbout (*security, subject, firstDay, lastDay))
         if (planned.time <= exchange.now() && exchange.wasListed (security->code, beijingMidnight (planned.time)))
             published.push_back (makeEntry (planned));
     std::ranges::sort (published, isNewer, &Entry::article);
     return published;
 }
 
-// Whether the announcements of a day are known. Some come only at the close of trade, and are looked up after it.
+// Whether it is known what companies announce on a day. Some announcements depend on the prices at the close of trade,
+// so a look-up before the close is only good until then.
 bool Articles::areAnnouncementsKnown (int64_t day) const
 {
     const auto known = knownAnnouncements.find (day);
@@ -153,6 +165,7 @@ bool Articles::areAnnouncementsKnown (int64_t day) const
 // Makes up what all companies announce from one day to another, and keeps it by day.
 void Articles::makeUpAnnouncements (int64_t firstDay, int64_t lastDay) const
 {
+    // Begin each day with an empty list. A day without announcements is known, too.
     for (auto day = firstDay; day <= lastDay; day += secondsPerDay)
         knownAnnouncements[day] = { .timeOfLookUp = exchange.now(), .articles = {} };
     std::vector<PlannedArticle> announcements;
@@ -290,11 +303,13 @@ Articles::Headline& Articles::keptHeadline (const std::string& id) const
     return headlines[id];
 }
 
-// The headline of an article. It is found only once, even if several threads ask for it.
+// Finds the headline of an article. That takes long, so it is done only once, and the headline is kept.
 std::string Articles::headlineOf (const Article& article) const
 {
     auto& headline = keptHeadline (article.id);
     const auto possibleHeadlines = textsOf (article.subject).headlines;
+
+    // If several threads ask for it, one finds it, and the others wait.
     std::call_once (headline.once, [&] { headline.text = firstSentenceThatFits (possibleHeadlines, factsOf (article, Extent::headline)); });
     return headline.text;
 }
@@ -309,7 +324,8 @@ static std::string startOfHeadline (const Article& article, const v1::ObjInfo& a
     return {};
 }
 
-// Makes up who has published an article: the stock exchange of the company, an analyst and his house, or one of some newspapers.
+// Makes up who has published an article: the stock exchange of Shanghai ("SH") or Shenzhen for an announcement, an
+// analyst and his house for a research paper, and otherwise a newspaper, always the same one for the same article.
 static void findSource (Article& article, const Exchange& exchange)
 {
     if (article.subject == Subject::announcement)
@@ -324,12 +340,15 @@ static void findSource (Article& article, const Exchange& exchange)
         article.source = newspapers[randomBits (hashText (article.id)) % newspapers.size()];
 }
 
-// Completes an article with its headline, its link, and who has published it.
+// Completes an article with its headline, its link, and who has published it. This is done late, as it takes long to
+// find the headline. If there is none, the title stays empty, and the article doesn't appear.
 void Articles::addHeadline (Entry& entry) const
 {
     if (entry.isHeadlineKnown)
         return;
     entry.isHeadlineKnown = true;
+
+    // The article is about this share, sector or index. The headline needs its name.
     auto& article = entry.article;
     const auto& about = *exchange.find (article.code);
     article.name = nameInText (exchange, about);
@@ -374,12 +393,14 @@ Articles::Part Articles::latest (const std::vector<Subject>& subjects, size_t fi
     return makePage (newestOf (entries, enough), first, count);
 }
 
-// Cuts one page out of a list: `count` articles from the place `first` on, or fewer at the end of the list.
+// Cuts one page out of a list of articles: `count` articles from the place `first` on, or fewer at the end of the list.
 Articles::Part Articles::makePage (const std::vector<Entry*>& list, size_t first, size_t count) const
 {
     std::vector<Entry*> page;
     for (size_t place = first; place < list.size() && page.size() < count; ++place)
         page.push_back (list[place]);
+
+    // articlesOf() adds the headlines. They take long to find, so only this page gets them.
     return { .articles = articlesOf (page), .total = list.size() };
 }
 
@@ -520,7 +541,8 @@ const v1::ObjInfo* Articles::securityOf (const std::string& id) const
     return market < markets.size() ? exchange.find (markets[market] + id.substr (7, 6)) : nullptr;
 }
 
-// Finds an article by its id, or by a link that has the id in it.
+// Finds an article by its id, or by a link that has the id in it. The id tells on which day and about what the article
+// was written. Those of that day are planned again, to see whether it is among them.
 std::optional<Article> Articles::find (const std::string& idOrLink) const
 {
     const auto id = idIn (idOrLink);
@@ -529,7 +551,8 @@ std::optional<Article> Articles::find (const std::string& idOrLink) const
     for (auto& entry : entriesAbout (securityOf (id), subjectOf (kindOf (id)), dayOf (id), dayOf (id)))
         if (entry.article.id == id)
         {
-            addHeadline (entry);                         // finds none if there was nothing to write about: the article is then empty
+            // If there was nothing to write about, this finds no headline: the article is empty, and never appeared.
+            addHeadline (entry);
             return entry.isEmpty() ? std::nullopt : std::optional (entry.article);
         }
     return {};
@@ -548,13 +571,15 @@ std::string Articles::numberOfAnnouncement (const Article& announcement) const
     return std::to_string (yearOf (lastDay)) + "-" + withZeros (number, 3);
 }
 
-// Adds a part of an article: a heading after "#", the table or chart that is named after "@" (if there are figures for it), or a paragraph.
+// Adds one part to the passages of an article. `text` is a heading if it begins with "#", the name of a table or chart
+// (an exhibit) if it begins with "@", and otherwise a paragraph.
 static void addPassage (std::vector<Passage>& passages, std::string text, std::map<std::string_view, Exhibit>& exhibits)
 {
     if (text[0] == '#')
         passages.push_back ({ .heading = text.substr (1) });
     else if (text[0] == '@')
     {
+        // The exhibit is missing if there are no figures for it.
         const auto exhibit = exhibits.find (std::string_view (text).substr (1));
         if (exhibit != exhibits.end())
             passages.push_back ({ .exhibit = std::move (exhibit->second) });

@@ -12,13 +12,16 @@ namespace market
 {
 inline double dropRoundingErrors (double value) { return std::round (value * 1e8) / 1e8; }        // for prices in yuan, and for ratios
 
-// The average of the last `count` closes, or of all if there are fewer. It can be compared with other averages: their rounding errors are dropped.
+// The average price of a share at the close of the last `count` days, or of all days if there are fewer.
+// Each bar has the prices of one day.
 inline double averageClose (std::span<const v1::HisQuote> bars, size_t count)
 {
     double sum = 0;
     bars = bars.last (std::min (count, bars.size()));
     for (const auto& bar : bars)
         sum += bar.close;
+
+    // Averages are compared with each other. With rounding errors, equal ones would seem to differ.
     return bars.empty() ? 0 : dropRoundingErrors (sum / static_cast<double> (bars.size()));
 }
 

@@ -54,9 +54,11 @@ struct BlockDays::FinishedDay
     const BlockDays blocks;
 };
 
-// The shares, indices and sectors of a day that is over. They are kept until another day is asked for.
+// Finds the shares, indices and sectors of a day that is over. They are objects of their own, because those of the
+// present day would lose what they have computed if they were asked for another day.
 std::shared_ptr<const BlockDays::FinishedDay> BlockDays::finishedDay (int day) const
 {
+    // Keep them until another day is asked for.
     std::lock_guard lock (finishedDayMutex);
     if (latestFinishedDay == nullptr || latestFinishedDay->day != day)
         latestFinishedDay = std::make_shared<const FinishedDay> (*this, day);
@@ -158,9 +160,11 @@ void BlockDays::preparePoints (State& state, int indexOrSector, int day) const
     state.todaysPointsPerValue = pointsPerValue (indexOrSector, values.dividendsUpToToday);
 }
 
-// Prepares an index or a sector for a day, unless that has been done. After each trade that a user enters by hand, it is done again.
+// Prepares a stock index or a sector for a day. `state` keeps what is computed of it from the trade in its members, the
+// shares that belong to it.
 void BlockDays::beginDay (State& state, int indexOrSector, int day) const
 {
+    // Begin again on another day, and after each trade that a user has entered by hand.
     if (isUpToDate (state, day))
         return;
     state.startAgain (day, shareDays.manualTradeCount());
@@ -168,11 +172,13 @@ void BlockDays::beginDay (State& state, int indexOrSector, int day) const
     preparePoints (state, indexOrSector, day);
 }
 
-// Some minutes of a share. They are valid until the same thread asks for others.
-const PathView& BlockDays::minutesOf (const Share& share, int day, int first, int last) const
+// Finds how a share was traded in some minutes of a day.
+// The result is only valid until the same thread calls this function again.
+const PathView& BlockDays::minutesOf (const Share& share, int day, int firstMinute, int lastMinute) const
 {
+    // Each thread has a copy of its own, as other threads may replace the original.
     thread_local ShareDays::CopiedMinutes minutes;
-    shareDays.copyMinutes (share, day, first, last, minutes);
+    shareDays.copyMinutes (share, day, firstMinute, lastMinute, minutes);
     return minutes.view;
 }
 
@@ -323,15 +329,17 @@ static int64_t amountInMinute (const DayPath& minutes, int minute, Progress now)
     return amount;
 }
 
-// Adds what has been traded of a share in each minute up to now, in yuan. Only totals are rounded, so that errors don't add up.
-static void addAmountsByMinute (std::vector<int64_t>& minutes, const DayPath& path, const Units& units, Progress now)
+// Adds for how much money a share has been traded in each minute of a day, up to `now`, to the sums of its index or
+// sector. `units` converts the share's own amounts to whole yuan.
+static void addAmountsByMinute (std::vector<int64_t>& sums, const DayPath& minutesOfShare, const Units& units, Progress now)
 {
     int64_t amountSoFar = 0;
-    for (size_t minute = 0; minute < minutes.size(); ++minute)
+    for (size_t minute = 0; minute < sums.size(); ++minute)
     {
+        // Only totals are rounded. If each minute were rounded, the errors would add up.
         const auto yuanBefore = units.amountToWholeYuan (amountSoFar);
-        amountSoFar += amountInMinute (path, static_cast<int> (minute), now);
-        minutes[minute] += units.amountToWholeYuan (amountSoFar) - yuanBefore;
+        amountSoFar += amountInMinute (minutesOfShare, static_cast<int> (minute), now);
+        sums[minute] += units.amountToWholeYuan (amountSoFar) - yuanBefore;
     }
 }
 
@@ -376,14 +384,17 @@ void BlockDays::findFlows (State& state, int day, int minuteCount) const
     std::ranges::copy (newFlows, std::back_inserter (state.flows));
 }
 
-// The money that has flowed into and out of an index or a sector by the end of each minute.
-std::vector<Flows> BlockDays::flowsByMinute (int indexOrSector, int day, int count) const
+// Finds how much money investors had put into the shares of an index or a sector, and had taken out, by the end of each
+// minute of a day. The result has the first `minuteCount` minutes.
+std::vector<Flows> BlockDays::flowsByMinute (int indexOrSector, int day, int minuteCount) const
 {
     auto& state = states[indexOrSector];
     std::lock_guard lock (state.mutex);
     beginDay (state, indexOrSector, day);
-    findFlows (state, day, count);
-    return { state.flows.begin(), state.flows.begin() + count };
+
+    // `state` keeps the minutes that have been computed before, perhaps more than are asked for now.
+    findFlows (state, day, minuteCount);
+    return { state.flows.begin(), state.flows.begin() + minuteCount };
 }
 
 static Flows flowsInYuan (const Flows& flows, const Units& units) { return flowsInYuan (flows, units, std::reduce (flows.begin(), flows.end())); }
@@ -427,11 +438,15 @@ void BlockDays::addFlowsByMinute (std::vector<Flows>& totals, const BlockMember&
     }
 }
 
-// The points of an index or a sector if the prices of all its members counted the same.
+// The points of an index or a sector, which show how the prices of its members move, if all members counted the same.
+// Usually, large companies count more.
 int BlockDays::State::equalWeightPoints (int64_t sumOfRelativePrices) const
 {
+    // Relative prices are compared with the day before: 1.01 means that prices have risen by 1% on average.
     const auto memberCount = static_cast<double> (std::max<size_t> (1, members.size()));
     const double averageRelativePrice = asFraction (sumOfRelativePrices) / memberCount;
+
+    // Points are whole numbers: 0.5 is added to round them.
     return static_cast<int> (previousClose * averageRelativePrice + 0.5);
 }
 
@@ -448,13 +463,16 @@ static std::span<const int64_t> valuesInMinute (const MinuteSums& sums, size_t i
     return std::span (sums.values[i]).last (isOpeningAuction ? 1 : slotsPerMinute);
 }
 
-// The points of an index or a sector in one minute, and what was traded, from the sums of its members.
-BlockMinute BlockDays::State::makeMinute (const MinuteSums& sums, size_t i) const
+// Finds the points of an index or a sector in one minute, and how much was traded. Both follow from the sums of all its
+// shares, in which the minute has the place `place`.
+BlockMinute BlockDays::State::makeMinute (const MinuteSums& sums, size_t place) const
 {
-    auto minute = pointsInMinute (valuesInMinute (sums, i));
-    minute.equalWeightLast = equalWeightPoints (sums.relativePricesEveryMinute[i]);
-    minute.volume = sums.volume[i];
-    minute.amount = sums.amount[i];
+    auto minute = pointsInMinute (valuesInMinute (sums, place));
+
+    // The points if all shares counted the same. Usually, large companies count more.
+    minute.equalWeightLast = equalWeightPoints (sums.relativePricesEveryMinute[place]);
+    minute.volume = sums.volume[place];
+    minute.amount = sums.amount[place];
     return minute;
 }
 
@@ -495,13 +513,17 @@ BlockMinute BlockDays::runningMinute (State& state, int day, Progress now) const
     return points;
 }
 
-// The minutes of an index or a sector on the present day, up to now.
+// The points of a block (an index or a sector), and the trade in its shares, in each minute of a day up to `now`.
 std::vector<BlockMinute> BlockDays::minutes (int indexOrSector, int day, Progress now) const
 {
     auto& state = states[indexOrSector];
     std::lock_guard lock (state.mutex);
+
+    // `state` keeps what has been computed before. A new day, or a trade that a user has entered by hand, clears it.
     beginDay (state, indexOrSector, day);
     auto minutes = firstMinutes (state, day, now.minute);
+
+    // The running minute has only points. Its trade is counted when it is over.
     if (now.isMinuteRunning())
         minutes.push_back (runningMinute (state, day, now));
     return minutes;
@@ -509,9 +531,12 @@ std::vector<BlockMinute> BlockDays::minutes (int indexOrSector, int day, Progres
 
 static void setAllPrices (ShareSnapshot& all, int price) { all.open = all.last = all.minuteAgo = all.threeMinutesAgo = all.fiveMinutesAgo = price; }
 
-// Fills in yesterday's price if a share hasn't been traded today. A file only has the latest price of a day, which then stands for all.
+// The points of an index or a sector follow from the prices of its shares at the opening, now and some minutes ago.
+// If these aren't all known of a share, one price counts for all these times.
 static void fillMissingPrices (ShareSnapshot& today, const DayFacts& share)
 {
+    // Without trade today, the share still has the last price of the day before (its close).
+    // Some shares have their prices from a file, which has no minutes, but only whole days: the last price counts.
     if (! today.opened)
         setAllPrices (today, share.bar.previousClose);
     else if (share.isFromFile)
@@ -534,26 +559,34 @@ static void addSizeProfitAndUsualTrade (BlockSnapshot& sum, const DayFacts& fact
     sum.netPurchase9Days += facts.netPurchase9Days;
 }
 
-// Finds the highest, lowest and average points of the day so far. The average is weighted by what was traded in each minute.
+// Finds the highest, lowest and average points of an index or a sector on the day so far, from those of its minutes.
 static void findHighAndLow (BlockSnapshot& snapshot, const std::vector<BlockMinute>& minutes)
 {
     if (minutes.empty())
         return;
     snapshot.high = snapshot.low = snapshot.last;
-    double volume = 0, pointsTimesVolume = 0;
+
+    // The more shares were traded in a minute (its volume), the more it counts in the average.
+    double volumeOfDay = 0, pointsTimesVolume = 0;
     for (const auto& minute : minutes)
     {
         snapshot.high = std::max (snapshot.high, minute.high);
         snapshot.low = std::min (snapshot.low, minute.low);
-        volume += static_cast<double> (minute.volume);
+        volumeOfDay += static_cast<double> (minute.volume);
         pointsTimesVolume += static_cast<double> (minute.last) * static_cast<double> (minute.volume);
     }
-    snapshot.average = volume > 0 ? std::clamp<double> (pointsTimesVolume / volume, snapshot.low, snapshot.high) : snapshot.last;
+
+    // Rounding errors must not move the average out of the day's range.
+    if (volumeOfDay > 0)
+        snapshot.average = std::clamp<double> (pointsTimesVolume / volumeOfDay, snapshot.low, snapshot.high);
+    else
+        snapshot.average = snapshot.last;
 }
 
 static int pointsOf (const DayBar& bar, int priceInSteps) { return inHundredths (bar.units.priceToYuan (priceInSteps)); }
 
-// Takes the points of an index, and what was traded of it, from the bar of a day that is over.
+// Takes the points of an index or a sector, and the trade in its shares, from a day in a file. Usually, the simulation
+// of its companies gives them.
 static void takeDay (BlockSnapshot& snapshot, const DayBar& bar)
 {
     snapshot.previousClose = pointsOf (bar, bar.previousClose);
@@ -561,8 +594,12 @@ static void takeDay (BlockSnapshot& snapshot, const DayBar& bar)
     snapshot.high = pointsOf (bar, bar.high);
     snapshot.low = pointsOf (bar, bar.low);
     snapshot.last = pointsOf (bar, bar.close);
+
+    // A file has no minutes. Its days count as over, so the points don't change any more, and the average is estimated.
     snapshot.minuteAgo = snapshot.threeMinutesAgo = snapshot.fiveMinutesAgo = snapshot.last;
     snapshot.average = (snapshot.open + snapshot.high + snapshot.low + snapshot.last) / 4.0;
+
+    // How many shares were traded, and how much money was paid for them.
     snapshot.volume = bar.units.lotsToShares (bar.lots);
     snapshot.amount = bar.units.amountToWholeYuan (bar.amount);
 }
@@ -580,17 +617,23 @@ static int closeBefore (const std::vector<DayBar>& bars, size_t daysBefore)
     return pointsOf (bar, bar.close);
 }
 
-// How much is usually traded in a minute: the average of up to five days before the last one of `bars`.
+// How many shares of an index or a sector are usually traded in a minute. Each of `bars` is a day, and the last one is
+// compared with the result later: so this is the average of up to five days before it.
 static double usualVolumePerMinute (const std::vector<DayBar>& bars)
 {
     const auto daysBefore = std::span (bars).first (bars.size() - 1);
     const auto averagedDays = daysBefore.last (std::min<size_t> (5, daysBefore.size()));
     if (averagedDays.empty())
         return 0;
+
+    // Usually, a lot is a packet of shares. But these days come from a file, which counts single ones.
     double volume = 0;
     for (const auto& bar : averagedDays)
         volume += static_cast<double> (bar.lots);
-    return volume / static_cast<double> (averagedDays.size()) / minutesAfterAuction;
+
+    // A day begins with an auction, which isn't one of its usual minutes.
+    const double volumePerDay = volume / static_cast<double> (averagedDays.size());
+    return volumePerDay / minutesAfterAuction;
 }
 
 // Replaces the points and the trade of an index or a sector by those of the latest day in a file.
@@ -626,7 +669,8 @@ struct MemberSums
 
 static int64_t valueAtPrice (int price, const DayFacts& company) { return valueOfPriceStep (company) * price; }
 
-// Adds what all shares of a company are worth now, and were worth at the opening and some minutes ago.
+// Adds what the shares of a company are worth now, and were worth at the opening and some minutes ago, to the sums of
+// its index or sector. Its points at these times follow from the sums.
 static void addMarketValues (MemberSums& sums, const DayFacts& company, const ShareSnapshot& today)
 {
     sums.valueNow += valueAtPrice (today.last, company);
@@ -674,14 +718,19 @@ static int64_t endOfLatestSlot (int day, Progress now)
     return now.isMinuteRunning() ? slotTime (midnight, now.minute, now.threeSecondSlots) : slotTime (midnight, now.minute - 1, slotsPerMinute);
 }
 
-// Adds up what all members of an index or a sector have done by one moment of a day, and finds its points.
+// Adds up all companies of an index or a sector at one moment of a day: what they are worth, and the trade in their
+// shares. The points of the index or sector follow from their value.
 BlockSnapshot BlockDays::sumUpMembers (int indexOrSector, int day, Progress now, unsigned wantedFigures) const
 {
     MemberSums sums;
-    for (const int number : directory.memberShares (indexOrSector))
-        addShare (sums, shareOf (number), day, now, wantedFigures);
+    for (const int shareNumber : directory.memberShares (indexOrSector))
+        addShare (sums, shareOf (shareNumber), day, now, wantedFigures);
+
+    // Trade is simulated in slots of three seconds. The end of the latest one counts as the time of the latest trade.
     if (sums.snapshot.opened)
         sums.snapshot.lastTime = endOfLatestSlot (day, now);
+
+    // Up to here, values are whole numbers that count small parts of a yuan.
     sums.snapshot.circulatingValue = inYuan (sums.valueNow);
     setPoints (sums, indexOrSector);
     return sums.snapshot;

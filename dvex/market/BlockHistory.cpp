@@ -28,13 +28,17 @@ constexpr KnownIndex knownIndices[] = {
 };
 } // namespace
 
-// Makes up the points of an index or a sector at the beginning of 2024. Only those of the best-known indices are near the real ones.
+// How many points an index or a sector has at the beginning of 2024. Its points at all other times are computed from
+// there: they follow what its companies are worth.
 double BlockDays::startingPoints (int indexOrSector) const
 {
+    // The best-known indices begin near their real points.
     const auto& code = directory.block (indexOrSector).code;
     for (const auto& index : knownIndices)
         if (index.code == code)
             return index.pointsIn2024;
+
+    // All others have a random number of points, which is always the same for their code.
     constexpr double fewest = 700, most = 2300;
     return fewest + (most - fewest) * randomFraction (hashText (code));
 }
@@ -50,9 +54,10 @@ struct DaySum
     double  pointsPerYuan = 0;            // of the index, for what the companies are worth
     Flows   flows {};
 
-    // Adds what all shares of a company were worth at the beginning and at the end of the day.
+    // Adds what all shares of a company were worth at the beginning and at the end of the day, in yuan.
     void addValue (const DayBar& bar, double shareCount)
     {
+        // Without trade, the price is still that of the day before.
         const int firstPrice = bar.traded ? bar.open : bar.previousClose;
         valueAtOpen += shareCount * bar.units.priceToYuan (firstPrice);
         valueAtClose += shareCount * bar.units.priceToYuan (bar.lastPrice());
@@ -138,13 +143,18 @@ static std::vector<DayBar> barsOfEachDay (const DailyModel& model, const Share& 
     return fillGaps (model.days (share, first, lastNeededDay, content), first, last);
 }
 
-// The number of a company's shares on each of some days in a row. Dividends may be paid in new shares.
+// How many shares a company has on each of `dayCount` days from `firstDay` on. The number grows when it pays a dividend
+// in new shares instead of money.
 static std::vector<double> countShares (double countBefore, const std::vector<ExRights>& dividends, int firstDay, size_t dayCount)
 {
     std::vector<double> counts (dayCount, countBefore);
     for (const auto& dividend : dividends)
+    {
+        // The new shares count from the day of the dividend on. There are `newSharesPerTen` for every ten old ones.
+        const double growth = 1 + dividend.newSharesPerTen / 10.0;
         for (auto i = static_cast<size_t> (dividend.day - firstDay); i < dayCount; ++i)
-            counts[i] *= 1 + dividend.newSharesPerTen / 10.0;
+            counts[i] *= growth;
+    }
     return counts;
 }
 
@@ -206,20 +216,25 @@ DailySums BlockDays::sumUpDays (int indexOrSector, int first, int last, int pres
 // Multiplies the points of an index or a sector, which are counted in hundredths.
 static int multiplied (int points, double factor) { return inHundredths (points * factor / 100); }
 
-// Makes up how high and how low an index or a sector went on each day: a little beyond its open and close.
+// Makes up how high and how low the points of an index or a sector went on each day: a little beyond its first and last
+// points, `open` and `close`. To find the real ones takes long, and is only done later, where they are needed.
 void BlockDays::makeUpHighsAndLows (std::vector<BlockDay>& days, int indexOrSector) const
 {
     const auto seed = model.seedFor (hashText (directory.block (indexOrSector).code));
-    const double usualDistance = directory.memberShares (indexOrSector).size() > 40 ? 0.006 : 0.010;
+
+    // With many companies, the points move less, because some companies rise while others fall. 0.01 is one percent.
+    const bool hasManyCompanies = directory.memberShares (indexOrSector).size() > 40;
+    const double usualDistance = hasManyCompanies ? 0.006 : 0.010;
     for (auto& day : days)
     {
+        // Each day has its own random numbers, which are always the same.
         auto& bar = day.bar;
         Random random (randomBits (seed, forHighsAndLows, static_cast<uint64_t> (bar.day)));
         const double largestDistance = usualDistance * (0.3 + random.fraction());
-        const double above = largestDistance * random.fraction();
-        const double below = largestDistance * random.fraction();
-        bar.high = multiplied (std::max (bar.open, bar.close), 1 + above);
-        bar.low = multiplied (std::min (bar.open, bar.close), 1 - below);
+        const double distanceAbove = largestDistance * random.fraction();
+        const double distanceBelow = largestDistance * random.fraction();
+        bar.high = multiplied (std::max (bar.open, bar.close), 1 + distanceAbove);
+        bar.low = multiplied (std::min (bar.open, bar.close), 1 - distanceBelow);
     }
 }
 
@@ -311,7 +326,8 @@ struct MinuteValue
 {
     int64_t atEnd = 0, lowestPossible = 0, highestPossible = 0;
 
-    // Adds the values of other companies: at the end of the same minute, and the lowest and highest that are possible while it runs.
+    // Adds what other companies are worth at the end of the same minute, and between which limits their value stays
+    // until then. The sums are only `possible` limits: not all companies reach their lowest price at the same moment.
     void operator+= (const MinuteValue& others)
     {
         atEnd += others.atEnd;
@@ -438,53 +454,67 @@ void BlockDays::findExactHighAndLow (DayBar& bar, int indexOrSector, int present
     bar.low = std::min ({ lowest, bar.open, bar.close });
 }
 
+// The numbers of the `count` largest companies in an index or a sector, or of all if there aren't more. They are enough
+// to estimate its points, which saves time. A company is large if all its shares together are usually worth much.
 std::vector<int> BlockDays::largestCompanies (int indexOrSector, size_t count) const
 {
     auto companies = directory.memberShares (indexOrSector);
     if (companies.size() <= count)
         return companies;
-    const auto sortKey = [&] (int number) { return std::pair (-shareOf (number).usualValue(), number); };        // negative: the largest first
-    std::ranges::partial_sort (companies, companies.begin() + static_cast<std::ptrdiff_t> (count), {}, sortKey);
+
+    // The minus sign puts the largest values first. If two are equal, the numbers decide, so that the order is fixed.
+    const auto sortKey = [&] (int number) { return std::pair (-shareOf (number).usualValue(), number); };
+    const auto endOfLargest = companies.begin() + static_cast<std::ptrdiff_t> (count);
+    std::ranges::partial_sort (companies, endOfLargest, {}, sortKey);
     companies.resize (count);
     return companies;
 }
 
-// Estimates the points of an index or a sector in each minute: they go from `open` to `close`, and follow the value of its largest companies.
+// Estimates the points of an index or a sector in each minute of a day. Only the first and the last points are known
+// (`open` and `close`). In between, they follow `values`: what its companies, or the largest of them, were worth.
 static MinuteValues estimatePoints (const MinuteValues& values, double open, double close)
 {
+    // This factor gives the right points at the end of the day, but not quite at its beginning.
     const double pointsPerYuan = close / values.back();
     const double errorAtOpen = open - values.front() * pointsPerYuan;
+
+    // So the first minute is corrected by the whole error, and each later one by less, down to nothing at the end.
     constexpr size_t lastMinute = tradingMinutesPerDay - 1;
     MinuteValues points;
     for (size_t minute = 0; minute <= lastMinute; ++minute)
     {
         const auto minutesLeft = static_cast<double> (lastMinute - minute);
-        points[minute] = values[minute] * pointsPerYuan + errorAtOpen * minutesLeft / lastMinute;
+        const double correction = errorAtOpen * minutesLeft / lastMinute;
+        points[minute] = values[minute] * pointsPerYuan + correction;
     }
     return points;
 }
 
-// Estimates how high and how low an index or a sector went on a day, from what its largest companies were worth in each minute.
+// Estimates how high and how low the points of an index or a sector went on a day. They follow `values`: what its
+// companies, or the largest of them, were worth in each minute.
 static void estimateHighAndLow (DayBar& bar, const MinuteValues& values)
 {
+    // estimatePoints() divides by the last value.
     if (! bar.traded || values.back() <= 0)
         return;
-    const auto points = estimatePoints (values, bar.open, bar.close);
-    bar.high = roundHalfUp (std::ranges::max (points));
-    bar.low = roundHalfUp (std::ranges::min (points));
+    const auto pointsByMinute = estimatePoints (values, bar.open, bar.close);
+    bar.high = roundHalfUp (std::ranges::max (pointsByMinute));
+    bar.low = roundHalfUp (std::ranges::min (pointsByMinute));
 }
 
-// Adds what the shares of a company were worth at the end of each minute of a day.
+// Adds what all shares of a company were worth at the end of each minute of a day to `values`, in yuan.
 static void addValuesOfDay (const ShareDays& shareDays, const Share& share, double shareCount, const DayBar& bar, MinuteValues& values)
 {
+    // Prices are whole numbers of small steps, mostly of 0.01 yuan. Without trade, the price of the day before stays.
     std::array<int, tradingMinutesPerDay> pricesInSteps;
     if (bar.traded)
         shareDays.findPrices (share, bar, pricesInSteps);
     else
         pricesInSteps.fill (bar.previousClose);
-    const double priceStep = bar.units.priceToYuan (1);
-    for (size_t m = 0; m < tradingMinutesPerDay; ++m)
-        values[m] += shareCount * priceStep * pricesInSteps[m];
+
+    const double yuanPerStep = bar.units.priceToYuan (1);
+    for (size_t minute = 0; minute < tradingMinutesPerDay; ++minute)
+        values[minute] += shareCount * yuanPerStep * pricesInSteps[minute];
 }
 
 // The number of a company's shares on each day from `first` to `last`.
@@ -535,12 +565,15 @@ void BlockDays::estimateHighsAndLows (std::span<BlockDay> days, int indexOrSecto
         estimateHighAndLow (daysToEstimate[i].bar, valuesOnEachDay[i]);
 }
 
-// The days from `first` up to the one before `end`.
+// The part of `days` that begins with day number `first` and ends before day number `end`. It isn't a copy: whoever
+// changes it changes `days`.
 static std::span<BlockDay> daysBetween (int first, int end, std::span<BlockDay> days)
 {
+    // The days are in order, so a quick search finds both ends.
     const auto numberOf = [] (const BlockDay& day) { return day.bar.day; };
-    const auto begin = std::ranges::lower_bound (days, first, {}, numberOf);
-    return { begin, std::ranges::lower_bound (begin, days.end(), end, {}, numberOf) };
+    const auto firstWanted = std::ranges::lower_bound (days, first, {}, numberOf);
+    const auto endOfWanted = std::ranges::lower_bound (firstWanted, days.end(), end, {}, numberOf);
+    return { firstWanted, endOfWanted };
 }
 
 // Finds how high and how low the points of an index or a sector went on each day, unless that has been done.

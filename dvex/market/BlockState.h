@@ -46,19 +46,23 @@ template <typename List> void addEach (List& sums, const List& numbers)
 
 template <typename Value> void operator+= (std::vector<Value>& sums, const std::vector<Value>& more) { addEach (sums, more); }
 
-// Adds up all members of an index or a sector with add (sum, member). If it is much work, several threads share it.
+// Adds up something of all members of an index or a sector. The sum begins with `zero`, and add (sum, member) adds one
+// member to it. If this is much work, several threads share it.
 template <typename Sum> Sum sumUp (const auto& members, const Sum& zero, const auto& add, bool isMuchWork = true)
 {
-    std::vector<Sum> sumsOfThreads (numParallelParts, zero);
-    const auto addSome = [&] (size_t thread, size_t first, size_t end)
+    // The members are divided into parts, each with a sum of its own, so that no two threads change the same one.
+    std::vector<Sum> sumsOfParts (numParallelParts, zero);
+    const auto addPart = [&] (size_t part, size_t first, size_t end)
     {
         for (size_t i = first; i < end; ++i)
-            add (sumsOfThreads[thread], members[i]);
+            add (sumsOfParts[part], members[i]);
     };
-    parallelForParts (members.size(), addSome, isMuchWork);
+    parallelForParts (members.size(), addPart, isMuchWork);
+
+    // Now all threads are done.
     Sum sum = zero;
-    for (const auto& sumOfThread : sumsOfThreads)
-        sum += sumOfThread;
+    for (const auto& sumOfPart : sumsOfParts)
+        sum += sumOfPart;
     return sum;
 }
 
@@ -87,14 +91,16 @@ struct MinuteSums
     bool needsVolumes() const { return ! isMinuteStillRunning(); }       // they are counted when a minute is over
 
     // Adds the sums of other companies in the same minutes.
-    void operator+= (const MinuteSums& other)
+    void operator+= (const MinuteSums& others)
     {
+        // `values` has a list for each minute, with an entry for every three seconds.
         for (size_t minute = 0; minute < values.size(); ++minute)
-            addEach (values[minute], other.values[minute]);              // `values` has a list for each minute
-        addEach (relativePricesEveryMinute, other.relativePricesEveryMinute);
-        addEach (relativePricesEveryThreeSeconds, other.relativePricesEveryThreeSeconds);
-        addEach (volume, other.volume);
-        addEach (amount, other.amount);
+            addEach (values[minute], others.values[minute]);
+
+        addEach (relativePricesEveryMinute, others.relativePricesEveryMinute);
+        addEach (relativePricesEveryThreeSeconds, others.relativePricesEveryThreeSeconds);
+        addEach (volume, others.volume);
+        addEach (amount, others.amount);
     }
 
     int  firstMinute = 0;

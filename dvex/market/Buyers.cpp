@@ -97,21 +97,25 @@ std::string executiveName (const Share& share, size_t post)
 Buyers::Buyers (const Directory& d, const DailyModel& m, const ShareDays& s, const BlockDays& b)
     : directory (d), model (m), shares (s), blocks (b), indexChanges (allTradingDays().size()) {}
 
-// Calls addFindings (share, list) for each A share, and returns the whole list, in the order of the shares. Several threads share the work.
+// Calls addFindings (share, list) for each A share, and returns the whole list. B shares, which are traded in foreign
+// money, are left out. Several threads share the work.
 template <typename Finding, typename AddFindings>
-static std::vector<Finding> searchAllShares (const std::vector<Share>& all, const AddFindings& addFindings)
+static std::vector<Finding> searchAllShares (const std::vector<Share>& allShares, const AddFindings& addFindings)
 {
-    std::array<std::vector<Finding>, numParallelParts> parts;
-    parallelForParts (all.size(), [&] (size_t part, size_t first, size_t end)
+    // The shares are divided into parts, each with a list of its own, so that no two threads change the same one.
+    std::array<std::vector<Finding>, numParallelParts> listsOfParts;
+    parallelForParts (allShares.size(), [&] (size_t part, size_t first, size_t end)
     {
         for (size_t i = first; i < end; ++i)
-            if (! all[i].isBShare())
-                addFindings (all[i], parts[part]);
+            if (! allShares[i].isBShare())
+                addFindings (allShares[i], listsOfParts[part]);
     });
-    std::vector<Finding> list;
-    for (auto& part : parts)
-        std::ranges::move (part, std::back_inserter (list));
-    return list;
+
+    // Joins the lists, in the order of the shares.
+    std::vector<Finding> wholeList;
+    for (auto& list : listsOfParts)
+        std::ranges::move (list, std::back_inserter (wholeList));
+    return wholeList;
 }
 
 // The share with this code, unless it is a B share, which is traded in foreign money.
@@ -181,23 +185,28 @@ Buyers::MainForceTrade Buyers::mainForceTrade (const Share& share, const DayBar&
     return { .bought = inYuan (bought), .netPurchase = inYuan (bought - sold), .amountOfAll = inYuan (trade.amount) };
 }
 
-// Computes how far the indices of Shenzhen and Shanghai moved on some days, and keeps it.
+// A share is compared with the index of its market, Shenzhen or Shanghai. This computes how far both indices moved on
+// each day from `first` to `last`, and keeps it in `indexChanges`.
 void Buyers::cacheIndexChanges (int first, int last) const
 {
     std::lock_guard lock (indexMutex);
+
+    // Leaves out the days at both ends that are known already.
     while (first <= last && isIndexChangeCached (first))
         ++first;
     while (first <= last && isIndexChangeCached (last))
         --last;
     if (first > last)
         return;
+
     const auto shenzhen = blocks.changes (directory.findBlock ("SZ399106"), first, last);
     const auto shanghai = blocks.changes (directory.findBlock ("SH000001"), first, last);
     for (size_t i = 0; i < shanghai.size(); ++i)
     {
-        auto& changes = indexChanges[static_cast<size_t> (first) + i];
-        changes.shenzhen = shenzhen[i];
-        changes.shanghai = shanghai[i];
+        // Other threads read without the lock. To them, a day is known as soon as `shanghai` is set: it must come last.
+        auto& changesOfDay = indexChanges[static_cast<size_t> (first) + i];
+        changesOfDay.shenzhen = shenzhen[i];
+        changesOfDay.shanghai = shanghai[i];
     }
 }
 
@@ -210,13 +219,17 @@ double Buyers::indexChange (const Share& share, int day) const
     return share.isInShanghai ? changes.shanghai : changes.shenzhen;
 }
 
-// Which part of a company's shares was traded on a day. If it is small, it is only estimated, which is faster.
+// Which part of a company's shares was traded on a day: 0.01 is one percent. This only serves to find unusually large
+// turnovers, so a small one needn't be exact.
 static double turnoverOf (const DailyModel& model, const Share& share, const DayBar& bar)
 {
-    const double traded = static_cast<double> (bar.units.lotsToShares (bar.lots));
-    const double estimate = traded / share.circulatingShares;
+    // The estimate takes the number of shares at the beginning of 2024.
+    const double tradedShares = static_cast<double> (bar.units.lotsToShares (bar.lots));
+    const double estimate = tradedShares / share.circulatingShares;
     if (estimate < 0.04) return estimate;
-    return traded / model.circulatingShares (share, bar.day);
+
+    // The number on that day takes longer to find: it depends on all dividends that were paid in new shares.
+    return tradedShares / model.circulatingShares (share, bar.day);
 }
 
 // How much more than its index a share rose on a day; below 0: less. A share that hardly moved counts as 0, which saves computing the index.
@@ -374,14 +387,16 @@ std::vector<ShareWithSeats> Buyers::daysWithSeats (const std::string& code, int6
     return list;
 }
 
-// The last two or three days, if a share moved by `unusualPercent` away from its index on them, all days added up.
+// Finds out whether a share has just made a swing: a move away from its index by `unusualPercent` or more within two or
+// three days. `deviations` says for each day by how many percent it rose more than the index (below 0: less).
 static std::optional<Swing> findSwingAtEnd (const std::vector<double>& deviations, double unusualPercent)
 {
-    for (int days = 2; days <= 3 && days <= std::ssize (deviations); ++days)
+    // Adds up the last two days, and then the last three.
+    for (int dayCount = 2; dayCount <= 3 && dayCount <= std::ssize (deviations); ++dayCount)
     {
-        const double sum = std::accumulate (deviations.rbegin(), deviations.rbegin() + days, 0.0);
+        const double sum = std::accumulate (deviations.rbegin(), deviations.rbegin() + dayCount, 0.0);
         if (std::abs (sum) >= unusualPercent)
-            return Swing { .days = days, .deviation = sum };
+            return Swing { .days = dayCount, .deviation = sum };
     }
     return {};
 }
@@ -394,10 +409,12 @@ static double unusualPercentOf (const Share& share)
     return largestDailyMove == 20 ? 30 : 20;
 }
 
-// Adds the times when a share moved unusually far away from its index within two or three days.
+// Adds the swings of a share to `list`: the times when it moved unusually far away from its index within two or three
+// days.
 void Buyers::addSwings (const Share& share, int first, int last, std::vector<Swing>& list) const
 {
-    std::vector<double> deviations;                      // since the latest swing
+    // By how many percent the share rose more than its index, on each day since the latest swing.
+    std::vector<double> deviations;
     for (const auto& bar : model.days (share, first, last, DailyModel::Content::closesOnly))
     {
         if (! bar.traded)
@@ -406,6 +423,8 @@ void Buyers::addSwings (const Share& share, int first, int last, std::vector<Swi
         if (const auto swing = findSwingAtEnd (deviations, unusualPercentOf (share)))
         {
             list.push_back ({ share.info->code, midnightOf (bar.day), swing->days, swing->deviation });
+
+            // No day belongs to two swings.
             deviations.clear();
         }
     }
@@ -436,11 +455,15 @@ std::vector<Swing> Buyers::swings (int64_t firstMidnight, int64_t lastMidnight, 
 // The latest day whose trade has begun by `time`: this happens when the opening auction ends.
 static int numberOfNewestDayWithTrade (int64_t time) { return std::max (0, tradingDayNumber (time - clock_times::auctionEnd)); }
 
-// Makes up what an executive bought or sold on a day, at the opening price.
+// Makes up how many shares of his company an executive bought or sold on a day, at the first price of that day.
+// `post` is the place of his post, such as chairman, in the list `posts`.
 static ExecutiveTrade makeUpTrade (const ExecutivePlan& plan, const Share& share, const DayBar& bar, size_t post)
 {
+    // From 5,000 to 504,900 shares, in whole hundreds.
     const auto hundreds = 50 + randomBits (plan.bits, bitsOf (bar.day), post) % 5000;
     const double shareCount = 100 * static_cast<double> (hundreds);
+
+    // If shares were sold, their number is below 0.
     return { .code = share.info->code, .day = midnightOf (bar.day), .name = executiveName (share, post), .post = posts[post],
              .shares = plan.areBuying ? shareCount : -shareCount, .price = bar.units.priceToYuan (bar.open) };
 }
@@ -486,21 +509,27 @@ std::vector<ExecutiveTrade> Buyers::executiveTrades (int64_t firstMidnight, int6
     return list;
 }
 
-// What the executives of one company traded of its share from a day up to now, the newest trade first.
+// What the executives of a company bought and sold of its shares from a day up to now, the newest trade first.
 std::vector<ExecutiveTrade> Buyers::executiveTradesOf (const std::string& code, int64_t firstMidnight, int64_t now) const
 {
+    // There is nothing on B shares, which are traded in foreign money: only on the others, called A shares.
     std::vector<ExecutiveTrade> list;
     if (const auto* share = findAShare (directory, code))
         addExecutiveTrades (*share, firstTradingDayFrom (firstMidnight), numberOfNewestDayWithTrade (now), list);
+
+    // Up to here, the oldest trade comes first.
     std::ranges::reverse (list);
     return list;
 }
 
-// What one kind of buyer bought of a share on a day, as far as it is known at `time`.
+// What one kind of buyer bought of a share on a day, as far as it is known at `time`. The result is empty if that is
+// nothing, or not worth telling.
 std::optional<Purchase> Buyers::purchaseOf (Buyer kind, const Share& share, const DayBar& bar, int64_t time) const
 {
     if (! bar.traded || bar.amount == 0)
         return {};
+
+    // Large investors are also called the main force, and the branches of brokers are called seats.
     if (kind == Buyer::largeInvestors)
         return purchaseOfMainForce (share, bar, time);
     return kind == Buyer::brokers ? purchaseOfSeats (share, bar, time) : purchaseOfExecutives (share, bar, time);
@@ -685,9 +714,11 @@ std::vector<Purchase> Buyers::latestPurchases (Buyer kind, int64_t time) const
     return addUpByShare (list, newestMidnight);
 }
 
-// Who bought a share on a day, as far as it is known at `time`: a sum of flags.
+// Which special kinds of buyers bought a share on a day, as far as this is known at `time`. The result is a sum of
+// flags, for which the program shows badges in its charts.
 int Buyers::flagsOf (const Share& share, const DayBar& bar, int64_t time) const
 {
+    // Northbound investors buy through Hong Kong.
     constexpr int northboundFlag = 32, brokersFlag = 64, largeInvestorsFlag = 128, executivesFlag = 256;
     int flags = 0;
     if (isNorthboundPurchaseKnown (share, bar, time)) flags += northboundFlag;

@@ -52,15 +52,19 @@ int calendarPeriodOf (int64_t midnight, int period)
     return period == quarterPeriod ? monthsSinceYear0 / 3 : monthsSinceYear0;
 }
 
-// Joins the bars of days to bars of weeks, months or quarters, and sets their average prices.
+// Joins the bars of a chart, each of which shows the prices and the trade of one day, to longer ones. `period` says
+// whether these show a week, a month or a quarter.
 std::vector<v1::HisQuote> joinDays (const std::vector<v1::HisQuote>& days, const v1::ObjInfo& security, int period, Adjustment adjustment)
 {
+    // A day is added to the latest bar if both belong to the same week, month or quarter. Otherwise, it begins one.
     std::vector<v1::HisQuote> bars;
     for (const auto& day : days)
         if (! bars.empty() && calendarPeriodOf (day.time, period) == calendarPeriodOf (bars.back().time, period))
             append (bars.back(), day);
         else
             bars.push_back (day);
+
+    // The average price follows from the whole bar, so it is set when all days are joined.
     for (auto& bar : bars)
         setAveragePrice (bar, security, adjustment);
     return bars;
@@ -91,11 +95,14 @@ Charts::Day Charts::dayUntilNow (const Share& share, const DayBar& simulatedDay,
              .afterHours = quotes.afterHours (share, simulatedDay, present.afterHoursMinutes) };
 }
 
-// What was traded of a share on a past day, and how much money flowed into and out of it if this is wanted.
+// Collects what a chart shows of a share on a past day. `bar` has the prices and the trade until the close.
 Charts::Day Charts::pastDay (const Share& share, const DayBar& bar, bool withFlows) const
 {
+    // Some shares are also traded for some minutes after the close.
     Day day { .bar = bar, .hasFlows = withFlows };
     day.afterHours = quotes.afterHours (share, bar, afterHoursMinutesPerDay);
+
+    // The flows tell how much money came in and went out through small and large orders.
     if (withFlows)
         day.flows = flowsInYuan (model.flowsOf (share, bar), bar);
     return day;
@@ -113,11 +120,13 @@ std::vector<Charts::Day> Charts::daysOfShare (const Share& share, const Present&
     return list;
 }
 
-// What an index has done today. Its highest and lowest points take long to find, so open and close can take their place.
+// The points of a block (an index or a sector) today up to now, and the trade in its shares, as a chart shows them.
 static BlockDay blockDayUntilNow (const BlockDays& blocks, int indexOrSector, const Present& present, bool withHighAndLow)
 {
     const auto now = blocks.snapshot (indexOrSector, present.day, present.progress, ShareDays::withFlows, withHighAndLow);
     auto today = dayOf (*now, present.day);
+
+    // The highest and lowest points take long to find. If they aren't wanted, the first and the latest points must do.
     if (! withHighAndLow)
     {
         today.bar.high = std::max (today.bar.open, today.bar.close);
@@ -187,13 +196,15 @@ bool Charts::Question::showsMinutesOf (int day) const
     return day > present.day - dayCount && midnightOf (day) < request.before;
 }
 
-// What the prices of a day are multiplied by, so that a chart doesn't fall when a dividend lowers the price of a share.
+// By which factor a chart changes the prices of a day. A dividend makes the price of a share drop, though nobody loses
+// money. An adjusted chart hides such drops: it lowers all older prices by as much, or raises all newer ones.
 double Charts::Question::priceFactorOn (int day) const
 {
     const bool areOldPricesLowered = request.adjustment == Adjustment::forward, areNewPricesRaised = request.adjustment == Adjustment::backward;
     double factor = 1;
     for (const auto& drop : dropsAfterDividends)
     {
+        // If the price drops by 2 percent, the remaining part is 0.98.
         const bool isOldPrice = day < drop.day;
         if (isOldPrice && areOldPricesLowered)
             factor *= drop.remainingPart;
@@ -286,23 +297,33 @@ static std::vector<v1::HisQuote> joinMinutes (const std::vector<v1::HisQuote>& m
 
 static void keepBarsBefore (int64_t time, std::vector<v1::HisQuote>& bars) { std::erase_if (bars, [&] (auto& bar) { return bar.time >= time; }); }
 
-// Makes the bars of one day, each of which covers 1 to 60 minutes.
+// Makes the bars of a chart for one day. Each shows the prices and the trade of 1 to 60 minutes, as the chart's period
+// says.
 std::vector<v1::HisQuote> Charts::barsWithinDay (const Question& question, int day) const
 {
     constexpr int minutesByPeriod[] = { 1, 5, 15, 30, 60 };
     const int minutesPerBar = minutesByPeriod[question.request.period];
-    const auto chart = minutes (question.info, question.present, day);
-    auto bars = joinMinutes (chart.minutes, static_cast<size_t> (minutesPerBar));
+    const auto minuteChart = minutes (question.info, question.present, day);
+    auto bars = joinMinutes (minuteChart.minutes, static_cast<size_t> (minutesPerBar));
+
+    // The chart may ask for changed prices, to hide the drops after dividends.
     const double priceFactor = question.priceFactorOn (day);
     int lastMinute = 0;
     for (auto& bar : bars)
     {
+        // A bar gets the time at which its last minute ends, even if that is still to come.
         lastMinute += minutesPerBar;
         bar.time = endOfMinute (midnightOf (day), lastMinute);
-        bar.dkx = bar.leadingLine = 0;                   // lines of the minute chart, which other charts don't show
+
+        // These are additional lines of the minute chart, which other charts don't show.
+        bar.dkx = bar.leadingLine = 0;
+
+        // The average must be found first: it is computed from the money that was really paid.
         setAveragePrice (bar, question.info);
         multiplyPrices (bar, priceFactor);
     }
+
+    // The chart may end within this day.
     keepBarsBefore (question.request.before, bars);
     return bars;
 }
@@ -366,23 +387,29 @@ static void removeIncompleteFirstBar (std::vector<v1::HisQuote>& bars, int perio
         bars.erase (bars.begin());
 }
 
-// Makes bars of days, weeks, months or quarters: only the newest ones if these are enough, or else all.
+// Makes the bars of a chart, each of which shows the prices and the trade of a day, a week, a month or a quarter.
+// To save time, only the newest ones are made if these are enough.
 std::vector<v1::HisQuote> Charts::longBars (const Question& question) const
 {
     const int firstDay = estimateFirstDay (question);
     if (firstDay > question.firstDayWithBar)
     {
+        // The estimated day may lie in the middle of a week, a month or a quarter, which is then left out.
         auto newestBars = longBarsFrom (firstDay, question);
         removeIncompleteFirstBar (newestBars, question.request.period);
         if (question.isEnough (newestBars.size()))
             return newestBars;
     }
+
+    // Otherwise, all bars are made that the chart can have.
     return longBarsFrom (question.firstDayWithBar, question);
 }
 
-// Finds when dividends and new shares lowered the price of a share after the first day of its chart.
+// Finds the days on which a payout to the shareholders (a dividend, or new shares) made the price of a share drop, and
+// which part of the price remained.
 static std::vector<PriceDrop> findDropsAfterDividends (const DailyModel& model, const Share& share, int firstDay, int lastDay)
 {
+    // On the first day of a chart, there is no earlier price from which a drop could be seen.
     std::vector<PriceDrop> drops;
     for (const auto& payout : model.exRights (share, firstDay + 1, lastDay))
         drops.push_back ({ .day = payout.day, .remainingPart = findDay (model, share, payout.day).exRightsFactor });

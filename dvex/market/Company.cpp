@@ -71,12 +71,15 @@ double Company::earningsYield (const Share& share, int year)
 // What an ordinary company like this one earned in 2024, in yuan.
 static double usualProfitIn2024 (const Share& share) { return share.usualPrice * share.totalShares * Company::earningsYield (share, 2024); }
 
-// What a simulated company would earn in a year if profits and losses didn't grow, in yuan. A loss is below 0.
+// What a simulated company would earn in a year if profits and losses stayed as they were in 2024, in yuan. A loss is
+// below 0.
 static double profitOrLossWithoutGrowth (const Share& share, int year, const DailyModel& model)
 {
+    // Some companies lose money every year, others only in a bad year. A loss is a fixed part of the usual profit.
     if (share.losesEveryYear)
         return usualProfitIn2024 (share) * -lossRatioOfEveryYear;
-    return model.losesMoneyIn (share, year) ? usualProfitIn2024 (share) * -lossRatioOfBadYear : usualProfitIn2024 (share);
+    const bool isBadYear = model.losesMoneyIn (share, year);
+    return isBadYear ? usualProfitIn2024 (share) * -lossRatioOfBadYear : usualProfitIn2024 (share);
 }
 
 // Makes up what a simulated company earns in a quarter of a year, in yuan. A loss is below 0.
@@ -96,15 +99,18 @@ double Company::quarterProfit (const Share& share, int year, int quarter) const
     return rounded (profitWithoutGrowth * growthSince2024 * randomFactor);
 }
 
-// The first and the last day on which a company may publish its report on a quarter.
+// The first and the last day on which a company may publish its report on a quarter of a year.
 static std::pair<int64_t, int64_t> daysToPublish (const Share& share, int year, int quarter)
 {
+    // After the last quarter, the report is on the whole year. It comes in the spring of the next one.
     if (quarter == 4)
         return { timeOfDate (year + 1, 3, 5), timeOfDate (year + 1, 4, 28) };
     if (quarter == 3)
         return { timeOfDate (year, 10, 10), timeOfDate (year, 10, 31) };
     if (quarter == 2)
         return { timeOfDate (year, 8, 1), timeOfDate (year, 8, 31) };
+
+    // The report on the first quarter must not come before that on the whole year before.
     const auto dayAfterAnnualReport = Company::publishedOn (share, year - 1, 4) + secondsPerDay;
     return { std::max (timeOfDate (year, 4, 12), dayAfterAnnualReport), timeOfDate (year, 4, 30) };
 }
@@ -200,17 +206,26 @@ double Company::profitOf (const Share& share, int year, int firstQuarter, int la
     return profit;
 }
 
-// Makes up what a simulated company reports at the end of a quarter: on the year so far, and on the same quarters of the year before.
+// Makes up what a simulated company reports after a quarter of a year. A report covers the whole year so far ("year to
+// date"). For comparison, it also has the same part of the year before: these names end in `Before`.
 Report Company::reportOn (const Share& share, int year, int quarter) const
 {
     Report report { .year = year, .quarter = quarter };
     report.profitYearToDate = profitOf (share, year, 1, quarter);
     report.profitYearToDateBefore = profitOf (share, year - 1, 1, quarter);
+
+    // The latest four quarters: those of this year, and the rest of the year before.
     const double profitInRestOfYearBefore = profitOf (share, year - 1, quarter + 1, 4);
     report.profitOfFourQuarters = report.profitYearToDate + profitInRestOfYearBefore;
+
+    // The income is all that customers paid.
     report.incomeYearToDate = incomeFor (report.profitYearToDate, share, year);
     report.incomeYearToDateBefore = incomeFor (report.profitYearToDateBefore, share, year - 1);
+
+    // The operating profit is larger than the profit, because taxes are still to be paid from it.
     report.operatingProfitYearToDate = rounded (report.profitYearToDate * randomPercent (112, 122, share, Trait::operatingProfit));
+
+    // The equity is the money that belongs to the owners.
     report.equity = equityAfter (share, year, quarter, model);
     return report;
 }
@@ -248,15 +263,23 @@ static void fillDebtsAndAssets (v1::Financial& f, const Share& share, const Repo
     f.receivables = rounded (usualReceivables * changingPercent (70, 130, share, Trait::receivables, report));
 }
 
-// Makes up the reserves, the undistributed profit and the cash of a simulated company, in yuan.
-static void fillReserves (v1::Financial& f, const Share& share, const Report& report)
+// Makes up two parts of a simulated company's equity (the money that belongs to its owners), and its cash, in yuan.
+// Each is a random part of the equity, between two percentages.
+static void fillReserves (v1::Financial& figures, const Share& share, const Report& report)
 {
-    const double usualReserve = f.equity * randomPercent (20, 50, share, Trait::reserve);
-    f.capitalReserve = rounded (usualReserve * changingPercent (95, 105, share, Trait::reserve, report));
-    f.reservePerShare = roundToTenThousandths (f.capitalReserve / f.totalShares);
-    f.undistributedPerShare = roundToTenThousandths (f.equity * randomPercent (15, 45, share, Trait::undistributedProfit) / f.totalShares);
-    const double usualCash = f.equity * randomPercent (3, 18, share, Trait::cash);
-    f.cashPerShare = roundToTenThousandths (usualCash * changingPercent (20, 180, share, Trait::cash, report) / f.totalShares);
+    // The capital reserve is what shareholders paid for new shares beyond their nominal value. It changes only slowly.
+    const double usualReserve = figures.equity * randomPercent (20, 50, share, Trait::reserve);
+    figures.capitalReserve = rounded (usualReserve * changingPercent (95, 105, share, Trait::reserve, report));
+    figures.reservePerShare = roundToTenThousandths (figures.capitalReserve / figures.totalShares);
+
+    // Profit that was kept instead of being paid to the shareholders.
+    const double keptProfit = figures.equity * randomPercent (15, 45, share, Trait::undistributedProfit);
+    figures.undistributedPerShare = roundToTenThousandths (keptProfit / figures.totalShares);
+
+    // Cash changes much from one report to the next.
+    const double usualCash = figures.equity * randomPercent (3, 18, share, Trait::cash);
+    const double presentCash = usualCash * changingPercent (20, 180, share, Trait::cash, report);
+    figures.cashPerShare = roundToTenThousandths (presentCash / figures.totalShares);
 }
 
 // Makes up the gross margin of a simulated company: which part of its income is left after the cost of the goods that

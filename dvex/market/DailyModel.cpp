@@ -44,11 +44,14 @@ struct RandomEvent
 {
     double leastLuck, mostLuck;
 
-    // The day of the event for a share with this luck, if it happens to the share. The more luck, the later is the day.
+    // Finds out whether this event happens to a share in a period of 64 days, and on which day. This depends on the
+    // share's luck in the period, a number from 0 to 1: it must lie between `leastLuck` and `mostLuck`.
     std::optional<int> dayIfItHappens (double luck, int firstPossibleDay) const
     {
         if (luck < leastLuck || luck >= mostLuck)
             return {};
+
+        // The more luck, the later is the day.
         const double partOfPeriod = (luck - leastLuck) / (mostLuck - leastLuck);
         return firstPossibleDay + static_cast<int> (partOfPeriod * daysPerPeriod);
     }
@@ -122,20 +125,24 @@ constexpr CommonMoves usualMovesOfMarket { 0.0125, 0.9975 }, usualMovesOfIndustr
 // Makes up how nervous a market is for some weeks: mostly less than 1, but every ninth time much more.
 static double makeUpNervousness (Random& r) { return 0.55 + 0.9 * r.fraction() * r.fraction() + (r.below (9) == 0 ? 0.7 : 0); }
 
-// Makes up how far the prices of a market are from normal on each day, as logarithms. They move at random, but tend back to normal.
+// Makes up how all prices of the market, or of an industry, rise and fall together. The path says for each day how far
+// they are from normal, as a logarithm: 0.1 is about 10 percent above it.
 static std::vector<float> makeCommonPath (uint64_t key, const CommonMoves& moves)
 {
     constexpr int daysOfSameNervousness = 32;
     std::vector<float> path (allTradingDays().size());
     Random random (key);
-    double distance = 8 * moves.dailyMove * random.normal(), nervousness = 1;
+    double distanceFromNormal = 8 * moves.dailyMove * random.normal(), nervousness = 1;
     for (size_t day = 0; day < path.size(); ++day)
     {
+        // The more nervous people are, the further prices move in a day.
         if (day % daysOfSameNervousness == 0)
             nervousness = makeUpNervousness (random);
         const double randomMove = moves.dailyMove * nervousness * random.normal();
-        distance = distance * moves.remainingPart + randomMove;
-        path[day] = static_cast<float> (distance);
+
+        // The remaining part is a little less than 1, which slowly draws prices back to normal.
+        distanceFromNormal = distanceFromNormal * moves.remainingPart + randomMove;
+        path[day] = static_cast<float> (distanceFromNormal);
     }
     return path;
 }
@@ -156,11 +163,15 @@ DailyModel::DailyModel (const FixedHistory& fixedHistory, uint64_t seedOfExchang
         dividendSeasons.push_back ({ .year = year, .firstDay = firstTradingDayFrom (timeOfDate (year, 5, 21)) });
 }
 
-// How far the prices of an industry are from normal on each day, as logarithms. They are made up when they are first needed.
+// How the share prices of an industry rise and fall together: a list that says for each day how far they are from
+// normal, as a logarithm (0.1 is about 10 percent above it). It is made up when it is first needed.
 const float* DailyModel::industryPath (int industry) const
 {
+    // Shares that are traded in foreign money belong to no industry.
     if (industry < 0)
         return nullptr;
+
+    // If several threads ask at once, one of them makes the list, and the others wait for it.
     auto& prices = industryPaths[size_t (industry)];
     const auto key = randomBits (seed, forIndustryPrices, static_cast<uint64_t> (industry));
     std::call_once (prices.isMade, [&] { prices.path = makeCommonPath (key, usualMovesOfIndustry); });
@@ -237,11 +248,16 @@ static std::vector<ExRights> dividendsOfDemo (int lastDay)
     return dividends;
 }
 
-// Makes up the dividends of a simulated company in all years whose season of dividends touches the given days.
+// Makes up the dividends that a simulated company gives its shareholders, in money or new shares. The result has all
+// from `firstDay` to `lastDay`, and maybe some before and after these days, which the caller removes.
 std::vector<ExRights> DailyModel::makeDividends (const Share& share, int firstDay, int lastDay) const
 {
+    // One share is there to show users what dividends look like.
     if (share.scenario == Scenario::dividends)
         return dividendsOfDemo (lastDay);
+
+    // Other companies pay once a year at most, in a season of `paymentSeason` days. Only seasons that touch the wanted
+    // days are looked at.
     std::vector<ExRights> dividends;
     for (const auto& season : dividendSeasons)
         if (season.firstDay <= lastDay && season.firstDay + paymentSeason >= firstDay)
@@ -267,9 +283,11 @@ std::vector<ExRights> DailyModel::exRights (const Share& share, int firstDay, in
     return dividends;
 }
 
-// How a company's capital on a day differs from that at the beginning of 2024, because of dividends and new shares.
+// How dividends have changed a company from the beginning of 2024 to a day: by which factor the number of its shares
+// has grown, as some dividends are paid in new ones, and how much money was paid, as a part of the share's price.
 DailyModel::CapitalChange DailyModel::capitalChange (const Share& share, int day) const
 {
+    // The day may also be before 2024. The change is always added up from the earlier day to the later one.
     static const int startOf2024 = tradingDayNumber (timeOfDate (2024, 1, 1));
     const int earlierDay = std::min (day, startOf2024), laterDay = std::max (day, startOf2024);
     CapitalChange changeUntilLaterDay;
@@ -278,6 +296,8 @@ DailyModel::CapitalChange DailyModel::capitalChange (const Share& share, int day
         changeUntilLaterDay.shareFactor *= 1 + dividend.newSharesPerTen / 10.0;
         changeUntilLaterDay.dividends += dividend.yield;
     }
+
+    // From 2024 back to an earlier day, the change is the opposite.
     const CapitalChange changeBackToEarlierDay { 1 / changeUntilLaterDay.shareFactor, -changeUntilLaterDay.dividends };
     return day < startOf2024 ? changeBackToEarlierDay : changeUntilLaterDay;
 }
@@ -295,11 +315,13 @@ double DailyModel::luckOf (const Share& share, uint64_t event, int period) const
     return sumOfSteps - std::floor (sumOfSteps);
 }
 
-// How much the price of a share moves compared with others: the more, the further it may move in a day, which is 5, 10 or 20 percent.
+// How much the price of a simulated share moves compared with others: 1 is usual. The exchange lets it rise or fall by
+// at most 5, 10 or 20 percent a day (`limitPercent`), and the more it may move, the more it does.
 static double restlessnessOf (const Share& share)
 {
+    // Very dear shares move less.
     if (share.limitPercent == 10)
-        return share.usualPrice > 1000 ? 0.7 : 1;        // very dear shares move less
+        return share.usualPrice > 1000 ? 0.7 : 1;
     return share.limitPercent == 5 ? 0.5 : 1.25;
 }
 
@@ -366,12 +388,16 @@ static int awayFromLimits (int price, const DayBar& bar)
     return price == bar.lowerLimit ? price + halfPercent : price;
 }
 
-// Which part of a simulated company's circulating shares changes hands on a usual day. The larger a company is, the smaller is this part.
+// Which part of a simulated company's shares is bought and sold on a usual day: 0.01 is one percent.
 double DailyModel::usualTurnover (const Share& share)
 {
+    // Each share is more or less popular, all its life: a number from 0 to 1. B shares, which are traded in foreign
+    // money, are traded much less than others.
     const double liking = traitOf (share, popularity);
     const double partInSmallCompany = (share.isBShare() ? 0.007 : 0.055) * (0.5 + 1.5 * liking * liking);
-    constexpr double valueOfLargeCompany = 5e9;          // yuan
+
+    // The larger a company is, the smaller is the part: half as large if its shares are worth 5 billion yuan.
+    constexpr double valueOfLargeCompany = 5e9;
     return partInSmallCompany / (1 + std::sqrt (share.usualValue() / valueOfLargeCompany));
 }
 
@@ -425,14 +451,21 @@ static double makeUpActivity (uint64_t shareSeed, const DayBar& bar, Random& ran
     return activityFromPrices * exponential (0.35 * mood + 0.22 * luckOfDay);
 }
 
-// Makes up how many lots of 100 shares are traded on a day: at least some thousands, and many more for most shares for demonstration.
+// Makes up how many lots (packets of 100 shares) of a share are traded on a simulated day. `usualTurnover` is the part
+// of all its shares that is traded on a usual day, and `activity` says how busy this day is: 1 is usual.
 static double makeUpLots (const Share& share, double usualTurnover, double activity, bool hasFewSellers)
 {
     const double allLots = share.circulatingShares / 100;
     const double wantedLots = allLots * usualTurnover * activity * (hasFewSellers ? 0.2 : 1);
+
+    // Even on the busiest day, not more than 35 percent of all shares are traded.
     const double lots = std::min (wantedLots, 0.35 * allLots);
+
+    // Some shares are there to show users lively trade: they get many more lots.
     if (isLivelyDemo (share))
         return std::max (lots + 22000, 30000 + 5000 * activity);
+
+    // The others get at least some thousands, even if the company is small.
     return std::max (lots, 6500 + 5000 * activity);
 }
 
@@ -609,11 +642,14 @@ struct DailyModel::Simulation
         return share.usualPrice * stepsPerYuanOf (share) * exponential (logOfChange);
     }
 
-    // Invents the share's last price of a day, within its price limits. Shares that demonstrate something to users have rules of their own.
+    // Makes up the share's last price of a day (its close). The exchange sets limits to the prices of each day.
     int closeOf (const DayBar& bar) const
     {
+        // One share is there to show users how a price touches the upper limit, but doesn't stay there.
         if (model.demonstratesTouchOfLimit (day, share))
             return closeBelowUpperLimit (bar);
+
+        // Most other shares that show users something must not close at a limit by chance.
         const int close = withinLimits (closeWithoutLimits(), bar);
         return mayCloseAtLimit() ? close : awayFromLimits (close, bar);
     }
@@ -787,13 +823,16 @@ static void setLimits (DayBar& bar, int limitPercent)
     bar.lowerLimit = isFarOutside ? 0 : std::min (usualLower, bar.low);
 }
 
-// Turns a row of a file into a bar, with prices in whole steps.
+// Turns a row of a price file, which has the prices and the trade of one day, into a bar. The file gives prices in
+// yuan, but a bar counts them in whole steps, mostly of 0.01 yuan.
 static DayBar barOfRow (const FixedBar& row, const Units& units, int previousClose)
 {
+    // Usually, a lot is a packet of shares, but files count single ones. The amount is the money paid, in price steps.
+    const auto lots = static_cast<int64_t> (row.volume + 0.5);
+    const auto amount = static_cast<int64_t> (row.amount * units.stepsPerYuan + 0.5);
     return { .day = tradingDayNumber (row.time), .traded = true, .units = units, .previousClose = previousClose,
              .open = units.yuanToSteps (row.open), .high = units.yuanToSteps (row.high),
-             .low = units.yuanToSteps (row.low), .close = units.yuanToSteps (row.close),
-             .lots = static_cast<int64_t> (row.volume + 0.5), .amount = static_cast<int64_t> (row.amount * units.stepsPerYuan + 0.5) };
+             .low = units.yuanToSteps (row.low), .close = units.yuanToSteps (row.close), .lots = lots, .amount = amount };
 }
 
 // Turns the rows of a price file into days, and returns those from day number `first` to `last`.

@@ -168,22 +168,32 @@ static constexpr std::array<double, tradingMinutesPerDay + 1> findVolumeBeforeEa
     return parts;
 }
 
-// Which part of a day's volume has usually been traded by a time of day: at least a thousandth.
+// Which part of a day's volume (the number of traded shares) has usually been traded by a time of day. With it, the
+// volume of the whole day is estimated from that so far.
 double usualPartOfVolume (Progress progress)
 {
     static constexpr auto volumeBefore = findVolumeBeforeEachMinute();
     if (progress >= wholeDay)
         return 1;
+
+    // Within the running minute, the part grows evenly, every three seconds.
     const double atStartOfMinute = volumeBefore[size_t (progress.minute)], atEndOfMinute = volumeBefore[size_t (progress.minute + 1)];
-    return std::max (0.001, interpolate (atStartOfMinute, atEndOfMinute, progress.threeSecondSlots, slotsPerMinute));
+    const double partSoFar = interpolate (atStartOfMinute, atEndOfMinute, progress.threeSecondSlots, slotsPerMinute);
+
+    // Never 0, because others divide by it.
+    return std::max (0.001, partSoFar);
 }
 
-// Makes the random movements of a price begin and end at 0, and almost as high as the day's price range.
+// Fits the random movements of a simulated price to its day, whose first, last, highest and lowest price are fixed.
+// The movements are later added to a straight line from the first price to the last.
 static void fitMovements (const DayBar& bar, MinuteValues& movements)
 {
+    // They must begin and end at 0, so that the first and the last price stay right.
     const double start = movements.front(), risePerMinute = (movements.back() - start) / lastMinute;
-    for (int m = 0; m < tradingMinutesPerDay; ++m)
-        movements[size_t (m)] -= start + risePerMinute * m;
+    for (int minute = 0; minute < tradingMinutesPerDay; ++minute)
+        movements[size_t (minute)] -= start + risePerMinute * minute;
+
+    // From the lowest to the highest, they must reach almost as far as the prices of the day.
     const double almostWholeRange = 0.95 * (bar.high - bar.low), stretch = almostWholeRange / heightOf (movements);
     for (auto& movement : movements)
         movement *= stretch;
@@ -315,13 +325,18 @@ static void stayAtLimit (const DayBar& bar, uint64_t seed, DayPlan& plan)
     squeeze (pricesAway, bar.close, plan.pricesAwayFromLimit());
 }
 
-// Makes up the prices of a simulated day: a straight line from open to close, with random movements around it.
+// Makes up the price of each minute of a simulated day. It follows a straight line from the first price of the day
+// (`open`) to the last (`close`), and the random movements in `plan` are added to this.
 static void makePrices (const DayBar& bar, DayPlan& plan)
 {
+    // The plan also remembers how far its prices go. Each price that lies outside widens this range.
     plan.highest = higherOfOpenAndClose (bar);
     plan.lowest = lowerOfOpenAndClose (bar);
-    for (int m = 0; m < tradingMinutesPerDay; ++m)
-        plan.setPriceAndWidenRange (m, interpolate (bar.open, bar.close, m, lastMinute) + plan.movements[size_t (m)]);
+    for (int minute = 0; minute < tradingMinutesPerDay; ++minute)
+    {
+        const double onStraightLine = interpolate (bar.open, bar.close, minute, lastMinute);
+        plan.setPriceAndWidenRange (minute, onStraightLine + plan.movements[size_t (minute)]);
+    }
 }
 static void makeUsualPrices (const DayBar& bar, uint64_t seed, DayPlan& plan) { makePrices (bar, plan); addMissingHighAndLow (bar, seed, plan); }
 
@@ -389,19 +404,24 @@ static void changeVolumes (double change, const DayAverage& average, const Minut
         volumes[m] *= std::clamp (1 + partOfTrial * distance (m), 0.4, 2.5);
 }
 
-// Moves volume between the minutes of a simulated day until the average price of its trades is nearly right.
+// Moves volume (traded shares) between the minutes of a simulated day until the average price of all trades is nearly
+// right. This price is fixed: it is the money paid on the whole day, divided by the number of lots (packets of shares).
 static void meetAveragePrice (const DayBar& bar, const DayPlan& plan, MinuteValues& volumes)
 {
     const double rightPrice = ratio (bar.amount, bar.lots);
     MinuteValues averagePrices;
-    for (size_t m = 0; m < tradingMinutesPerDay; ++m)
-        averagePrices[m] = plan.averagePriceOf (m);
-    for (int attempt = 0; attempt < 24; ++attempt)
+    for (size_t minute = 0; minute < tradingMinutesPerDay; ++minute)
+        averagePrices[minute] = plan.averagePriceOf (minute);
+
+    // Each attempt comes closer. If the prices of the minutes don't allow more, the last one must do.
+    constexpr int mostAttempts = 24;
+    for (int attempt = 0; attempt < mostAttempts; ++attempt)
     {
         const auto average = averageOf (averagePrices, volumes);
-        if (std::abs (rightPrice - average.price) < toleranceFor (bar))
+        const double missing = rightPrice - average.price;
+        if (std::abs (missing) < toleranceFor (bar))
             return;
-        changeVolumes (rightPrice - average.price, average, averagePrices, volumes);
+        changeVolumes (missing, average, averagePrices, volumes);
     }
 }
 
@@ -419,17 +439,20 @@ static void adaptToPrices (const DayBar& bar, const DayPlan& plan, MinuteValues&
     }
 }
 
-// Makes up how the volume of an index or a share is spread over a simulated day. Only the proportions count.
+// Makes up how the volume (traded shares) of a simulated day is spread over its minutes. Only the proportions between
+// the minutes count, not their sum.
 static MinuteValues makeVolumeWeights (const DayBar& bar, DayPath::Kind kind, const DayPlan& plan)
 {
+    // Usually, most is traded after the opening and before the close. Busy minutes get more than that.
+    // The volumes of a share must also fit its prices: the average price of the day's trades is fixed.
     auto volumes = usualVolume;
     if (kind == DayPath::Kind::index)
-        for (size_t m = 0; m < tradingMinutesPerDay; ++m)
-            volumes[m] *= 0.8 + 0.4 * plan.activity[m];
+        for (size_t minute = 0; minute < tradingMinutesPerDay; ++minute)
+            volumes[minute] *= 0.8 + 0.4 * plan.activity[minute];
     else
     {
         adaptToPrices (bar, plan, volumes);
-        meetAveragePrice (bar, plan, volumes);           // more volume at high prices raises the day's average price
+        meetAveragePrice (bar, plan, volumes);
     }
     return volumes;
 }
@@ -470,24 +493,33 @@ void DayPath::makeUpPrices (const DayBar& bar, uint64_t seed, const IntradayShap
     prices.back() = bar.close;
 }
 
-// The last price of a minute of a simulated day. A minute without trade keeps the price before it.
+// Makes up the last price of one minute of a simulated day. It is always the same for the same `seed`.
 int DayPath::makeUpPrice (const DayBar& bar, uint64_t seed, const IntradayShape& market, Kind kind, int minute)
 {
+    // The day ends with an auction, whose price is the last of the day.
     if (minute == closingAuction)
         return bar.close;
+
+    // Finds out how many lots (packets of shares) are traded in each minute.
     const auto plan = planDay (bar, seed, market, kind);
     const auto minutes = divideLots (bar.lots, makeVolumeWeights (bar, kind, plan));
+
+    // A minute without trade keeps the price of the one before.
     while (minute > openingAuction && minutes[size_t (minute)].lots == 0)
         --minute;
     return minute == openingAuction ? bar.open : roundIntoRange (bar, plan.prices[size_t (minute)]);
 }
 
-// Raises the highest price of a minute a little, and lowers its lowest one, within the range of the day.
+// Raises the highest price of a simulated minute a little at random, and lowers its lowest one. Both stay within the
+// prices of the whole day, `bar`.
 static void widenRange (const DayBar& bar, uint64_t random, Minute& minute)
 {
-    const int littleWay = 1 + (bar.high - bar.low) / 60;
-    minute.high = std::min (bar.high, minute.high + randomUpTo (littleWay, random));
-    minute.low = std::max (bar.low, minute.low - randomUpTo (littleWay, random >> 20));
+    // Counted in price steps, mostly of 0.01 yuan.
+    const int largestChange = 1 + (bar.high - bar.low) / 60;
+    minute.high = std::min (bar.high, minute.high + randomUpTo (largestChange, random));
+
+    // Other bits of the random number make another change.
+    minute.low = std::max (bar.low, minute.low - randomUpTo (largestChange, random >> 20));
 }
 
 // Makes sure that the minutes of a simulated day reach its highest and its lowest price, which were fixed before.
@@ -578,17 +610,20 @@ static std::vector<PricedMinute> sortByPrice (std::span<Minute> minutes, bool is
     return sorted;
 }
 
-// Moves lots to a dearer or cheaper minute until the day's turnover differs by `wantedDifference`, which is positive. Returns the difference made.
+// Moves lots (packets of shares) from one minute of a simulated day to another, whose price is higher or lower. So the
+// money paid on that day rises or falls: if possible, by about `wantedDifference`. Returns by how much, never below 0.
 static double moveLotsBetween (const PricedMinute& giver, const PricedMinute& taker, double wantedDifference)
 {
     const double differencePerLot = std::abs (taker.averagePrice - giver.averagePrice);
     if (differencePerLot <= 0)
         return 0;
-    const auto enoughLots = nextHigherLots (wantedDifference / differencePerLot);
-    const auto lots = std::min ({ enoughLots, lotsToGive (*giver.minute), lotsToTake (*taker.minute) });
-    giver.minute->lots -= lots;
-    taker.minute->lots += lots;
-    return differencePerLot * lots;
+
+    // Neither minute may change so much that a busy one becomes quiet, or a quiet one busy.
+    const auto lotsNeeded = nextHigherLots (wantedDifference / differencePerLot);
+    const auto movedLots = std::min ({ lotsNeeded, lotsToGive (*giver.minute), lotsToTake (*taker.minute) });
+    giver.minute->lots -= movedLots;
+    taker.minute->lots += movedLots;
+    return differencePerLot * movedLots;
 }
 
 // Changes the turnover of a simulated day, the money paid for its shares, by about `wantedChange`, up or down.
@@ -724,7 +759,8 @@ DayPath DayPath::fromFile (const std::vector<FixedBar>& rowsOfDay, DayBar& bar, 
     return day;
 }
 
-// Writes the prices, the volume and the turnover of the whole day into its bar.
+// Writes what the minutes of a day add up to into `bar`: its first, highest, lowest and last price, how many lots
+// (packets of shares) were traded, and the amount of money that was paid for them.
 void DayPath::writeTotals (DayBar& bar) const
 {
     bar.lots = bar.amount = bar.high = bar.low = 0;
@@ -733,7 +769,10 @@ void DayPath::writeTotals (DayBar& bar) const
         const auto& minute = minutes[size_t (m)];
         if (minute.lots == 0)
             continue;
-        if (bar.lots == 0)
+
+        // The day opens with its first trade.
+        const bool isFirstWithTrade = bar.lots == 0;
+        if (isFirstWithTrade)
             bar.open = bar.low = firstPriceOf (m);
         bar.high = std::max (bar.high, minute.high);
         bar.low = std::min (bar.low, minute.low);
@@ -741,7 +780,9 @@ void DayPath::writeTotals (DayBar& bar) const
         bar.lots += minute.lots;
         bar.amount += minute.amount;
     }
-    bar.amount += amountLeftOver;                        // belongs to the day's turnover, but to none of its minutes
+
+    // Some of the day's money may belong to none of its minutes, because it didn't fit their prices.
+    bar.amount += amountLeftOver;
 }
 
 // What the trades of a minute add up to. Without trade, the minute keeps `firstPrice`.

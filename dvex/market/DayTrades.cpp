@@ -35,14 +35,18 @@ static int secondsOpenBy (int timeOfDay)
     return 60 * minutesBeforeNoon + std::max (0, timeOfDay - clock_times::afternoonStart);
 }
 
-// Which minute of a trading day is running, and how many of its three-second slots are over. The opening auction is minute 0.
+// Tells how far a trading day has come at a time: which minute is running, and how many of its 20 slots of three
+// seconds are over.
 Progress progressAt (int64_t midnight, int64_t time)
 {
+    // Minute 0 is the opening auction, which finds the first price of the day.
     const auto timeOfDay = static_cast<int> (std::clamp<int64_t> (time - midnight, 0, secondsPerDay));
     if (timeOfDay < clock_times::auctionEnd)
         return { .minute = openingAuction, .threeSecondSlots = 0 };
     if (timeOfDay >= clock_times::close)
         return wholeDay;
+
+    // The lunch break doesn't count.
     const int secondsOpen = secondsOpenBy (timeOfDay);
     return { .minute = minuteAfterAuction + secondsOpen / 60, .threeSecondSlots = secondsOpen % 60 / secondsPerSlot };
 }
@@ -158,16 +162,22 @@ static void fillPricesBetween (size_t first, size_t last, const Minute& minute, 
     }
 }
 
-// Makes up the prices of a minute's trades. A rising minute first goes down to its lowest price, and then up to its highest one.
+// Makes up the prices of the trades in a simulated minute. Its first, lowest, highest and last price are fixed.
 static SlotPrices makePrices (const Minute& minute, int firstPrice, size_t tradeCount, uint64_t seed)
 {
+    // The price turns round at two of the trades, which are picked at random.
     const size_t last = tradeCount - 1, firstTurn = pickFirstTurn (last, seed), secondTurn = pickSecondTurn (firstTurn, last, seed);
+
+    // If the price rises in this minute, it first goes down to the lowest price, and then up to the highest one.
+    // Otherwise, it is the other way round.
     const bool isRising = minute.last >= firstPrice;
     SlotPrices prices {};
     prices[0] = firstPrice;
     prices[firstTurn] = isRising ? minute.low : minute.high;
     prices[secondTurn] = isRising ? minute.high : minute.low;
     prices[last] = minute.last;
+
+    // The trades between these four lead from one price to the next.
     QuickRandom random (seed);
     fillPricesBetween (0, firstTurn, minute, random, prices);
     fillPricesBetween (firstTurn, secondTurn, minute, random, prices);
@@ -208,17 +218,23 @@ void PathView::fillPrices (int minute, SlotPrices& out) const
 // Makes up how large a trade is, compared with others. Most are small, and a few are very large.
 static int64_t makeWeight (uint64_t random) { return static_cast<int64_t> ((32 + random % 32) << (random / 32 % 8)); }
 
-// Makes up how large the trades of a minute are, compared with each other. Where nothing was traded, the weight is 0.
+// Makes up how large the trades of a simulated minute are, compared with each other. The minute has 20 slots of three
+// seconds, with one trade each at most. Slots without trade have the price 0, and get the weight 0.
 static std::array<int64_t, slotsPerMinute> weightsOfTrades (const SlotPrices& prices, uint64_t seed, int minute)
 {
     std::array<int64_t, slotsPerMinute> weights {};
     for (size_t slot = 0; slot < slotsPerMinute; ++slot)
         if (prices[slot] != 0)
-            weights[slot] = makeWeight (randomBitsForSize (seed, size_t (minute * slotsPerMinute) + slot));
+        {
+            // Each slot of the day has a number of its own, and so its own random bits.
+            const size_t slotOfDay = size_t (minute * slotsPerMinute) + slot;
+            weights[slot] = makeWeight (randomBitsForSize (seed, slotOfDay));
+        }
     return weights;
 }
 
-// Divides lots among the trades of a minute by weight, and adds them to those that they already have. If all weights are 0, nothing is added.
+// Divides lots (packets of shares) among the trades of a simulated minute, in proportion to their weights. They are
+// added to the lots that the trades already have.
 static void addLots (int64_t lots, const std::array<int64_t, slotsPerMinute>& weights, SlotTrades& trades)
 {
     const auto sumOfWeights = sumOf (weights);
@@ -226,14 +242,16 @@ static void addLots (int64_t lots, const std::array<int64_t, slotsPerMinute>& we
     for (size_t i = 0; i < slotsPerMinute; ++i)
         if (weights[i] > 0)
         {
+            // Only the total so far is rounded, not each trade: so all lots are given away in the end.
             weightSoFar += weights[i];
-            const auto lotsDue = lots * weightSoFar / sumOfWeights;
-            trades[i].lots += static_cast<uint32_t> (lotsDue - lotsAdded);
-            lotsAdded = lotsDue;
+            const auto lotsDueSoFar = lots * weightSoFar / sumOfWeights;
+            trades[i].lots += static_cast<uint32_t> (lotsDueSoFar - lotsAdded);
+            lotsAdded = lotsDueSoFar;
         }
 }
 
-// How much of a minute's turnover is missing if all lots of each trade cost its last price.
+// The money paid in a simulated minute is fixed (`minute.amount`). This is how much of it is missing if all lots
+// (packets of shares) of each trade cost the trade's last price. Below 0, they cost too much.
 static int64_t missingTurnover (const Minute& minute, const SlotTrades& trades)
 {
     int64_t missing = minute.amount;
@@ -307,16 +325,18 @@ static int64_t moveLotsToPrice (int price, SlotTrades& trades, int64_t missing)
     return missing;
 }
 
-// The highest price that a minute has had by the end of each three-second slot, or the lowest one if `isHighestWanted` is false.
+// The highest price that a simulated minute has had by the end of each of its 20 slots of three seconds. If
+// `isHighestWanted` is false, it is the lowest one instead.
 static SlotPrices highestOrLowestSoFar (int firstPrice, const SlotTrades& trades, bool isHighestWanted)
 {
     SlotPrices pricesSoFar;
-    int price = firstPrice;
+    int highestOrLowest = firstPrice;
     for (size_t slot = 0; slot < slotsPerMinute; ++slot)
     {
+        const int newPrice = trades[slot].lastPrice;
         if (trades[slot].hasTrade())
-            price = isHighestWanted ? std::max (price, trades[slot].lastPrice) : std::min (price, trades[slot].lastPrice);
-        pricesSoFar[slot] = price;
+            highestOrLowest = isHighestWanted ? std::max (highestOrLowest, newPrice) : std::min (highestOrLowest, newPrice);
+        pricesSoFar[slot] = highestOrLowest;
     }
     return pricesSoFar;
 }
@@ -400,13 +420,16 @@ static double randomFactor (uint64_t random, size_t kind) { return static_cast<d
 static bool isPurchase (size_t kind) { return kind % 2 == 0; }
 static double partBought (const Flows& flows) { return double (purchasesIn (flows)) / double (std::max<int64_t> (1, sumOf (flows))); }
 
-// Makes up by which weights a minute's money is divided among the kinds of orders. While the price rises, purchases weigh more.
+// Makes up the weights by which the money of a simulated minute is divided among the kinds of orders: purchases and
+// sales, each of four sizes.
 static std::array<double, 8> makeWeights (const Flows& moneyLeftToday, int priceRise, uint64_t random)
 {
+    // While the price rises, purchases weigh more than sales: 1.25 to 0.75. While it falls, it is the other way round.
     const double weightOfPurchases = 1 + 0.25 * std::clamp (priceRise, -1, 1), weightOfSales = 2 - weightOfPurchases;
     std::array<double, 8> weights;
     for (size_t kind = 0; kind < weights.size(); ++kind)
     {
+        // Each kind has a fixed sum for the whole day. The more is left of it, the more it gets now.
         const double weight = isPurchase (kind) ? weightOfPurchases : weightOfSales;
         weights[kind] = static_cast<double> (moneyLeftToday[kind]) * weight * randomFactor (random, kind);
     }

@@ -62,7 +62,8 @@ constexpr Home homes[] = {
     { "昆", "云南" }, { "云", "云南" }, { "秦", "陕西" }, { "齐", "山东" }, { "青", "青海" }, { "宁", "宁夏" }, { "江", "江苏" },
 };
 
-// The region where a company is at home, as a row of the table: the one that its name tells, or any.
+// Chooses the region of China where a simulated company is at home, as a row of `regionTable()`. Some names begin with
+// a word that tells it, such as "贵州" (Guizhou): `homes` lists these words. For all other companies, chance decides.
 int chooseRegion (std::string_view companyName, Random& random)
 {
     const auto regions = regionTable();
@@ -103,12 +104,16 @@ bool isListedOn (Board board, const Industry& industry)
     return true;
 }
 
-// The rows of a table, each as often as its weight says, so that a random one can be picked.
+// Lists the rows of a table by number, each as many times as its weight says. So a random pick from this list finds
+// rows with a large weight more often.
 template <typename Table, typename WeightOf> std::vector<int> rowsByWeight (const Table& table, const WeightOf& weightOf)
 {
     std::vector<int> rows;
     for (size_t row = 0; row < table.size(); ++row)
-        rows.insert (rows.end(), static_cast<size_t> (weightOf (table[row])), static_cast<int> (row));
+    {
+        const auto timesListed = static_cast<size_t> (weightOf (table[row]));
+        rows.insert (rows.end(), timesListed, static_cast<int> (row));
+    }
     return rows;
 }
 
@@ -140,16 +145,23 @@ const PresetShare* findPreset (std::string_view code)    // null: an ordinary co
     return found == std::end (presetShares) ? nullptr : found;
 }
 
-// Makes up a share's usual price: in yuan, or for B shares in US dollars in Shanghai and in Hong Kong dollars in Shenzhen.
+// Makes up the price that a share usually has. It is in yuan, but B shares, which are made for foreign investors, cost
+// US dollars in Shanghai and Hong Kong dollars in Shenzhen. `luck` is 0 on average; with more, most shares cost more.
 double choosePrice (const Share& share, const Industry& industry, double luck, Random& random)
 {
     const double typicalBSharePrice = share.isInShanghai ? 0.5 : 4;
     if (share.isBShare())
         return std::max (0.2, typicalBSharePrice * exponential (0.4 * random.normal()));
+
+    // A risk warning means that the company is in trouble. Its shares are cheap: 2.2 to 6.2 yuan.
     if (share.hasRiskWarning)
         return 2.2 + 4 * random.fraction();
+
+    // In some industries, investors pay many times what a company earns in a year (`priceEarnings`): shares cost more.
     const double typicalPrice = 13 * (0.5 + industry.priceEarnings / 50);
     const double price = typicalPrice * exponential (0.6 * luck);
+
+    // Shares on the STAR board, which is for young technology companies, cost more than others.
     return std::max (1.8, share.board == Board::star ? 1.7 * price : price);
 }
 
@@ -209,16 +221,23 @@ int chooseListedDay (const CodeRange& range, Random& random)
     return firstDay + random.below (100);
 }
 
-// Gives a share the properties that `preset` holds. Unless its board is young, it was listed before the exchange's records begin.
+// Gives a share the properties that the program fixes for it in `preset`, in place of made-up ones. This concerns some
+// well-known companies, and shares that always show users something special, such as a sharp rise.
 void applyPreset (Share& share, const PresetShare& preset)
 {
     share.scenario = preset.scenario;
     share.usualPrice = preset.price;
+
+    // All shares of these companies circulate, which means that they can be traded.
     share.circulatingShares = share.totalShares = preset.circulatingShares;
+
+    // Whether foreign investors may buy it through Hong Kong (Stock Connect), and whether it can be bought on credit.
     share.isInStockConnect = preset.isInStockConnect;
     share.isOnMarginList = preset.isOnMarginList;
+
+    // 0 stands for all days before the exchange's records begin. On boards for young companies, the made-up day stays.
     if (! share.isOnYoungBoard())
-        share.listedDay = 0;                             // 0 stands for all days before the records
+        share.listedDay = 0;
 }
 
 bool isSafe (const Share& share, const Industry& i) { return share.usualPrice * share.totalShares > 3e10 || i.business == finance; }
@@ -283,11 +302,14 @@ v1::ObjInfo infoOfShare (const Share& share, const std::string& code, const std:
     return info;
 }
 
-// Whether a company carries a risk warning ("ST"), as after years of losses. This is made up (4% do, but no banks) unless `preset` says it.
+// Whether a company carries a risk warning: "ST" before the name of its share, as after years of losses. `preset` says
+// it for the few companies whose properties the program fixes, and is null for all others.
 bool chooseRiskWarning (const CodeRange& range, const Industry& industry, const PresetShare* preset, Random& random)
 {
     if (preset != nullptr)
         return preset->hasRiskWarning;
+
+    // Chance gives a warning to 4% of the companies on the main board, but to none in finance.
     return range.board == Board::main && random.below (100) < 4 && industry.business != finance;
 }
 
@@ -307,17 +329,23 @@ void chooseWaysToTrade (Share& share, Random& random)
 
 void roundShareCounts (Share& s) { for (auto* count : { &s.circulatingShares, &s.totalShares }) *count = std::floor (*count / 10000) * 10000; }
 
-// Makes up a company without its name. `preset` holds what is given for a well-known company; it is null for all others.
+// Makes up a company, all but its name. `preset` holds what the program fixes for a few companies, such as well-known
+// ones, and is null for all others.
 Share makeShare (const std::string& code, const CodeRange& range, const PresetShare* preset, Random& random)
 {
+    // The steps draw random numbers one after the other. In another order, they would make up other companies.
     Share share { .key = random.next(), .board = range.board, .isInShanghai = code.starts_with ("SH") };
     share.industry = chooseIndustry (range.board, preset, random);
     const auto& industry = industryTable()[static_cast<size_t> (share.industry)];
     share.hasRiskWarning = chooseRiskWarning (range, industry, preset, random);
+
+    // The price may move by so many percent in a day. Boards for young companies allow most, a risk warning least.
     share.limitPercent = share.isOnYoungBoard() ? 20 : share.hasRiskWarning ? 5 : 10;
     setPriceAndShareCount (share, range.companySize, industry, random);
     share.listedDay = chooseListedDay (range, random);
     chooseWaysToTrade (share, random);
+
+    // What is fixed replaces what was made up so far. The last steps build on it.
     if (preset != nullptr)
         applyPreset (share, *preset);
     setProspects (share, industry, code);
@@ -463,11 +491,15 @@ void Directory::makeShares()
         }
 }
 
-// How often companies of a kind of business belong to a theme, compared with other themes. A theme that fits every business counts less.
+// How often companies with this kind of business are given a theme, compared with other themes. A theme is something
+// that companies of several industries can have in common, such as artificial intelligence.
 static int weightOf (const Theme& theme, unsigned business)
 {
+    // Each bit stands for a kind of business. If the two have none in common, the theme doesn't fit.
     if ((theme.businesses & business) == 0)
         return 0;
+
+    // A theme that fits only some kinds of business counts four times as much as one that fits all.
     return theme.businesses == everyBusiness ? theme.weight : 4 * theme.weight;
 }
 
@@ -529,13 +561,18 @@ template <typename Condition> static std::vector<int> numbersOf (const std::vect
     return numbers;
 }
 
-// Adds an industry, a region or a theme, with the numbers of its shares.
-void Directory::addSector (int number, const char* name, int kind, const std::vector<int>& shares)
+// Adds a sector: the shares of an industry or a region, or those with a theme such as artificial intelligence. `kind`
+// says which of the three it is (see `blockKinds`), and `numberInCode` is 881101 for the code "QZ881101".
+void Directory::addSector (int numberInCode, const char* name, int kind, const std::vector<int>& shares)
 {
-    const auto code = "QZ" + std::to_string (number);
+    const auto code = "QZ" + std::to_string (numberInCode);
+
+    // As a security, the sector can be searched for and has prices, like a share. As a block, it has members.
     addSecurity (infoOf (code, name, securityTypes::sector, searchKinds::sector));
     sectorCodes[kind].push_back (code);
     addBlock ({ .id = code, .name = name, .code = code, .kind = kind }, shares);
+
+    // Each share has a list of its sectors, too. Shares and sectors are known by their numbers there.
     const int sector = findBlock (code);
     for (const int share : shares)
         sectorsOfShares[static_cast<size_t> (share)].push_back (sector);
@@ -567,20 +604,27 @@ void Directory::addIndustriesAndRegions()
         addSector (firstRegionCode + static_cast<int> (row), regions[row], blockKinds::region, sharesByRegion[row]);
 }
 
-// The themes that fit each industry. Each stands there as often as its weight says, so that a random pick finds common themes more often.
+// Lists the themes that fit each industry, such as artificial intelligence for software, as rows of `themeTable()`.
+// Each is listed as many times as its weight says, so that a random pick finds common themes more often.
 static std::vector<std::vector<int>> themesByIndustry()
 {
-    std::vector<std::vector<int>> list;
+    std::vector<std::vector<int>> themesOfIndustries;
     for (const auto& industry : industryTable())
-        list.push_back (rowsByWeight (themeTable(), [&] (const Theme& theme) { return weightOf (theme, industry.business); }));
-    return list;
+    {
+        const auto weightInIndustry = [&] (const Theme& theme) { return weightOf (theme, industry.business); };
+        themesOfIndustries.push_back (rowsByWeight (themeTable(), weightInIndustry));
+    }
+    return themesOfIndustries;
 }
 
-// Makes up which shares belong to each theme, such as artificial intelligence.
+// Makes up which shares belong to each theme, such as artificial intelligence. The result has a list of share numbers
+// for each row of `themeTable()`.
 static std::vector<std::vector<int>> chooseSharesOfThemes (const std::vector<Share>& shares)
 {
     const auto fittingThemes = themesByIndustry();
     std::vector<std::vector<int>> sharesByTheme (themeTable().size());
+
+    // Only A shares have themes: those made for investors in China. B shares, for foreign investors, have none.
     for (const auto& share : shares)
         if (isAShare (share))
             for (const int theme : chooseThemes (share, fittingThemes[static_cast<size_t> (share.industry)]))
@@ -588,42 +632,56 @@ static std::vector<std::vector<int>> chooseSharesOfThemes (const std::vector<Sha
     return sharesByTheme;
 }
 
-// Adds a sector for each theme, and two sectors with fixed codes for the shares that foreign investors may buy.
+// Adds a sector for each theme, such as artificial intelligence, with the shares that belong to it. Two more sectors
+// hold the shares that foreign investors may buy through Hong Kong: one those of Shanghai, one those of Shenzhen.
 void Directory::addThemes()
 {
     struct Sector { const char* name; std::vector<int> shares; };
-    std::map<int, Sector> sectors;                       // by code
+
+    // They are ordered by the number in their codes: 885520 stands for "QZ885520".
+    std::map<int, Sector> sectors;
+
+    // The program asks for these two by their codes, so their numbers are fixed.
     sectors[885520] = { "沪股通", numbersOf (shareList, isInShanghaiConnect) };
     sectors[885694] = { "深股通", numbersOf (shareList, isInShenzhenConnect) };
 
+    // The themes take the next numbers that are free.
     const auto sharesByTheme = chooseSharesOfThemes (shareList);
-    int code = 885301;
+    int freeNumber = 885301;
     for (size_t theme = 0; theme < sharesByTheme.size(); ++theme)
     {
-        while (sectors.contains (code))
-            ++code;
-        sectors[code] = { themeTable()[theme].name, sharesByTheme[theme] };
+        while (sectors.contains (freeNumber))
+            ++freeNumber;
+        sectors[freeNumber] = { themeTable()[theme].name, sharesByTheme[theme] };
     }
-    for (const auto& [number, sector] : sectors)
-        addSector (number, sector.name, blockKinds::theme, sector.shares);
+    for (const auto& [numberInCode, sector] : sectors)
+        addSector (numberInCode, sector.name, blockKinds::theme, sector.shares);
 }
 
-// The shares of an index that counts the largest companies of its market, from one rank up to another. They are in the order of their codes.
+// Finds the shares of a stock index that counts only large companies of its market, such as the 181st to the 560th by
+// size. The result holds the numbers of these shares, in the order of their codes.
 static std::vector<int> largestOfMarket (const Index& index, const std::vector<const Share*>& largestFirst)
 {
-    std::vector<int> market;
+    std::vector<int> sharesOfMarket;
     for (const auto* share : largestFirst)
         if (index.isOfMarket (*share))
-            market.push_back (share->number);
-    const auto ranks = market | std::views::take (index.endRank) | std::views::drop (index.firstRank);
-    std::vector<int> numbers (ranks.begin(), ranks.end());
+            sharesOfMarket.push_back (share->number);
+
+    // Ranks are counted from 0: the 181st to the 560th have a `firstRank` of 180 and an `endRank` of 560.
+    const auto sharesOfIndex = sharesOfMarket | std::views::take (index.endRank) | std::views::drop (index.firstRank);
+    std::vector<int> numbers (sharesOfIndex.begin(), sharesOfIndex.end());
+
+    // Shares are numbered in the order of their codes.
     std::ranges::sort (numbers);
     return numbers;
 }
 
-// The companies that may belong to an index of large ones, the largest first. Shares whose prices are arranged for demonstrations don't count.
+// Lists the shares that may belong to a stock index of large companies, the largest company first. B shares, which are
+// made for foreign investors, and shares with a warning that the company is in trouble are left out.
 static std::vector<const Share*> sortedBySize (const std::vector<Share>& shares)
 {
+    // Some shares show users a rare event on the day on which the program is started, so their prices aren't ordinary.
+    // They are left out, too: the past of an index must not depend on that day.
     std::vector<const Share*> sorted;
     for (const auto& share : shares)
         if (! share.isBShare() && ! share.hasRiskWarning && hasOrdinaryPrices (share))
@@ -651,22 +709,32 @@ void Directory::addIndices()
     }
 }
 
-// Adds the lists of shares that the terminal asks for by their ids, such as all shares of the STAR board.
+// Adds the lists of shares that the terminal can show. It asks for each list by its id, so the ids are fixed. The
+// shares are traded on two stock exchanges, in Shanghai and in Shenzhen.
 void Directory::addListsOfShares()
 {
     const auto addShares = [&] (const char* id, const char* name, auto isIn) { addBlock ({ .id = id, .name = name }, numbersOf (shareList, isIn)); };
+
+    // A shares are made for investors in China.
     addShares ("qz_1_sec_8", "沪深A股", isAShare);
     addShares ("SHind365", "上证A股", isShanghaiA);
     addShares ("SZI00051", "深证A股", isShenzhenA);
+
+    // Boards are parts of a stock exchange for certain companies: STAR and ChiNext are for young ones.
     addShares ("qz_1_sec_101", "科创板", isOnStarBoard);
     addShares ("SZI00052", "中小板", isOnSmallBoard);
     addShares ("SZI00131", "创业板", isOnChiNext);
+
+    // B shares are made for foreign investors.
     addShares ("SHind366", "上证B股", isShanghaiB);
     addShares ("SZI00132", "深证B股", isShenzhenB);
+
+    // Foreign investors may also buy these A shares, through Hong Kong.
     addShares ("qz_1_sec_10", "沪深股通", [] (const Share& share) { return share.isInStockConnect; });
 }
 
-// Adds the lists of sectors and indices that the terminal asks for by their ids, such as all indices of Shanghai.
+// Adds the lists of sectors and of stock indices that the terminal can show. It asks for each list by its id, so the
+// ids are fixed. Sectors are of three kinds: industries, regions, and themes such as artificial intelligence.
 void Directory::addListsOfSectorsAndIndices()
 {
     std::vector<std::string> allSectors, shanghaiIndices, shenzhenIndices;
@@ -675,11 +743,15 @@ void Directory::addListsOfSectorsAndIndices()
     std::ranges::sort (allSectors);
     for (const auto& code : indexCodes)
         (code.starts_with ("SH") ? shanghaiIndices : shenzhenIndices).push_back (code);
+
+    // The members of these lists are given by their codes. The empty braces say that none of them is a share.
     const auto addCodes = [&] (auto id, auto name, std::vector<std::string> codes) { addBlock ({ .id = id, .name = name, .members = codes }, {}); };
     addCodes ("qz_1_sec_1", "全部板块", allSectors);
     addCodes ("qz_1_sec_3", "概念板块", sectorCodes[blockKinds::theme]);
     addCodes ("qz_1_sec_4", "地区板块", sectorCodes[blockKinds::region]);
     addCodes ("qz_1_sec_5", "行业板块", sectorCodes[blockKinds::industry]);
+
+    // The most important indices, and then all of each stock exchange.
     addCodes ("qz_1_sec_2", "重要指数", { "SH000001", "SZ399001", "SZ399006", "SH000688", "SH000300", "SH000016", "SZ399005", "SZ399106" });
     addCodes ("qz_1_sec_6", "上证指数", shanghaiIndices);
     addCodes ("qz_1_sec_7", "深证指数", shenzhenIndices);
@@ -725,9 +797,11 @@ const std::vector<std::string>& Directory::codesOfSameKind (std::string_view cod
     return shareCodes;
 }
 
-// The numbers of all industries, regions or themes, ordered by the initials of their names.
+// Lists the numbers of all industries, all regions or all themes (`kind`), ordered by the initials of their names.
+// These are the first letters of how the Chinese characters are read, such as "BDT" for 半导体 ("ban dao ti").
 std::vector<int> Directory::sectorsOfKind (int kind) const
 {
+    // A set of pairs is always in order, here by the initials.
     std::set<std::pair<std::string_view, int>> sectors;
     for (const auto& code : sectorCodes.at (kind))
         sectors.emplace (initialsOf (code), findBlock (code));

@@ -245,11 +245,14 @@ std::vector<int64_t> Exchange::tradingDays() const
     return { std::ranges::lower_bound (days, tenYearsAgo), std::ranges::lower_bound (days, nextYear) };
 }
 
-// Whether shares can be traded at a time. The auctions before the opening and at the close count.
+// Whether shares can be traded at a time. The auctions count, too: before the opening and at the close, orders are
+// collected for some minutes, and then traded at a single price.
 bool Exchange::isTrading (int64_t time) const
 {
     using namespace clock_times;
     const auto midnight = beijingMidnight (time), secondOfDay = time - midnight;
+
+    // There is a long break at noon.
     const bool isMorning = secondOfDay >= auctionStart && secondOfDay < morningEnd;
     const bool isAfternoon = secondOfDay >= afternoonStart && secondOfDay < close;
     return isTradingDay (midnight) && (isMorning || isAfternoon);
@@ -281,7 +284,8 @@ std::vector<const v1::stBlock*> Exchange::sectorsOf (const std::string& code) co
     return share == nullptr ? std::vector<const v1::stBlock*>() : inside->blocksOf (inside->directory.sectorsOfShare (share->number));
 }
 
-// The industry, the region or the first theme that a share belongs to; null: it has none.
+// Finds the industry, the region or the first theme that a share belongs to. `kind` says which of the three (see
+// `blockKinds`). Null: it has none, like all B shares, which are made for foreign investors.
 const v1::stBlock* Exchange::sectorOf (const std::string& code, int kind) const
 {
     const auto sectors = sectorsOf (code);
@@ -532,16 +536,19 @@ static int lengthOfSuspension (const DailyModel& model, const Share& share, int 
     return firstDayAfter - lastDayBefore - 1;
 }
 
-// Adds the days on which trade in a share was suspended or taken up again.
-static void addSuspensions (std::vector<CompanyEvent>& list, const DailyModel& model, const Share& share, int first, int last)
+// Lists the days on which trade in a share was suspended or taken up again. A company can have it suspended for some
+// days while it prepares something large, such as buying another company.
+static void addSuspensions (std::vector<CompanyEvent>& list, const DailyModel& model, const Share& share, int firstDay, int lastDay)
 {
-    bool wasTraded = isTradedOn (first - 1, model, share);
-    for (int day = first; day <= last; ++day)
+    bool wasTraded = isTradedOn (firstDay - 1, model, share);
+    for (int day = firstDay; day <= lastDay; ++day)
     {
         const bool isTraded = isTradedOn (day, model, share);
         if (wasTraded && ! isTraded)
             list.push_back ({ .kind = CompanyEvent::Kind::suspension, .code = share.info->code, .day = midnightOf (day),
                               .daysSuspended = lengthOfSuspension (model, share, day) });
+
+        // `lengthOfSuspension` needs a day without trade: the day before was the last one.
         if (isTraded && ! wasTraded)
             list.push_back ({ .kind = CompanyEvent::Kind::resumption, .code = share.info->code, .day = midnightOf (day),
                               .daysSuspended = lengthOfSuspension (model, share, day - 1) });

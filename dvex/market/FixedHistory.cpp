@@ -31,31 +31,39 @@ std::vector<std::string_view> fieldsOf (std::string_view line)
 
 constexpr double impossiblePrice = 1e5, hugeNumber = 1e13;
 
-// Reads the numbers that follow the first field of a line. Returns false if there are too many or too few, or if one is unreadable, negative or huge.
-bool readNumbers (const std::vector<std::string_view>& fields, std::initializer_list<double*> values)
+// Reads the numbers in a line of a file with prices. The first field is skipped, as it holds a day or a time. Returns
+// false if there are too many or too few numbers, or if one is unreadable, negative or huge.
+bool readNumbers (const std::vector<std::string_view>& fields, std::initializer_list<double*> numbers)
 {
-    if (fields.size() != values.size() + 1)
+    if (fields.size() != numbers.size() + 1)
         return false;
     auto field = fields.begin();
-    for (double* value : values)
+    for (double* number : numbers)
     {
         ++field;
         const char* endOfField = field->data() + field->size();
-        const auto [end, error] = std::from_chars (field->data(), endOfField, *value);
+        const auto [end, error] = std::from_chars (field->data(), endOfField, *number);
         const bool isReadable = error == std::errc() && end == endOfField;
-        if (! isReadable || ! (*value >= 0 && *value < hugeNumber))
+
+        // `from_chars` also reads "nan". All comparisons with it are false, so only a condition with "!" refuses it.
+        if (! isReadable || ! (*number >= 0 && *number < hugeNumber))
             return false;
     }
     return true;
 }
 
-// Reads a day such as "2024-05-10,10.1,10.4,10.0,10.2,51300,523260". Returns false if it can't be read, or if its prices contradict each other.
+// Reads a day from a file with prices, such as "2024-05-10,10.1,10.4,10.0,10.2,51300,523260". The last two numbers say
+// how many shares were traded, and for how much money. Returns false if the line is unreadable or contradicts itself.
 bool readDay (std::string_view line, FixedBar& bar)
 {
     const auto fields = fieldsOf (line);
+
+    // An unreadable day becomes 0, which is no trading day.
     bar.time = parseTime (std::string (fields[0]));
     if (! isTradingDay (bar.time) || ! readNumbers (fields, { &bar.open, &bar.high, &bar.low, &bar.close, &bar.volume, &bar.amount }))
         return false;
+
+    // The first and the last price of the day must lie between its lowest and its highest one.
     const auto [lower, higher] = std::minmax (bar.open, bar.close);
     return bar.low > 0 && bar.low <= lower && higher <= bar.high && bar.high < impossiblePrice;
 }
@@ -147,14 +155,17 @@ std::vector<std::filesystem::path> findFiles (const std::string& folder)
 }
 } // namespace
 
-// Reads the prices in a folder's files. What is wrong with a file goes to the log.
+// Reads the files in a folder that replace made-up prices of the simulated exchange. Each holds either all days of a
+// security or the minutes of one day. What is wrong with a file goes to the log.
 FixedHistory::FixedHistory (const std::string& folder, const std::function<void (const std::string&)>& log)
 {
+    // Several threads read the files at the same time.
     const auto paths = findFiles (folder);
     std::vector<File> files (paths.size());
     parallelFor (paths.size(), [&] (size_t i) { files[i] = readFile (paths[i]); });
     for (auto& file : files)
     {
+        // A complaint can be about single lines. Then the others still count.
         if (! file.complaint.empty())
             log (file.complaint);
         if (file.bars.empty())

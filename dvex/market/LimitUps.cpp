@@ -58,47 +58,62 @@ std::shared_ptr<const LimitUps::Day> LimitUps::today()
     return latestDay;
 }
 
-// Looks for shares that have reached their upper price limit, and updates the day's events and the counts of each sector.
+// Looks which shares have reached their upper price limit, and brings `latestDay` up to date. Within a day, a price may
+// only rise by a fixed percentage, such as 10%: this is its upper limit.
 void LimitUps::updateLatestDay()
 {
+    // Each of these steps builds on what the one before has noted in `sharesOnceAtLimit`.
     addSharesAtLimit();
     const auto newEvents = findNewEvents();
     auto sectors = countSectors();
     if (newEvents.empty() && sectors == latestDay->sectors)
         return;
+
+    // Others may still be reading the old `Day`. So it isn't changed, but replaced by a new one.
     auto events = latestDay->events;
     events.insert (events.end(), newEvents.begin(), newEvents.end());
     latestDay = std::make_shared<Day> (Day { latestDay->midnight, std::move (events), std::move (sectors) });
 }
 
-// Lists each time that a share has reached its upper price limit, or broken away from it, since the last look.
+// Lists each time that a share has reached its upper price limit, or clearly fallen away from it, since the last look.
+// Within a day, a price may only rise by a fixed percentage, such as 10%: this is its upper limit.
 std::vector<LimitEvent> LimitUps::findNewEvents()
 {
     std::vector<LimitEvent> events;
     for (auto& share : sharesOnceAtLimit | std::views::values)
         for (const auto& trade : exchange.ticks (share.code, share.timeOfLatestTrade))
         {
+            // This only changes when the price reaches its limit or clearly falls away from it.
             const bool wasHeldAtLimit = share.isHeldAtLimit;
             share.setLatestTrade (trade);
             if (share.isHeldAtLimit != wasHeldAtLimit)
                 events.push_back ({ .code = share.code, .time = trade.time, .atLimit = share.isHeldAtLimit, .daysInRow = share.daysInRow,
                                     .changePercent = 100 * (trade.price / share.previousClose - 1) });
         }
+
+    // So far, the events are ordered by share.
     std::ranges::sort (events, {}, [] (const auto& event) { return std::tie (event.time, event.code); });
     return events;
 }
 
-// Adds the shares whose price has reached its upper limit since the last look, and counts for how many days in a row it has.
+// Adds the shares whose price has reached its upper limit for the first time today. Within a day, a price may only rise
+// by a fixed percentage, such as 10%: this is its upper limit.
 void LimitUps::addSharesAtLimit()
 {
+    // The highest price of the day also tells of a share that was at its limit only between two looks.
     const auto highestPrices = exchange.fieldValues (codes, fieldIds::highest);
     for (size_t i = 0; i < codes.size(); ++i)
     {
+        // A limit of 0 means that the price has none today.
         const auto& code = codes[i];
         const bool hasReachedLimit = upperLimits[i] > 0 && highestPrices[i] >= upperLimits[i] - roundingError;
-        if (hasReachedLimit && ! sharesOnceAtLimit.contains (code))
-            sharesOnceAtLimit[code] = { .code = code, .limit = upperLimits[i], .previousClose = exchange.snapshot (code).quote.previousClose,
-                                        .daysInRow = 1 + countLimitUpsBefore (exchange, code, exchange.currentDay (code)) };
+        if (! hasReachedLimit || sharesOnceAtLimit.contains (code))
+            continue;
+
+        // Users also see on how many days in a row the price has reached its limit. Today is one of them.
+        const double previousClose = exchange.snapshot (code).quote.previousClose;
+        const int daysInRow = 1 + countLimitUpsBefore (exchange, code, exchange.currentDay (code));
+        sharesOnceAtLimit[code] = { .code = code, .limit = upperLimits[i], .previousClose = previousClose, .daysInRow = daysInRow };
     }
 }
 
@@ -109,7 +124,8 @@ static bool isLargeOrFinalFall (const v1::Tick& trade, double limit)
     return trade.price < limit * (1 - 0.02) || trade.time >= endOfDay;
 }
 
-// Takes note of a share's next trade. A small fall from the upper price limit leaves `isHeldAtLimit` as it is, as the price may soon be back.
+// Takes note of the next trade of a share that has reached its upper price limit today, which is the highest price that
+// the day allows. A small fall from it leaves `isHeldAtLimit` as it is, as the price may soon be back.
 void LimitUps::Share::setLatestTrade (const v1::Tick& trade)
 {
     const bool isFirstTrade = timeOfLatestTrade == 0;
@@ -117,8 +133,12 @@ void LimitUps::Share::setLatestTrade (const v1::Tick& trade)
     isAtLimit = trade.price >= limit - roundingError;
     if (isFirstTrade)
         openedAtLimit = isAtLimit;
+
+    // 0: no trade so far was at the limit.
     if (isAtLimit && firstTimeAtLimit == 0)
         firstTimeAtLimit = trade.time;
+
+    // A fall is final if the day ends with it.
     if (isAtLimit || isLargeOrFinalFall (trade, limit))
         isHeldAtLimit = isAtLimit;
 }

@@ -11,11 +11,15 @@ namespace market
 {
 namespace
 {
-// Makes up how optimistic foreign investors are a minute later: a little more so after prices have risen.
+// Makes up how optimistic foreign investors are a minute later. At an `optimism` of 0, they buy as many shares as they
+// sell; above 0 they buy more, and below 0 they sell more.
 double nextOptimism (double optimism, double usualOptimism, const v1::HisQuote& minute, uint64_t seedOfDay)
 {
+    // They like it when prices have risen since the day before.
     const double priceChange = minute.price / minute.previousClose - 1;
     const double optimismAtThesePrices = usualOptimism + 6 * priceChange;
+
+    // Each minute, their mood goes a twentieth of the way to what fits the prices, and moves a little by chance.
     const double slowlyAdjusted = 0.95 * optimism + 0.05 * optimismAtThesePrices;
     const double randomChange = 0.012 * randomNormal (seedOfDay, static_cast<uint64_t> (minute.time));
     return slowlyAdjusted + randomChange;
@@ -38,7 +42,8 @@ double makeUpTrade (const v1::HisQuote& minute, uint64_t seedOfDay)
 double amountBought (double traded, double optimism) { return std::floor (traded * (0.5 + std::clamp (optimism, -0.6, 0.6) / 2)); }
 double makeUpOpenOrders (double boughtToday, uint64_t seedOfDay) { return std::floor (boughtToday * (0.03 + 0.02 * randomFraction (seedOfDay, 1))); }
 
-// Simulates the trade of foreign investors on a day. Lists its totals at the end of each minute, in yuan.
+// Simulates how foreign investors trade on a day. `minutes` tells of all trade in the shares that they may buy. The
+// result lists what they have bought and sold by the end of each minute, in yuan.
 std::vector<NorthboundMinute> makeUpForeignTrade (std::span<const v1::HisQuote> minutes, uint64_t seedOfDay)
 {
     const double usualOptimism = 0.05 * randomNormal (randomBits (seedOfDay));
@@ -46,10 +51,13 @@ std::vector<NorthboundMinute> makeUpForeignTrade (std::span<const v1::HisQuote> 
     std::vector<NorthboundMinute> totals;
     for (const auto& minute : minutes)
     {
+        // The more optimistic they are, the larger the part of their trade that is purchases.
         optimism = nextOptimism (optimism, usualOptimism, minute, seedOfDay);
         const double traded = makeUpTrade (minute, seedOfDay), bought = amountBought (traded, optimism);
         totalBought += bought;
         totalSold += traded - bought;
+
+        // A quota limits how much more they may buy than sell in a day. Orders that aren't traded yet use it, too.
         const double quotaUsed = totalBought - totalSold + makeUpOpenOrders (totalBought, seedOfDay);
         totals.push_back ({ .time = minute.time, .bought = totalBought, .sold = totalSold, .quotaUsed = quotaUsed });
     }
@@ -160,11 +168,15 @@ PositionScores assessNow (const Exchange& exchange)
     return assessToday (shanghai, shenzhen, daysUntilNow);
 }
 
-// How many tenths of one's money to hold in shares: 5 if as much speaks for them as against them.
-int advisedTenths (const PositionScores& s)
+// Advises how many tenths of one's money to hold in shares. A score above 0 speaks for shares, and one below 0 against
+// them. If they balance each other, the advice is 5.
+int advisedTenths (const PositionScores& scores)
 {
+    const int points = scores.trend + scores.fundamentals + scores.sentiment + scores.netOfFiveDays + scores.netOfDay
+                       + scores.shanghaiVolume + scores.shenzhenVolume;
+
+    // All scores together reach from -400 to 400 points, which makes up to 5 tenths less or more.
     constexpr double pointsPerTenth = 80;
-    const int points = s.trend + s.fundamentals + s.sentiment + s.netOfFiveDays + s.netOfDay + s.shanghaiVolume + s.shenzhenVolume;
     const double tenths = 5 + points / pointsPerTenth;
     return std::clamp (static_cast<int> (std::lround (tenths)), 0, 10);
 }

@@ -83,14 +83,16 @@ private:
 };
 } // namespace
 
-// Calls work (0), work (1) ... work (count - 1), on this thread and on free ones, and returns when all are done.
+// Calls work (0), work (1) ... work (count - 1), on this thread and on others that are free. Returns when all are done.
 void runInParallel (size_t count, const std::function<void (size_t part)>& work)
 {
     if (count == 0)
         return;
     if (count == 1)
         return work (0);
-    static auto& workers = *new Workers;  // never deleted, because a thread may still be working while the program ends
+
+    // The workers are never deleted, because one of their threads may still be working while the program ends.
+    static auto& workers = *new Workers;
     Job job { work, count };
     workers.run (job);
 }

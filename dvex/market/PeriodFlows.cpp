@@ -43,13 +43,17 @@ std::optional<int64_t> PeriodFlows::netOfDay (const Share& share, const DayBar& 
     return mainForceNetOf (flowsInYuan (today.flows, day.units, today.amount));
 }
 
-// How much more of each share large investors bought than sold from one day to another, in yuan.
+// Finds how much more of each share large investors bought than sold from one day to another, in yuan. The result is in
+// the order of `directory.shares()`, and has no amount for a share that wasn't traded, or whose investors are unknown.
 std::vector<std::optional<int64_t>> PeriodFlows::netOfShares (int64_t firstMidnight, int64_t lastMidnight) const
 {
+    // `flowDays` says how many days back it is known what investors bought and sold.
     const auto present = clock.present();
     const int oldestKnownDay = present.day - flowDays + 1;
     const int firstDay = std::max (oldestKnownDay, firstTradingDayFrom (firstMidnight));
     const int lastDay = std::min (present.day, tradingDayNumber (lastMidnight));
+
+    // Several threads share the work.
     std::vector<std::optional<int64_t>> amounts (directory.shares().size());
     parallelFor (amounts.size(), [&] (size_t i)
     {
@@ -84,10 +88,13 @@ static std::optional<int64_t> sumOf (const std::vector<int>& shares, const std::
     return sum;
 }
 
-// What large investors put into each industry, region and theme from one day to another, the smallest amount first.
+// Finds how much more large investors bought than sold from one day to another, in yuan, for the shares of each
+// industry, region and theme (such as artificial intelligence). The smallest amount comes first.
 std::vector<PeriodFlow> PeriodFlows::ofSectors (int64_t firstMidnight, int64_t lastMidnight) const
 {
     const auto amountsOfShares = netOfShares (firstMidnight, lastMidnight);
+
+    // A sector is left out if none of its shares was traded: then `sumOf` gives no amount.
     std::vector<PeriodFlow> list;
     for (const int kind : { blockKinds::industry, blockKinds::region, blockKinds::theme })
         for (const int sector : directory.sectorsOfKind (kind))

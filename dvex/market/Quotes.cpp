@@ -56,7 +56,8 @@ double volumeRatioOf (double volumeToday, double usualVolumePerMinute, Progress 
     return usualVolumePerMinute > 0 ? volumePerMinute / usualVolumePerMinute : 0;
 }
 
-// Fills in the net flows of several days: today's, which `record` already has, and those of the days before.
+// Fills in how much more large investors (the "main force") have bought than sold within 3, 5 and 10 days. Today is one
+// of these days: its amount, which `record` already has, is added to that of the 2, 4 or 9 days before.
 template <typename Days> void fillLongerFlows (const Days& daysBefore, v1::FundFlow& record)
 {
     record.mainForceNet3Days = record.mainForceNet + daysBefore.netPurchase2Days;
@@ -64,7 +65,7 @@ template <typename Days> void fillLongerFlows (const Days& daysBefore, v1::FundF
     record.mainForceNet10Days = record.mainForceNet + daysBefore.netPurchase9Days;
 }
 
-// Fills in the money that has flowed in and out today, by the size of orders. Super-large and large orders come from the main force.
+// Fills in how much money has flowed into shares today (purchases) and out of them (sales), by the size of the orders.
 void fillFlows (const Flows& today, v1::FundFlow& record)
 {
     const auto& [superLargeIn, superLargeOut, largeIn, largeOut, mediumIn, mediumOut, smallIn, smallOut] = today;
@@ -72,6 +73,8 @@ void fillFlows (const Flows& today, v1::FundFlow& record)
     record.large = { largeIn, largeOut };
     record.medium = { mediumIn, mediumOut };
     record.small = { smallIn, smallOut };
+
+    // The "main force" are the large investors: those behind super-large and large orders.
     record.mainForceIn = superLargeIn + largeIn;
     record.mainForceOut = superLargeOut + largeOut;
     record.mainForceNet = record.mainForceIn - record.mainForceOut;
@@ -86,14 +89,20 @@ bool isKnownWithoutTrade (int field)
                       id::mainForceNet3Days, id::mainForceNet5Days, id::mainForceNet10Days }, field);
 }
 
-// Tells which figures of a share, an index or a sector are needed to show one of its fields.
+// Tells which figures of a share, an index or a sector are needed to show one of its fields in a list. All others can
+// be left out, as it takes time to find them.
 WantedFigures figuresNeededFor (int field)
 {
+    // The orders that wait to be traded are only needed for the ratio between those of buyers and of sellers.
     WantedFigures needed { .figuresOfTrade = ShareDays::onlyPrices, .orders = field == id::orderRatio };
     needed.highestLowestAverage = isOneOf ({ id::highest, id::lowest, id::amplitude, id::averagePrice }, field);
+
+    // "Flows" tell how much was bought and sold, and how much of that by large investors (the "main force").
     if (isOneOf ({ id::soldVolume, id::boughtVolume, id::mainForceNet, id::sameMainForceNet,
                    id::mainForceNet3Days, id::mainForceNet5Days, id::mainForceNet10Days }, field))
         needed.figuresOfTrade = ShareDays::withFlows;
+
+    // This is the size of the latest trade.
     if (field == id::lastVolume)
         needed.figuresOfTrade = ShareDays::withLatestTrade;
     return needed;
@@ -221,9 +230,11 @@ struct BoughtAndSold { int64_t bought = 0, sold = 0; };  // lots
 struct PartBought { int64_t bought, ofLots; };           // such as 3 of 10 lots
 using VolumesByPrice = std::map<int, BoughtAndSold>;
 
-// Adds lots that were traded at a price to its volume. Up to `mostBought` of them were bought, the others sold. Returns how many were bought.
+// Adds lots (packets of shares) that were traded at a price to the volume of this price. Up to `mostBought` count as
+// bought, which means that the buyer accepted a seller's price. The others count as sold. Returns how many were bought.
 int64_t addLotsAndCountBought (int64_t lots, int price, int64_t mostBought, VolumesByPrice& volumes)
 {
+    // Otherwise `volumes` would get an entry for a price at which nothing was traded.
     if (lots == 0)
         return 0;
     const auto bought = std::min (lots, mostBought);
@@ -302,7 +313,8 @@ bool didBuyerTradeLast (const ShareSnapshot& today, uint64_t seed, int minute)
     return price > priceMinuteAgo;
 }
 
-// Fills in what a company or several are worth, and how that compares with their profit (`pe`) and their equity (`pb`).
+// Fills in what a company is worth, or all companies of an index or a sector together. `pe` and `pb` compare this with
+// what they earn in a year and with what they own. Circulating shares are those that can be traded.
 template <typename Facts> void fillCompanyValue (const Facts& facts, double circulatingValue, double totalValue, v1::Dyna& quote)
 {
     quote.circulatingShares = facts.circulatingShares;
@@ -315,20 +327,27 @@ template <typename Facts> void fillCompanyValue (const Facts& facts, double circ
 
 double pointsOf (double hundredths) { return hundredths / 100.0; }
 
-// Fills in what has been traded of an index or a sector today, and how its points have moved.
+// Fills in what has been traded of an index or a sector today, and how its value has moved. This value is counted in
+// points; `today` holds hundredths of them.
 void fillTradesOfBlock (const BlockSnapshot& today, const Present& present, v1::Dyna& quote)
 {
     quote.last = pointsOf (today.last);
     quote.open = pointsOf (today.open);
     quote.high = pointsOf (today.high);
     quote.low = pointsOf (today.low);
+
+    // The average is 0 if nobody has asked for it, as it takes time to find.
     quote.averagePrice = today.average > 0 ? pointsOf (today.average) : quote.last;
     quote.volume = today.volume;
     quote.amount = static_cast<double> (today.amount);
     quote.time = today.lastTime;
     quote.lastVolume = today.lastVolume;
+
+    // Shares count as bought ("outer") if the buyer accepted a seller's price. All others count as sold ("inner").
     quote.outer = static_cast<double> (today.bought);
     quote.inner = static_cast<double> (today.volume - today.bought);
+
+    // The rest follows from what `quote` has by now, and from earlier prices and volumes.
     fillDerivedFigures (quote);
     fillMoves (today, today.close3Days, today.close5Days, quote);
     quote.volumeRatio = volumeRatioOf (static_cast<double> (today.volume), today.usualVolumePerMinute, progressOf (today, present));
@@ -434,13 +453,15 @@ static int64_t sharesOrderedAt (int price, const DayFacts& facts, const ShareSna
     return facts.bar.units.lotsToShares (std::max<int64_t> (lotsOfSmallestOrder, static_cast<int64_t> (lots)));
 }
 
-// Lists five prices with orders, from the best one up or down. Where the day's price limits allow no further price, the list ends with `noPrice`.
+// Lists the five best prices at which investors want to sell a share (`direction` is up) or to buy it (down), the best
+// one first. If there are fewer, the list ends with `noPrice`.
 static std::array<int, 5> listPrices (int bestPrice, Direction direction, const DayBar& bar, const ShareSnapshot& today)
 {
     std::array prices { noPrice, noPrice, noPrice, noPrice, noPrice };
     int price = bestPrice;
     for (int& entry : prices)
     {
+        // Within a day, a price may only move so far. No orders are possible beyond these limits.
         if (! isAllowed (price, bar))
             break;
         entry = price;
@@ -495,7 +516,8 @@ void Quotes::fillOrders (const Share& share, const DayFacts& facts, const ShareS
     fillOrderDifference (orders);
 }
 
-// Fills in what has been traded of a share today, and how its price has moved.
+// Fills in what has been traded of a share today, and how its price has moved. `today` counts small price steps and
+// lots (packets of shares), which `units` turns into yuan and shares.
 void Quotes::fillTrades (const Share& share, const DayFacts& facts, const ShareSnapshot& today, const Present& present, v1::Dyna& quote) const
 {
     const auto& units = facts.bar.units;
@@ -509,11 +531,17 @@ void Quotes::fillTrades (const Share& share, const DayFacts& facts, const ShareS
     quote.tradeCount = estimateTradeCount (facts.bar, today);
     quote.lastVolume = units.lotsToShares (today.lastLots);
     quote.time = today.lastTime;
+
+    // Shares count as bought ("outer") if the buyer accepted a seller's price. All others count as sold ("inner").
     quote.outer = static_cast<double> (units.lotsToShares (today.bought));
     quote.inner = static_cast<double> (quote.volume) - quote.outer;
+
+    // These figures follow from what `quote` has by now, and from earlier prices and volumes.
     fillDerivedFigures (quote);
     fillMoves (today, facts.close3Days, facts.close5Days, quote);
     quote.volumeRatio = volumeRatioOf (static_cast<double> (today.lots), facts.lotsPerMinute, progressOf (facts, present));
+
+    // Some shares are still traded for a while after the close.
     const auto afterClose = afterHours (share, facts.bar, present.afterHoursMinutes);
     quote.afterHoursVolume = afterClose.volume;
     quote.afterHoursAmount = afterClose.amount;
@@ -657,7 +685,8 @@ std::vector<v1::Tick> Quotes::ticks (const v1::ObjInfo& info, const Present& pre
     return listTrades (info.code, facts.bar, *minutesOfToday, progressOf (facts, present), after);
 }
 
-// How many shares were bought and sold at each price today.
+// Estimates how many shares were bought and sold at each price today. They count as bought if the buyer accepted a
+// seller's price, and as sold if the seller accepted a buyer's. Only a share that is traded today has such figures.
 std::vector<v1::stPriVol> Quotes::priceVolumes (std::string_view code, const Present& present) const
 {
     const auto* share = directory.findShare (code);
@@ -668,6 +697,8 @@ std::vector<v1::stPriVol> Quotes::priceVolumes (std::string_view code, const Pre
     const auto minutesOfToday = shares.minutesOfDay (*share, facts.bar);
     if (minutesOfToday == nullptr)
         return {};
+
+    // The whole day is simulated in advance, so `progressOf` tells how much of it has already happened.
     const auto lotsByPrice = estimateVolumesByPrice (shares, *share, facts.bar, *minutesOfToday, progressOf (facts, present));
     std::vector<v1::stPriVol> list;
     for (const auto& [price, lots] : lotsByPrice)

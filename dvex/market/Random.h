@@ -20,12 +20,16 @@ constexpr uint64_t randomBits (uint64_t number)
 constexpr uint64_t randomBits (uint64_t a, uint64_t b) { return randomBits (a * 0x9e3779b97f4a7c15u + randomBits (b + 0x632be59bd9b4e019u)); }
 constexpr uint64_t randomBits (uint64_t key, uint64_t subject, uint64_t c) { return randomBits (randomBits (key, subject), c); }
 
-// Turns a text into a number that looks random, but is always the same for this text. The method is FNV-1a.
+// Turns a text into a number that looks random, but is always the same for this text, on every machine. The method is
+// FNV-1a, which also prescribes the two constants.
 constexpr uint64_t hashText (std::string_view text)
 {
-    uint64_t hash = 0xcbf29ce484222325u;
+    constexpr uint64_t firstHash = 0xcbf29ce484222325u, factor = 0x100000001b3u;
+    uint64_t hash = firstHash;
     for (const char c : text)
-        hash = (hash ^ static_cast<uint8_t> (c)) * 0x100000001b3u;
+        hash = (hash ^ static_cast<uint8_t> (c)) * factor;
+
+    // So far, similar texts can have similar numbers. This mixes the bits once more.
     return randomBits (hash);
 }
 
@@ -77,14 +81,18 @@ constexpr double exponentialNearZero (double x)
     return 1 + x + terms2And3 + terms4To7;
 }
 
-// e to the power of x, the same on every machine.
+// e to the power of x. Unlike `std::exp`, it gives exactly the same result on every machine, so that the simulated
+// exchange is the same everywhere.
 constexpr double exponential (double x)
 {
+    // Not far beyond this, the result would no longer fit into a `double`.
     constexpr double largest = 700, ln2 = 0.6931471805599453;
     if (x < -largest)
         return 0;
     if (x > largest)
         x = largest;
+
+    // The result is e^rest * 2^exponent. With a rest near 0, the first factor is easy to find.
     const auto exponent = roundToInteger (x * (1 / ln2));
     const double rest = x - static_cast<double> (exponent) * ln2;
     return exponentialNearZero (rest) * powerOf2 (exponent);
@@ -103,11 +111,13 @@ constexpr double smoothFraction (uint64_t key, uint64_t subject, int day, int pe
     return valueAtStart + (valueAtEnd - valueAtStart) * partOfWay;
 }
 
-// A number from 0 to 1 for each trading day. It moves slowly within half a year (110 trading days), and a little within weeks and days.
+// Makes up a number from 0 to 1 for each trading day, for figures that change slowly, such as how much investors have
+// borrowed. It moves far within half a year (110 trading days), and only a little within weeks and days.
 constexpr double slowlyChangingFraction (uint64_t key, uint64_t subject, int day)
 {
+    // Each part has a `subject` of its own, as the same one would give it the same random numbers.
     return 0.7 * smoothFraction (key, subject, day, 110)
-         + 0.2 * smoothFraction (key, subject + 0x100, day, 17)              // another `subject` gives other random numbers
+         + 0.2 * smoothFraction (key, subject + 0x100, day, 17)
          + 0.08 * smoothFraction (key, subject + 0x200, day, 4)
          + 0.02 * randomFraction (key, subject + 0x300, static_cast<uint64_t> (day));
 }

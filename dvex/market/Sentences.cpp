@@ -16,18 +16,21 @@ bool Facts::meet (Condition condition) const
     return true;
 }
 
-// Replaces each name in braces, such as "{price}", by what the facts tell of it. If the facts lack one of them, the result is empty.
+// Fills the gaps in a sentence of an article: each name in braces, such as "{price}", is replaced by what the facts
+// tell of it. If they lack one of the names, the sentence can't be used, and the result is empty.
 std::string Facts::fillIn (Wording wording) const
 {
     std::string result;
     auto rest = wording.text;
     for (auto open = rest.find ('{'); open != std::string_view::npos; open = rest.find ('{'))
     {
+        // There always is a closing brace: the program doesn't compile with a `Wording` that lacks one.
         const auto close = rest.find ('}', open);
-        const auto word = words.find (rest.substr (open + 1, close - open - 1));
-        if (word == words.end() || word->second.empty())
+        const auto name = rest.substr (open + 1, close - open - 1);
+        const auto fact = words.find (name);
+        if (fact == words.end() || fact->second.empty())
             return {};
-        result.append (rest.substr (0, open)).append (word->second);
+        result.append (rest.substr (0, open)).append (fact->second);
         rest.remove_prefix (close + 1);
     }
     return result.append (rest);
@@ -69,16 +72,20 @@ static const std::string& chooseText (const PlaceInArticle& place, uint64_t rand
 static bool standsAlone (const std::string& text) { return text.starts_with ('#') || text.starts_with ('@'); }       // a heading, table or chart
 static bool canBeJoined (const std::string& text, const std::string& next) { return ! standsAlone (text) && ! standsAlone (next); }
 
-// Writes an article, as a list of paragraphs. Each version of the article says the same in other sentences.
+// Writes an article, as a list of paragraphs. `sentences` offers several for each place in the article: one of those
+// that fit the facts is taken. Articles with another `version` say the same in other sentences.
 std::vector<std::string> say (std::span<const Sentence> sentences, const Facts& facts, uint64_t random, unsigned version)
 {
     std::vector<std::string> paragraphs;
     int latestParagraph = -1;
     for (const PlaceInArticle& place : listPlaces (sentences, facts))
     {
+        // Some places stay empty, as no sentence fits.
         if (place.possibleTexts.empty())
             continue;
         const auto& text = chooseText (place, random, version);
+
+        // Headings, tables and charts can't be joined with other texts.
         if (place.paragraph == latestParagraph && canBeJoined (paragraphs.back(), text))
             paragraphs.back() += text;
         else

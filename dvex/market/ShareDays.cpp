@@ -120,11 +120,14 @@ struct ShareDays::State
 
     int  openingPrice() const { return allMinutes != nullptr ? allMinutes->firstPriceOf (0) : facts.bar.open; }
 
-    // Adds the next trade of the day to a share's last price, its highest and lowest price, and the sums of its trade.
+    // Adds the next trade of the day to what is known of a share: its last, highest and lowest price, and its sums.
+    // `trade` is all that was traded within three seconds (a "slot"), which may have been at several prices.
     static void addTrade (const SlotTrade& trade, ShareSnapshot& snapshot)
     {
         snapshot.last = trade.lastPrice;
         snapshot.high = std::max (snapshot.high, trade.highest());
+
+        // A lowest price of 0 means that nothing was traded before.
         snapshot.low = snapshot.low == 0 ? trade.lowest() : std::min (snapshot.low, trade.lowest());
         snapshot.lots += trade.lots;
         snapshot.amount += trade.amount();
@@ -229,9 +232,11 @@ ShareDays::ShareDays (const Directory& d, DailyModel& m, const Company& c) : dir
 ShareDays::ShareDays (const ShareDays& other) : ShareDays (other.directory, other.model, other.companies) {}
 ShareDays::~ShareDays() = default;
 
-// Makes up how the market as a whole moves during a day, as a random walk. The simulated price of each security goes a little with it.
+// Makes up how the market as a whole moves during a day: a random walk with a value for each minute. The simulated
+// price of each security goes a little with it.
 const IntradayShape& ShareDays::marketWalk (int day) const
 {
+    // Each day is made up once and then kept. It never changes or moves again, so callers can read it without the lock.
     std::lock_guard lock (walkMutex);
     const auto [entry, isNew] = marketWalks.try_emplace (day);
     auto& walk = entry->second;
@@ -240,6 +245,8 @@ const IntradayShape& ShareDays::marketWalk (int day) const
         Random random (randomBits (model.seedFor (forWalkOfMarket), static_cast<uint64_t> (day)));
         for (auto& step : walk)
             step = static_cast<float> (random.normal());
+
+        // Adds up the steps, so that each value tells how far the walk has come.
         std::partial_sum (walk.begin(), walk.end(), walk.begin());
     }
     return walk;
@@ -273,9 +280,11 @@ std::shared_ptr<const DayPath> ShareDays::minutesOfDay (const Share& share, cons
     return std::make_shared<const DayPath> (makeUpMinutes (share, bar));
 }
 
-// All minutes of the present day, which are kept until the next day. Null if the share isn't traded today.
+// All minutes of a share's present day, also those to come, as the day is simulated in advance. They are kept until the
+// next day, for callers who ask again and again. Null: the share isn't traded today.
 std::shared_ptr<const DayPath> ShareDays::minutesOfToday (const Share& share, int day) const
 {
+    // `state` is what is kept of the share. On a new day, it must be brought up to date first.
     auto& state = states[share.number];
     std::lock_guard lock (state.mutex);
     switchToDay (state, share, day);
@@ -298,7 +307,8 @@ void ShareDays::findPrices (const Share& share, const DayBar& bar, std::array<in
         pricesOut[static_cast<size_t> (minute)] = (*storedMinutes)[minute].last;
 }
 
-// The last price of a minute of a day. If the day's minutes aren't stored, it is made up.
+// Finds the last price of a share in a minute of a day. Only few days are stored: those with prices from a file, and
+// those that a user has changed by trading. For all others, the price is made up, always in the same way.
 int ShareDays::findPrice (const Share& share, const DayBar& bar, int minute) const
 {
     if (const auto storedMinutes = findStoredMinutes (share, bar.day))
@@ -404,10 +414,12 @@ static double usualLotsPerMinute (const std::vector<DayBar>& days)
     return daysCounted > 0 ? lots / daysCounted / minutesPerDay : 0;
 }
 
-// How many lots were traded on the market's five days before the last of `days`.
+// Adds up how many lots (packets of shares) were traded on the market's five trading days before today, which is the
+// last of `days`.
 static double lotsOfFiveDays (const std::vector<DayBar>& days)
 {
-    const int today = days.back().day;                   // the market's trading days are numbered without gaps
+    // Trading days are numbered without gaps, so the numbers tell which ones were the five before.
+    const int today = days.back().day;
     double lots = 0;
     for (const auto& bar : days)
         if (bar.day >= today - 5 && bar.day < today)
@@ -485,10 +497,13 @@ void ShareDays::addCompany (DayFacts& facts, const Share& share, int day, const 
     facts.equity = report.equity;
 }
 
-// Adds the prices and volumes of a share today and on the days before, and how much money large orders moved into it.
+// Adds the prices and volumes of a share today and on the days before, and how much money large investors moved into
+// it on the days before. The last one of `days` is today.
 static void addPricesAndVolumes (DayFacts& facts, const DailyModel& model, const Share& share, const std::vector<DayBar>& days)
 {
     facts.bar = days.back();
+
+    // With the closing prices of three and five days ago, users can be shown how far the price has moved since.
     facts.close3Days = closeDaysAgo (3, days);
     facts.close5Days = closeDaysAgo (5, days);
     facts.lotsPerMinute = usualLotsPerMinute (days);

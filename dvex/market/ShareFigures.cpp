@@ -238,14 +238,20 @@ Valuation ShareFigures::valuation (const std::string& code, int64_t time) const
              .pe = multipleOf (report.profitOfFourQuarters), .pb = multipleOf (report.equity) };
 }
 
-// By how many percent a share gained between two times. The price at the start is lowered by the dividends paid since.
+// By how many percent a share gained between two times. When it pays a dividend, its price falls, though its owners
+// lose nothing. So the price at the start is lowered by all dividends since.
 double ShareFigures::change (const std::string& code, int64_t from, int64_t to) const
 {
     const auto* share = directory.findShare (code);
     if (share == nullptr)
         return 0;
-    const auto days = model.days (*share, std::max (0, lastDayBefore (from)), lastDayBefore (to), DailyModel::Content::closesOnly);
+
+    // The last price of the day before counts, at the start and at the end. Other prices are left out to save time.
+    const int firstDay = std::max (0, lastDayBefore (from)), lastDay = lastDayBefore (to);
+    const auto days = model.days (*share, firstDay, lastDay, DailyModel::Content::closesOnly);
     double startPrice = days.empty() ? 0 : days[0].lastPrice();
+
+    // `exRightsFactor` is below 1 on a day with a dividend.
     for (const auto& laterDay : days | std::views::drop (1))
         startPrice *= laterDay.exRightsFactor;
     return startPrice > 0 ? 100 * (days.back().lastPrice() / startPrice - 1) : 0;
@@ -552,11 +558,14 @@ std::vector<YearFigures> ShareFigures::forecasts (const std::string& code) const
 static int makeUpInstitution (uint64_t random) { return random % 40 == 1 ? institutions[(random >> 16) % institutions.size()] : 0; }
 static int makeUpMarginBuyers (const Share& share, uint64_t random) { return share.isOnMarginList && random % 60 == 0 ? marginBuyers : 0; }
 
-// Invents which kinds of buyers a share had on a day, as a sum of flags.
+// Tells which kinds of investors, such as funds, bought a share on a day, as far as this is known at `time`. The result
+// is a sum of flags, one for each kind.
 int ShareFigures::kindsOfBuyers (const Share& share, const DayBar& bar, int64_t time) const
 {
     if (! bar.traded || bar.amount == 0)
         return 0;
+
+    // Some kinds follow from what else is simulated of this day. Institutions and buyers on credit are added by chance.
     const auto random = randomBits (model.seedOf (share), forKindsOfBuyers, static_cast<uint64_t> (bar.day));
     return buyers.flagsOf (share, bar, time) | makeUpInstitution (random) | makeUpMarginBuyers (share, random);
 }
@@ -580,14 +589,19 @@ std::vector<DayBuyers> ShareFigures::buyersByDay (const std::string& code, int n
     return list;
 }
 
-// Which kinds of buyers a share has on the present day. Nothing is known of B shares.
+// Tells which kinds of investors, such as funds, have bought a share today. Nothing is known of B shares, which are
+// made for foreign investors: for them, the result is empty.
 DayBuyers ShareFigures::buyersOfToday (const std::string& code) const
 {
     const auto* share = directory.findShare (code);
     if (share == nullptr || share->isBShare())
         return {};
+
+    // There is no bar of today if the share isn't listed yet, or if its prices come from a file that ends earlier.
     const auto present = clock.present();
     const auto bars = model.days (*share, present.day, present.day);
-    return bars.empty() ? DayBuyers() : DayBuyers { midnightOf (present.day), kindsOfBuyers (*share, bars[0], present.time) };
+    if (bars.empty())
+        return {};
+    return { midnightOf (present.day), kindsOfBuyers (*share, bars[0], present.time) };
 }
 } // namespace market

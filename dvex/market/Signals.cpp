@@ -108,13 +108,15 @@ bool breaksOut (const ShareHistory& share, size_t today)
     return share.close (today) > dropRoundingErrors (highest) && dropRoundingErrors (highest / lowest) <= 1.12;
 }
 
-// The price falls to the lowest one of 20 days, but closes higher than it opened, and in the upper half of the day's range.
+// One of the signals by which users search for shares: the price falls to its lowest in 20 days, but recovers on the
+// same day. It closes higher than it opened, and in the upper half of the day's range.
 bool recoversFromLow (const ShareHistory& share, size_t today)
 {
     const auto& day = share.days[today];
     if (day.close <= day.open || day.close <= (day.high + day.low) / 2)
         return false;
-    return std::ranges::all_of (share.daysFrom (today - 19, today - 1), [&] (const TradedDay& earlier) { return earlier.low >= day.low; });
+    const auto wasNotLower = [&] (const TradedDay& earlier) { return earlier.low >= day.low; };
+    return std::ranges::all_of (share.daysFrom (today - 19, today - 1), wasNotLower);
 }
 
 // The price closes above its average over 20 days, for the first time after ten days below it.
@@ -163,11 +165,15 @@ bool isBoughtQuietly (const ShareHistory& share, size_t today)
     return daysBought >= 4 && dropRoundingErrors (highest / lowest) < 1.04;
 }
 
-// In a rise, the price falls to its average over 10 days, but closes above that average.
+// One of the signals by which users search for shares: while the price is in a rise, it falls to its average over the
+// last 10 days, but closes above it.
 bool touchesAverage (const ShareHistory& share, size_t today)
 {
+    // In a rise, the average over 10 days is above that over 20 days, which is higher than five days ago.
     const double over10Days = share.averageClose (today, 10), over20Days = share.averageClose (today, 20);
     const bool isInRise = over10Days > over20Days && over20Days > share.averageClose (today - 5, 20);
+
+    // Averages come without rounding errors. A price that is compared with them must have none, either.
     return isInRise && dropRoundingErrors (share.days[today].low) <= over10Days && share.close (today) > over10Days;
 }
 
@@ -224,13 +230,17 @@ bool needFlows (SignalSet signals)
     return false;
 }
 
-// Which of the wanted signals a share gives on a day. If it isn't traded on that day, it gives none.
+// Finds which of the wanted signals a share gives on a day. Users search for shares by such signals, each of which is a
+// rule on the latest prices and volumes. A `SignalSet` has a bit for each of the `rules`.
 SignalSet signalsOn (int day, const ShareHistory& history, SignalSet wanted)
 {
+    // The history only has days on which the share was traded. On all others, it gives no signals.
     const auto found = std::ranges::lower_bound (history.days, day, {}, &TradedDay::number);
     if (found == history.days.end() || found->number != day)
         return 0;
     const auto today = static_cast<size_t> (found - history.days.begin());
+
+    // A rule can only be checked if the history has the earlier days that it looks at.
     SignalSet signals = 0;
     for (size_t i = 0; i < std::size (rules); ++i)
         if (hasSignal (wanted, i) && today >= rules[i].daysBefore && rules[i].isMet (history, today))
@@ -259,11 +269,14 @@ std::vector<std::string> Signals::namesOf (SignalSet signals)
     return names;
 }
 
-// The prices of a share at a moment of a day, and what was traded until then.
+// The prices of a share on a day up to the moment `now`, and what was traded until then. Money flows tell how much
+// large and small investors bought and sold. Finding them takes time, so they can be left out.
 ShareSnapshot Signals::tradeUntil (Progress now, const Share& share, const DayBar& bar, bool withMoneyFlows) const
 {
     if (now < wholeDay)
         return shares.snapshot (share, bar.day, now, withMoneyFlows ? ShareDays::withFlows : ShareDays::onlyPrices);
+
+    // When the day is over, `bar` already has its prices and sums.
     return { .opened = true, .open = bar.open, .high = bar.high, .low = bar.low, .last = bar.close,
              .lots = bar.lots, .amount = bar.amount, .flows = withMoneyFlows ? model.flowsOf (share, bar) : Flows() };
 }
@@ -357,11 +370,14 @@ static bool areAllGiven (const SignalsOfDays& signals, int day, const SignalSear
     return (recentSignals & search.wanted) == search.wanted;
 }
 
-// On which days all wanted signals are given, after enough quiet days on which they weren't.
+// Finds the days on which a share gives all wanted signals after a quiet time: at least `quietDaysBefore` days in a row
+// on which it didn't. Users search for shares by such signals, which are rules on the latest prices and volumes.
 static std::vector<int> daysWithSignalsAfterQuietTime (const SignalsOfDays& signals, const SignalSearch& search)
 {
     std::vector<int> days;
     int quietDays = 0;
+
+    // The search is for days from `firstDay` on. The days before it are only looked at to count the quiet ones.
     const int firstQuietDay = search.firstDay - search.quietDaysBefore, lastDay = tradingDayNumber (search.endTime);
     for (int day = firstQuietDay; day <= lastDay; ++day)
     {
@@ -373,11 +389,13 @@ static std::vector<int> daysWithSignalsAfterQuietTime (const SignalsOfDays& sign
     return days;
 }
 
-// Finds the days on which a share gave all wanted signals after a quiet time.
+// Finds the days on which a share gave all wanted signals after a time without them. Users search for shares by such
+// signals, which are rules on the latest prices and volumes. A "pick" is a share with such a day.
 std::vector<Signals::Pick> Signals::findPicksOfShare (const std::string& code, const SignalSearch& search) const
 {
-    const int firstDay = firstDayNeeded (search), lastDay = tradingDayNumber (search.endTime);
-    const SignalsOfDays signals { firstDay, signalsByDay (code, search.endTime, lastDay - firstDay + 1, search.wanted) };
+    // The signals of some earlier days are needed, too, to know whether there was a time without them.
+    const int firstDay = firstDayNeeded (search), lastDay = tradingDayNumber (search.endTime), dayCount = lastDay - firstDay + 1;
+    const SignalsOfDays signals { firstDay, signalsByDay (code, search.endTime, dayCount, search.wanted) };
     std::vector<Pick> picks;
     for (const int day : daysWithSignalsAfterQuietTime (signals, search))
         picks.push_back ({ code, midnightOf (day) });
@@ -396,9 +414,11 @@ std::vector<Signals::Pick> Signals::findPicks (std::span<const std::string> code
     return allPicks;
 }
 
-// The shares that gave a signal on the latest trading day, but not on the `quietDays` before.
+// Finds the shares that gave a signal on the latest trading day, but on none of the `quietDays` before. Users search
+// for shares by such signals, which are rules on the latest prices and volumes.
 std::vector<std::string> Signals::codesWithNewSignal (std::span<const std::string> codes, std::string_view signal, int64_t time, int quietDays) const
 {
+    // The search is for a single day, so it finds each share once at most.
     const SignalSearch search { .wanted = named (signal), .firstDay = tradingDayNumber (time), .endTime = time, .quietDaysBefore = quietDays };
     std::vector<std::string> list;
     for (auto& pick : findPicks (codes, search))
@@ -437,7 +457,8 @@ constexpr int periodsOfOutcomes[] = { 3, 10, 20 };       // trading days after a
 
 struct PricesSincePick { double highest, lowest, latest; };
 
-// The prices of a share after it was picked, up to `lastDay`. They are raised by the dividends that were paid since.
+// The highest, lowest and latest price of a share since the day on which it was picked, up to `lastDay`. When it pays a
+// dividend, its price falls, though its owners lose nothing. So prices are raised by all dividends since the pick.
 static PricesSincePick pricesUntil (int lastDay, double priceOfPick, std::span<const DayBar> daysAfterPick)
 {
     PricesSincePick prices { .highest = priceOfPick, .lowest = priceOfPick, .latest = priceOfPick };
@@ -446,6 +467,8 @@ static PricesSincePick pricesUntil (int lastDay, double priceOfPick, std::span<c
     {
         if (day.day > lastDay)
             break;
+
+        // `exRightsFactor` is below 1 on a day with a dividend, even if the share isn't traded then.
         dividendFactor /= day.exRightsFactor;
         if (! day.traded)
             continue;
@@ -476,19 +499,23 @@ static Signals::Outcome outcomeOf (int dayOfPick, const std::vector<DayBar>& day
     return outcome;
 }
 
-// What became of each pick, up to the day `newest`.
+// Finds how the price of each picked share moved afterwards, so that users see how good earlier picks were. A pick is a
+// share that was chosen on a certain day. What happened after the day `newest` doesn't count.
 std::vector<Signals::Outcome> Signals::outcomes (const std::vector<Pick>& picks, int64_t newest) const
 {
     std::vector<Outcome> outcomes (picks.size());
     parallelFor (picks.size(), [&] (size_t i)
     {
+        // The outcome of an unknown share stays empty.
         const auto* share = directory.findShare (picks[i].code);
         if (share == nullptr)
             return;
+
+        // Trading days are known by their numbers. An outcome covers up to 20 of them after the pick.
         const int dayOfPick = tradingDayNumber (picks[i].day);
         const int lastDay = std::min (tradingDayNumber (newest), dayOfPick + std::ranges::max (periodsOfOutcomes));
-        if (const auto bars = model.days (*share, dayOfPick, lastDay); ! bars.empty())
-            outcomes[i] = outcomeOf (dayOfPick, bars);
+        if (const auto pricesByDay = model.days (*share, dayOfPick, lastDay); ! pricesByDay.empty())
+            outcomes[i] = outcomeOf (dayOfPick, pricesByDay);
     });
     return outcomes;
 }

@@ -18,19 +18,21 @@ static int findLimitReached (const v1::HisQuote& bar, const v1::ObjInfo& about)
     return isLimitDown (bar, about) ? -1 : 0;
 }
 
-// The latest minute of a share at a time, but with the money for which it was traded since the day began. An empty record if there is none.
-static v1::HisQuote tradeOfDayUntil (int64_t time, const std::vector<v1::HisQuote>& minutes)
+// Finds how a share had been traded on a day up to a certain `time`, for an article that was written then. The prices
+// are those of the latest minute, but `amount` is all the money for which the share had been traded since the day
+// began. If there was no trade yet, the record is empty.
+static v1::HisQuote tradeOfDayUntil (int64_t time, const std::vector<v1::HisQuote>& minutesOfDay)
 {
-    v1::HisQuote latest;
+    v1::HisQuote latestMinute;
     double amountOfDay = 0;
-    for (const auto& minute : minutes)
+    for (const auto& minute : minutesOfDay)
         if (minute.time <= time)
         {
-            latest = minute;
+            latestMinute = minute;
             amountOfDay += minute.amount;
         }
-    latest.amount = amountOfDay;
-    return latest;
+    latestMinute.amount = amountOfDay;
+    return latestMinute;
 }
 
 // Finds out whether an article was written before, during or after the trade of its day. It tells the prices of that

@@ -15,12 +15,15 @@ public:
     void tellOfReturn() { runInTurn ([this] { send (true); }); }
 };
 
-// Simulates that the servers can't be reached, either for some seconds or until restore() is called.
+// Simulates an outage, to see how the program copes: the servers can't be reached for so many seconds. Without a
+// number, this lasts until restore() is called.
 void Connection::block (std::optional<int> seconds)
 {
     std::lock_guard lock (mutex);
     blocked = true;
-    ++latestOutage;                                      // so that the end of an earlier outage doesn't end this one
+
+    // Each outage has a number, so that the end of an earlier one doesn't end this one, too.
+    ++latestOutage;
     disconnect();
     if (seconds)
         executor.postAfter (Milliseconds (*seconds * 1000), [this, outage = latestOutage] { endOutage (outage); });
@@ -56,7 +59,8 @@ void Connection::restore()
     connectIfPossible();
 }
 
-// Connects to the simulated servers after a moment, unless the program is connected already or they can't be reached.
+// Connects the program to the simulated servers, unless it is connected already or they can't be reached. As with real
+// servers, this takes a moment: finishConnecting() does it later, on another thread.
 void Connection::connectIfPossible()
 {
     std::lock_guard lock (mutex);
@@ -84,12 +88,16 @@ void Connection::finishConnecting()
     sendNewData();
 }
 
-// Has all registrations send new data, and hold a shared object meanwhile. When the last one releases it, monitors hear that the connection is back.
+// The connection to the market has returned. All registrations, by which the program gets its data, send them anew.
+// Only after that do the monitors, which watch the connection, hear that it is back.
 void Connection::sendNewData()
 {
+    // Each registration holds this object until it has sent its data. When the last one lets go, the monitors are told,
+    // unless this connection is lost again by then.
     const auto heldUntilSent = startWhenNobodyHoldsIt (executor, [this, connection = presentConnection] { tellMonitorsOf (connection); });
+
     for (const auto& registration : registrations.all())
-        registration->connectionReturned (heldUntilSent);        // holds the object until the new data is sent
+        registration->connectionReturned (heldUntilSent);
 }
 
 // Monitors hear that the connection has returned, unless it was lost again since.
@@ -118,11 +126,13 @@ void Connection::waitUntilConnected (Clock::time_point deadline, std::function<v
     }
 }
 
-// The function hears true at each return of the connection, and false at each loss. The result is the key of its registration.
+// From now on, the monitor is called when the connection to the market is lost (false) or has returned (true).
+// The result is the key of its registration.
 std::string Connection::addMonitor (std::function<void (bool)> monitor)
 {
     const auto key = "monitor " + registrations.newKey();
-    registrations.add (key, std::make_shared<Monitor> (executor, "monitor", "", std::move (monitor)));  // its name in the log, and no label
+    constexpr auto nameInLog = "monitor", noLabel = "";
+    registrations.add (key, std::make_shared<Monitor> (executor, nameInLog, noLabel, std::move (monitor)));
     return key;
 }
 }

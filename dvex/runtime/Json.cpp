@@ -10,12 +10,14 @@
 
 namespace json
 {
-// Writes a text as a JSON string, with quotation marks around it.
+// Writes a text as a JSON string: between quotation marks, and with codes for characters that can't stand there.
 std::string quoted (std::string_view text)
 {
     std::string result = "\"";
     for (const char c : text)
     {
+        // As a char, the bytes of Chinese characters are negative. Without the cast, they would count as these, too.
+        const bool isControlCharacter = static_cast<unsigned char> (c) < ' ';
         if (c == '"' || c == '\\')
             result += { '\\', c };
         else if (c == '\n')
@@ -24,8 +26,9 @@ std::string quoted (std::string_view text)
             result += "\\r";
         else if (c == '\t')
             result += "\\t";
-        else if (static_cast<unsigned char> (c) < ' ')   // any other control character
+        else if (isControlCharacter)
         {
+            // The code of any other control character is its number, as four hexadecimal digits.
             char code[7];
             std::snprintf (code, sizeof code, "\\u%04x", static_cast<unsigned> (c));
             result += code;
@@ -82,13 +85,16 @@ std::string pretty (std::string_view text)
     return buffer.GetString();
 }
 
-// Whether the members of an object are built like their examples. The example named "*" is for all members that have none of their own.
+// Whether each member of a JSON object is built like the member with the same name in an example, so that it can be
+// read in the same way. Where the example has no such member, its member "*" counts.
 static bool areMembersLike (const rapidjson::Value& object, const rapidjson::Value& example)
 {
     for (const auto& entry : object.GetObject())
     {
         const auto* ownExample = member (example, entry.name.GetString());
         const auto* usedExample = ownExample != nullptr ? ownExample : member (example, "*");
+
+        // A member without any example may be built in any way.
         if (usedExample != nullptr && ! isLike (entry.value, *usedExample))
             return false;
     }
@@ -101,16 +107,21 @@ static bool areElementsLike (const rapidjson::Value& array, const rapidjson::Val
     return example.Empty() || std::all_of (array.Begin(), array.End(), [&] (const auto& element) { return isLike (element, example[0]); });
 }
 
-// Whether a value is built like an example, and can be read in the same way. A number can also be read as a text.
+// Whether a JSON value is built like an example, so that the program can read it.
+// For instance, {"codes":5} isn't like the example {"codes":[""]}, which has a list of texts.
 bool isLike (const rapidjson::Value& value, const rapidjson::Value& example)
 {
     if (example.IsObject())
         return value.IsObject() && areMembersLike (value, example);
     if (example.IsArray())
         return value.IsArray() && areElementsLike (value, example);
+
+    // A number can also be read as a text.
     if (example.IsString())
         return value.IsString() || value.IsNumber();
-    return example.IsBool() ? value.IsBool() : value.IsInt64();      // all other examples are whole numbers
+
+    // All other examples are whole numbers.
+    return example.IsBool() ? value.IsBool() : value.IsInt64();
 }
 
 // Finds a member of an object. Null: the value is no object, or has no such member.
@@ -122,12 +133,15 @@ const rapidjson::Value* member (const rapidjson::Value& object, const char* name
     return found == object.MemberEnd() ? nullptr : &found->value;
 }
 
-// The text of a member, which may also be a number. Empty: there is no such member.
+// Gives a member of a JSON object as a text. A number is written as a text, too. The text is empty if there is no such
+// member, or if it is something else, such as a list.
 std::string text (const rapidjson::Value& object, const char* name)
 {
     const auto* value = member (object, name);
     if (value == nullptr)
         return {};
+
+    // The length is needed because a JSON string may contain zero bytes.
     if (value->IsString())
         return { value->GetString(), value->GetStringLength() };
     if (value->IsInt64())
@@ -135,7 +149,8 @@ std::string text (const rapidjson::Value& object, const char* name)
     return value->IsDouble() ? numberText (value->GetDouble()) : std::string();
 }
 
-// The whole number in a member, which may also be a text such as "12". The fallback is for a member that is missing or no number.
+// Reads a whole number from a member of a JSON object, where it may also be a text such as "12".
+// The result is the fallback if the member is missing or no whole number.
 int64_t number (const rapidjson::Value& object, const char* name, int64_t fallback)
 {
     const auto* value = member (object, name);
@@ -143,6 +158,8 @@ int64_t number (const rapidjson::Value& object, const char* name, int64_t fallba
         return fallback;
     if (value->IsInt64())
         return value->GetInt64();
+
+    // If the text doesn't begin with a number, from_chars() leaves the result as it is.
     int64_t result = fallback;
     if (value->IsString())
         std::from_chars (value->GetString(), value->GetString() + value->GetStringLength(), result);

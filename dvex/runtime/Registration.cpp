@@ -21,13 +21,16 @@ void Registration::startNextStep()
     executor.post ([self = shared_from_this()] { self->runNextStep(); });
 }
 
-// Runs and destroys the next step, and then has the executor run the one after it.
+// Runs the next step of a registration: a callback by which the program gets live data. The steps, such as calls of the
+// callback, run one after the other, but each may run on another thread.
 void Registration::runNextStep()
 {
     auto step = takeNextStep();
     if (step == nullptr)
         return;
     step();
+
+    // What the step holds is destroyed before the next step can begin on another thread.
     step = nullptr;
     startNextStep();
 }
@@ -72,24 +75,32 @@ bool Registration::beginCall()
     return ! closed;
 }
 
-// Notes that a call of the callback has ended, and destroys the callback if this was its last call.
+// Notes that a call of the registered callback has ended. close() may wait for this on another thread.
 void Registration::endCall()
 {
-    if (destroysCallbackAfterCall)                       // needs no lock: only the callback itself can have set this, on this thread
+    // If the callback has closed its own registration, it can only be destroyed now that it has ended. This needs no
+    // lock, as only the callback itself can have set the flag, on this thread.
+    if (destroysCallbackAfterCall)
         destroyCallback();
     std::lock_guard lock (mutex);
     callingThread.reset();
     callEnded.notify_all();
 }
 
-// Lets nothing call the callback any more, and destroys it as soon as it isn't running. Calls that were still to come are cancelled.
+// Ends a registration, through which the program gets data by a callback. No call of the callback begins any more,
+// and the callback is destroyed as soon as it isn't running.
 void Registration::close()
 {
-    const auto cancelledCalls = cancelSteps();           // destroyed at the end of this function, because their destructors may use this registration
+    // The calls that were still to come are destroyed only at the end of this function,
+    // because their destructors may use this registration.
+    const auto cancelledCalls = cancelSteps();
+
+    // If the callback itself is closing its registration, it is still running, and can't be destroyed yet.
     if (isInsideCallback())
-        destroysCallbackAfterCall = true;                // The callback is closing its own registration, and is still running.
+        destroysCallbackAfterCall = true;
     else
     {
+        // Another thread may still be running it.
         waitForEndOfCall();
         destroyCallback();
     }

@@ -7,10 +7,13 @@ namespace runtime
 {
 constexpr Milliseconds checkInterval { 1000 };
 
-// Adds a registration, and closes the earlier one with the same key. Once all are closed for good, a new one is closed at once.
+// Adds a registration: a callback by which the program gets live data. It replaces an earlier one with the same key.
 void Registrations::add (const std::string& key, Pointer registration)
 {
     std::unique_lock lock (mutex);
+
+    // The program is ending, and takes no new registrations. The lock is released before close(), which waits for a
+    // running callback: this one may need the lock itself.
     if (closedForGood)
     {
         lock.unlock();
@@ -18,6 +21,8 @@ void Registrations::add (const std::string& key, Pointer registration)
     }
     const auto earlierRegistration = entries[key];
     entries[key] = registration;
+
+    // Each second, all registrations are checked for new data, as long as one of them needs that.
     if (registration->needsChecks() && ! isCheckScheduled)
         checkAfterOneSecond();
     lock.unlock();
@@ -66,10 +71,14 @@ void Registrations::closeAll()
         registration->close();
 }
 
-// Immediately checks all registrations for new data, as somebody has changed the simulated market by hand.
+// Sends the program at once what has changed in the simulated market, as somebody has changed it by hand, such as a
+// test. All other changes are looked for only once a second.
 void Registrations::sendChangesNow()
 {
-    ++changesByHand;                                     // rankings of shares are computed anew when this number has changed
+    // When this number has changed, rankings of shares are computed anew.
+    ++changesByHand;
+
+    // Urgent changes needn't wait for the usual pause between two messages.
     constexpr bool isUrgent = true;
     executor.post ([this] { checkAll (isUrgent); });
 }

@@ -7,12 +7,15 @@
 
 namespace runtime
 {
-// Reads a number between `lowest` and `highest`. False: the text is no such number, and `number` stays as it is.
+// Reads a number from the text of a setting.
+// False: the text is no number between `lowest` and `highest`, and `number` stays as it is.
 template <typename Number> static bool readNumber (std::string_view text, Number& number, Number lowest, Number highest)
 {
     Number value {};
     const auto* textEnd = text.data() + text.size();
     const auto [numberEnd, error] = std::from_chars (text.data(), textEnd, value);
+
+    // Nothing may follow the number, as in "12x".
     const bool isNumber = error == std::errc() && numberEnd == textEnd;
     const bool isAllowed = isNumber && value >= lowest && value <= highest;
     if (isAllowed)
@@ -46,13 +49,17 @@ static bool readStartTime (const std::string& text, Settings& settings)
     return settings.market.start != 0;
 }
 
-// Takes over a setting of dvex.ini. The key is its section and name, such as "market.speed". False: there is no such setting, or the value is wrong.
+// Takes over a setting of the simulated exchange from the file dvex.ini. The key consists of its section and its name
+// there, such as "market.speed". Gives false if there is no such setting, or if the value is wrong.
 static bool applySetting (const std::string& key, const std::string& value, Settings& settings)
 {
+    // The seed of all random prices, the speed and start of the exchange's clock, and how long answers take
     if (key == "market.seed")  return readNumber<uint64_t> (value, settings.market.seed, 0, UINT64_MAX);
     if (key == "market.speed") return readNumber (value, settings.market.speed, 0.0, 100'000.0);
     if (key == "market.start") return readStartTime (value, settings);
     if (key == "net.delay")    return readDelay (value, settings);
+
+    // Whether the tool dvexctl may control the exchange, as tests do
     if (key == "ctl.on")
     {
         const bool isOn = value == "1", isOff = value == "0";
@@ -62,11 +69,14 @@ static bool applySetting (const std::string& key, const std::string& value, Sett
     return false;
 }
 
-// Reads the text of dvex.ini: sections such as [market], settings such as speed=2 in them, and comments, which begin with ";" or "#".
+// Reads dvex.ini, in which the user sets up the simulated stock exchange: sections such as [market], and in them
+// settings such as speed=2. A line that can't be read is skipped, and `unreadable` gets a message about it.
 Settings readSettings (const std::string& text)
 {
-    constexpr std::string_view byteOrderMark = "\xef\xbb\xbf";                     // with which some editors begin a file
+    // Some editors begin a file with these invisible bytes.
+    constexpr std::string_view byteOrderMark = "\xef\xbb\xbf";
     std::istringstream lines (text.starts_with (byteOrderMark) ? text.substr (byteOrderMark.size()) : text);
+
     Settings settings;
     std::string section, line;
     for (int lineNumber = 1; std::getline (lines, line); ++lineNumber)
@@ -81,9 +91,13 @@ Settings readSettings (const std::string& text)
             section = trimmed (line.substr (1, line.size() - 2));
             continue;
         }
-        const auto equals = line.find ('=');
-        const auto key = section + "." + trimmed (line.substr (0, equals));
-        const bool isApplied = equals != std::string::npos && applySetting (key, trimmed (line.substr (equals + 1)), settings);
+
+        // The setting speed=2 in the section [market] has the key "market.speed".
+        const auto equalSign = line.find ('=');
+        const auto key = section + "." + trimmed (line.substr (0, equalSign));
+        const bool isApplied = equalSign != std::string::npos && applySetting (key, trimmed (line.substr (equalSign + 1)), settings);
+
+        // Of a long line, the message shows only the beginning.
         if (! isApplied)
             settings.unreadable.push_back ("Line " + std::to_string (lineNumber) + " of dvex.ini is skipped: " + line.substr (0, 80));
     }

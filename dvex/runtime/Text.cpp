@@ -65,10 +65,11 @@ std::string lowerCase (std::string_view text)
     return result;
 }
 
-// The text without the white space around it.
+// Gives a text without the blanks and tabs around it.
 std::string trimmed (std::string_view text)
 {
-    constexpr auto blanks = " \t\r";                     // "\r" stands at the end of lines that were written on Windows
+    // Lines that were written on Windows end with "\r".
+    constexpr auto blanks = " \t\r";
     const auto first = text.find_first_not_of (blanks);
     if (first == std::string_view::npos)
         return {};

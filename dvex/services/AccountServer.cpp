@@ -180,23 +180,31 @@ json::Value sendRegistrationCode (Library& library, const Fields& fields)
     return sendCode (library, phone, "register");
 }
 
-// What the user wants a verification code for: to sign in, to set a forgotten password, or to add a phone to his account.
+// Finds what a user wants a verification code for, which is sent to his phone: to sign in ("login"), to replace a
+// forgotten password ("forget"), or to add the phone to his account ("bind").
 std::string codePurpose (Library& library, const Fields& fields, const std::string& phone)
 {
     const auto type = fieldOf (fields, "type");
     const auto purpose = type.empty() ? "login" : type;
+
+    // An unknown purpose is refused like a missing field.
     if (purpose != "login" && purpose != "forget" && purpose != "bind")
         throw missingField;
+
+    // Only "bind" is for a phone that may not belong to an account yet.
     if (purpose != "bind" && ! library.accounts.byPhone (phone))
         throw unknownPhone;
     return purpose;
 }
 
-// Sends a verification code. After several codes, the user first has to type the digits of a picture.
+// Sends a verification code to a user's phone. If the phone got several codes lately, the request is refused: the user
+// first has to type the digits of a picture, which proves that he is no program.
 json::Value sendPlainCode (Library& library, const Fields& fields)
 {
     const auto& phone = requiredPhone (fields);
     const auto purpose = codePurpose (library, fields, phone);
+
+    // The message means: "Please type the code in the picture."
     if (library.verificationCodes.needsPictureCode (phone))
         throw Refusal { 410, "请输入图片中的验证码" };
     return sendCode (library, phone, purpose);
@@ -223,15 +231,19 @@ json::Value registerAccount (Library& library, const Fields& fields)
     return signIn (library, account, fields);
 }
 
-// Sets a new password for a user who forgot his. He has to sign in again on all devices.
+// Sets a new password for a user who forgot his. A verification code, which was sent to his phone, proves who he is.
 json::Value recoverPassword (Library& library, const Fields& fields)
 {
     const auto account = library.accounts.byPhone (requiredPhone (fields));
     if (! account)
         throw unknownPhone;
     const auto& password = requiredNewPassword (fields);
+
+    // Refuses the request unless it has the code that the phone got for this purpose ("forget").
     checkCode (library, fields, "forget");
     library.accounts.setPassword (account->userid, password);
+
+    // The user has to sign in again wherever he was signed in.
     library.accounts.changeSessions (account->userid, [] (auto& sessions) { sessions.clear(); });
     return json::Object();
 }

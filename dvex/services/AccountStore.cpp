@@ -153,14 +153,19 @@ void AccountStore::readAccounts()
         accounts.push_back (readAccount (entry));
 }
 
-// Reads the file that saveSamples writes: a phone, a name and a password in each line.
+// Reads the passwords of the sample accounts, with which users can try the program. Each line of the file has the phone
+// number, the name and the password of an account.
 void AccountStore::readSamplePasswords()
 {
     for (const auto& line : runtime::split (runtime::readOwnFile (samplesFile).value_or (""), "\n"))
     {
         const auto words = runtime::split (line, " ");
-        if (words.size() >= 3)
-            samplePasswords[words[0]] = words[2] == "-" ? "" : words[2];
+        if (words.size() < 3)
+            continue;
+
+        // "-" means that a user has chosen another password. That one isn't kept, so the text stays empty.
+        const auto &phone = words[0], &password = words[2];
+        samplePasswords[phone] = password == "-" ? "" : password;
     }
 }
 
@@ -181,7 +186,8 @@ static Account sampleAccount (int level)
     return account;
 }
 
-// Gives a sample account a random password. Not only its hash is kept, but also the password itself, so that the user can be told.
+// Gives a sample account a random password. Users can try the program with such an account, and have to be told its
+// password. So the password itself is kept here, too. Of other passwords, there is only a hash.
 void AccountStore::makeUpPassword (Account& account)
 {
     const auto password = randomText (12);
@@ -190,12 +196,14 @@ void AccountStore::makeUpPassword (Account& account)
     samplePasswords[account.phone] = password;
 }
 
-// Makes accounts with which a user can try the program.
+// Makes the sample accounts with which users can try the program, unless they exist already. There is one for each
+// level, as the level of an account decides which functions of the program it may use.
 void AccountStore::makeSamples()
 {
     bool hasNewPasswords = false;
     for (const int level : sampleLevels)
     {
+        // The program is ending, and each password takes a while. The other accounts are made at the next start.
         if (stopping)
             break;
         const auto sample = sampleAccount (level);
@@ -203,6 +211,8 @@ void AccountStore::makeSamples()
         const bool isNew = account == accounts.end();
         if (isNew)
             account = accounts.insert (accounts.end(), sample);
+
+        // The passwords have a file of their own. If it got lost, older accounts need new passwords, too.
         if (isNew || ! samplePasswords.contains (sample.phone))
         {
             makeUpPassword (*account);
@@ -221,14 +231,22 @@ bool AccountStore::save()
     return runtime::writeFile (accountsFile, fileText (lastUserId, accounts), 0600);
 }
 
-// A line for each sample account: phone, name and password. "-" stands for a password that the user has changed.
+// Saves the passwords of the sample accounts, with which users can try the program. Each line of the file has the phone
+// number, the name and the password of an account.
 void AccountStore::saveSamples()
 {
     std::string text;
     for (const auto& account : accounts)
         if (const auto sample = samplePasswords.find (account.phone); sample != samplePasswords.end())
-            text += account.phone + " " + account.username + " " + (sample->second.empty() ? "-" : sample->second) + "\n";
-    runtime::writeFile (samplesFile, text, 0600);
+        {
+            // "-" means that a user has chosen another password. That one is never written here.
+            const auto& password = sample->second;
+            text += account.phone + " " + account.username + " " + (password.empty() ? "-" : password) + "\n";
+        }
+
+    // Other users of this computer can't read the file.
+    constexpr int onlyForOwner = 0600;
+    runtime::writeFile (samplesFile, text, onlyForOwner);
 }
 
 Account* AccountStore::findAccount (const std::string& userid)
@@ -264,7 +282,8 @@ std::optional<Account> AccountStore::byToken (const std::string& token)
     return find ([&] (const Account& account) { return std::ranges::any_of (account.sessions, isSessionOfToken); });
 }
 
-// Changes an account and saves it. If saving fails, the account stays as it was, and an exception tells so. False: there is no such account.
+// Changes an account by the function `apply`, and saves it. If it can't be saved, the account stays as it was, and an
+// exception tells so. False: there is no such account.
 bool AccountStore::change (const std::string& userid, const std::function<void (Account&)>& apply)
 {
     std::lock_guard lock (mutex);
@@ -272,11 +291,11 @@ bool AccountStore::change (const std::string& userid, const std::function<void (
     auto* account = findAccount (userid);
     if (account == nullptr)
         return false;
-    const auto former = *account;
+    const auto accountBefore = *account;
     apply (*account);
     if (! save())
     {
-        *account = former;
+        *account = accountBefore;
         throw std::runtime_error ("The account can't be saved");
     }
     return true;
@@ -324,36 +343,46 @@ void AccountStore::remove (const std::string& userid)
         save();
 }
 
+// Sets the password that a user has chosen. Only a hash of it is kept, from which nobody can read the password.
 void AccountStore::setPassword (const std::string& userid, const std::string& password)
 {
     const auto salt = randomText (16);
     const auto hash = passwordHash (password, salt);
     change (userid, [&] (Account& account) { account.salt = salt; account.passwordHash = hash; });
+
+    // If this is a sample account, its former password is still listed for users who want to try the program.
     forgetSamplePassword (userid);
 }
 
-// The list of sample accounts shows the passwords that were made for them, but never a password that a user has chosen.
+// Everybody can try the program with its sample accounts, so a list shows the passwords that were made up for them.
+// Once a user has chosen another password for such an account, the list shows none: his own stays secret.
 void AccountStore::forgetSamplePassword (const std::string& userid)
 {
     std::lock_guard lock (mutex);
     const auto* account = findAccount (userid);
     if (account == nullptr || ! samplePasswords.contains (account->phone))
         return;
+
+    // The entry is emptied, but not removed: without an entry, the account would get a new password at the next start.
     samplePasswords[account->phone].clear();
     saveSamples();
 }
 
-// Returns the new token. All former tokens of the user are void, so that he is signed in on one device at a time.
+// Signs a user in on a device. Returns a token, a secret text by which the device proves from now on who its user is.
 std::string AccountStore::signIn (const std::string& userid, const std::string& device)
 {
+    // Only a hash of the token is kept: whoever steals the file of accounts can't sign in with it.
     const auto token = randomText (32);
     const auto now = secondsNow();
     const Session session { .tokenHash = hashOf (token), .device = device, .validUntil = now + tokenLife, .signInTime = now };
+
+    // This ends all other sessions of the user, as he may be signed in on one device only.
     changeSessions (userid, [&] (auto& sessions) { sessions = { session }; });
     return token;
 }
 
-// Replaces the token of a sign-in. The old one stays valid for a few minutes, as requests with it may be on their way.
+// Replaces the token of a user who is signed in, a secret text by which his device proves who he is. The old token
+// stays valid for a few minutes, as requests with it may be on their way.
 static void replaceToken (std::vector<Session>& sessions, const std::string& oldToken, const std::string& newToken)
 {
     const auto now = secondsNow();
@@ -361,9 +390,13 @@ static void replaceToken (std::vector<Session>& sessions, const std::string& old
     const auto oldSession = std::ranges::find (sessions, hashOf (oldToken), &Session::tokenHash);
     if (oldSession == sessions.end())
         return;
+
+    // The new session keeps the device and the time of the sign-in.
     auto newSession = *oldSession;
     newSession.tokenHash = hashOf (newToken);
     newSession.validUntil = now + tokenLife;
+
+    // If the old token would have ended even sooner, that stays so.
     oldSession->validUntil = std::min (oldSession->validUntil, now + oldTokenLife);
     sessions.push_back (newSession);
 }

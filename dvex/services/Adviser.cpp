@@ -109,13 +109,19 @@ private:
     int64_t paintedTenth = 0;                            // of a second, by the steady clock
 };
 
-// What the user sees in a room: a display of the adviser, or else a made-up chart. For remote control, the adviser sees the user's screen instead.
+// Chooses what a user sees while an adviser of customer service helps him. In a demonstration, the adviser shows him a
+// `display`: a screen of the X11 system, such as ":0".
 std::unique_ptr<platform::SharedScreen> openScreenForUser (Adviser::RoomPurpose purpose, const std::string& display)
 {
+    // Here it is the other way round: the adviser sees and controls the user's screen.
     if (purpose == Adviser::RoomPurpose::remoteControl)
         return std::make_unique<NoPicture>();
+
+    // Without a display, a made-up chart takes its place.
     if (display.empty())
         return std::make_unique<RunningChart>();
+
+    // The user can only watch.
     constexpr bool withMouseAndKeys = false;
     return platform::openDisplay (display, withMouseAndKeys);
 }

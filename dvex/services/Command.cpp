@@ -14,7 +14,8 @@ static std::vector<Command>& commands()
     return list;
 }
 
-// Adds the new command to all that dvexctl knows.
+// Makes a command of dvexctl, a test tool that controls the simulated stock exchange from a terminal. Each command is a
+// static object that adds itself to the list of all commands, so that it needn't be named anywhere else.
 Command::Command (std::string commandName, std::string argumentsText, std::string whatItDoes, size_t leastArguments, Run function)
     : name (std::move (commandName)), usage (std::move (argumentsText)), effect (std::move (whatItDoes)), fewestArguments (leastArguments),
       run (std::move (function))
@@ -22,7 +23,8 @@ Command::Command (std::string commandName, std::string argumentsText, std::strin
     commands().push_back (*this);
 }
 
-// A line for each command. What the command does stands in a second column, on a line of its own if the first column is too narrow.
+// Writes the help of dvexctl, a tool that controls the simulated stock exchange from a terminal. It has two columns:
+// how each command is typed, and what it does (its `effect`).
 static std::string help()
 {
     constexpr size_t effectColumn = 48;
@@ -30,6 +32,8 @@ static std::string help()
     for (const auto& command : commands())
     {
         auto line = "  " + command.name + (command.usage.empty() ? "" : " ") + command.usage;
+
+        // If a command is too long for the first column, its effect follows on the next line.
         if (line.size() >= effectColumn)
             lines.push_back (line + "\n" + std::string (effectColumn, ' ') + command.effect);
         else
@@ -39,14 +43,15 @@ static std::string help()
     return "dvexctl [--dir <folder>] <command>\n" + runtime::joined (lines, "\n");
 }
 
-// The command whose name was typed, and null if there is none. The longest name counts: "elsewhere login" before "elsewhere".
-static const Command* findCommand (const Arguments& words)
+// Finds the command that somebody has typed. `typedWords` are the name of the command, which may have several words,
+// and its arguments. If one name begins with another one, the longer name counts. Null: there is no such command.
+static const Command* findCommand (const Arguments& typedWords)
 {
     const Command* longest = nullptr;
     for (const auto& command : commands())
     {
         const auto name = runtime::split (command.name, " ");
-        const bool wasTyped = name.size() <= words.size() && std::equal (name.begin(), name.end(), words.begin());
+        const bool wasTyped = name.size() <= typedWords.size() && std::equal (name.begin(), name.end(), typedWords.begin());
         if (wasTyped && (longest == nullptr || command.name.size() > longest->name.size()))
             longest = &command;
     }
@@ -80,26 +85,31 @@ std::string runCommand (const Arguments& words)
     }
 }
 
-// Reads options such as "delay=300" and "fail", from the word with this number on. An option without "=" has an empty value.
+// Reads the options of a typed command, such as "delay=300" or "fail": their values by their names. `firstOption` is
+// the place of the first one among the words.
 std::map<std::string, std::string> options (const Arguments& words, size_t firstOption)
 {
     std::map<std::string, std::string> values;
     for (auto i = firstOption; i < words.size(); ++i)
     {
-        const auto equals = words[i].find ('=');
+        // Without "=", the whole word is the name, and the value is empty.
+        const auto& option = words[i];
+        const auto equals = option.find ('=');
         const bool hasValue = equals != std::string::npos;
-        values[words[i].substr (0, equals)] = hasValue ? words[i].substr (equals + 1) : "";
+        const auto name = option.substr (0, equals);
+        values[name] = hasValue ? option.substr (equals + 1) : "";
     }
     return values;
 }
 
-// Reads a whole number that was typed. `what` names this number in the message that follows anything else.
+// Reads a whole number that somebody has typed. If the text is anything else, he gets a message in which `what` names
+// the number: "The level must be a whole number".
 int64_t numberFrom (const std::string& text, const std::string& what)
 {
     int64_t number = 0;
-    const auto* end = text.data() + text.size();
-    const auto result = std::from_chars (text.data(), end, number);
-    const bool isNumber = result.ec == std::errc() && result.ptr == end;
+    const auto* endOfText = text.data() + text.size();
+    const auto [endOfNumber, error] = std::from_chars (text.data(), endOfText, number);
+    const bool isNumber = error == std::errc() && endOfNumber == endOfText;
     if (! isNumber)
         throw CommandError (what + " must be a whole number, not \"" + text + "\"");
     return number;

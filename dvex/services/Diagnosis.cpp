@@ -308,9 +308,11 @@ std::string limitText (double limit, Unit unit)
     return unit == Unit::times ? fixedText (limit, 1) : textOf (limit, unit);
 }
 
-// Tells from which figure on a rule gives all or half of its points: "≥2%得8分，≥0%得4分".
+// Explains to users how a rule judges a share: it gives points for a figure, such as the growth of the company's
+// profit. "≥2%得8分，≥0%得4分" means: 8 points from 2% on, and 4 points from 0% on.
 std::string describeLimits (const Rule& rule)
 {
+    // Some figures are better the lower they are.
     const std::string sign = rule.wantsLowFigure() ? "≤" : "≥";
     return sign + limitText (rule.allPointsFrom, rule.unit) + "得" + std::to_string (rule.mostPoints) + "分，"
          + sign + limitText (rule.halfPointsFrom, rule.unit) + "得" + std::to_string (rule.mostPoints / 2) + "分";

@@ -18,19 +18,23 @@ constexpr int64_t endOfTime = std::numeric_limits<int64_t>::max();
 constexpr size_t allBars = 0;                            // in place of a number
 enum Period { week = 6, month, quarter };                // the longest periods; lower numbers are a day and its parts
 
-// Reads the newest bars before a time.
+// Reads the newest bars before a time, for the chart of a security. A bar has the prices of a period, such as a day.
+// The chart gets them as they were, and also "adjusted", without the sudden falls that dividends cause.
 static std::shared_ptr<norvek::KMessage> readBars (const market::Exchange& exchange, const LabelExK& label, size_t count, int64_t before)
 {
     const auto code = upperCase (label.code);
     const auto mostBars = count == allBars ? std::numeric_limits<int32_t>::max() : count;
     const auto message = std::make_shared<norvek::KMessage> (label);
     message->unadjusted = exchange.bars (code, label.period, mostBars, before, market::Adjustment::none, &message->hasEarlierBars);
-    message->forward    = exchange.bars (code, label.period, mostBars, before, market::Adjustment::forward);
-    message->backward   = exchange.bars (code, label.period, mostBars, before, market::Adjustment::backward);
+
+    // Forward adjustment keeps the newest prices and changes earlier ones. Backward adjustment keeps the first prices.
+    message->forward = exchange.bars (code, label.period, mostBars, before, market::Adjustment::forward);
+    message->backward = exchange.bars (code, label.period, mostBars, before, market::Adjustment::backward);
     return message;
 }
 
-// Reads the newest bars. If a trade changes them meanwhile, they are read again, but three times at most.
+// Reads the newest bars for the chart of a security. A bar has the prices of a period, such as a day. If a trade
+// changes the bars meanwhile, they are read again, so that all parts of the message fit together.
 static std::shared_ptr<norvek::KMessage> readNewestBars (const market::Exchange& exchange, const LabelExK& label, size_t count)
 {
     constexpr int mostAttempts = 3;
@@ -134,12 +138,15 @@ private:
         return isSameBar && barNow.back().open != lastSentAdjusted.open;
     }
 
-    // Sends bars to the chart, and remembers the last one.
+    // Sends bars to the chart of a security. A bar has the prices of a period, such as a day. The last one is
+    // remembered, as later messages only have the bars that are new or have changed since.
     void deliverBars (const std::shared_ptr<norvek::KMessage>& message)
     {
         if (! message->unadjusted.empty())
         {
             lastSent = message->unadjusted.back();
+
+            // In `forward`, a dividend lowers all bars before it. If this one changes later, there is a new dividend.
             lastSentAdjusted = message->forward.empty() ? lastSent : message->forward.back();
         }
         send ({ message }, Status::data);

@@ -12,9 +12,11 @@ namespace service
 template <typename Key, typename Result> class KeptResults
 {
 public:
-    // The result that belongs to a key. If it isn't kept, the first thread that asks for it computes it, and others wait.
+    // The result that belongs to a key. Results take long to compute, so the latest ones are kept. If this one isn't,
+    // the first thread that asks for it computes it, and others wait.
     template <typename Compute> Result get (const Key& key, const Compute& compute)
     {
+        // Only this entry is locked: threads that ask for other results needn't wait.
         const auto entry = entryOf (key);
         std::lock_guard lock (entry->mutex);
         if (! entry->result)
@@ -34,15 +36,22 @@ private:
         libraryOfEntries = running;
     }
 
-    // Finds the entry of a key, or makes one, and puts it at the end of the list. If there are too many, the first one is dropped.
+    // Finds the entry for a key among results that are kept because they take long to compute. If there is none, it
+    // makes an empty one, which the caller fills. The entry that was asked for last is always the last one in the list.
     std::shared_ptr<Entry> entryOf (const Key& key)
     {
         std::lock_guard lock (mutex);
+
+        // Results can't be used any more once the library, which has the market's data, was started anew.
         dropEntriesOfOtherLibrary (Library::running());
         const auto found = std::ranges::find (entries, key, &Entry::key);
         const auto entry = found != entries.end() ? *found : std::make_shared<Entry> (key);
+
+        // Move the entry to the end of the list, or add it there.
         std::erase (entries, entry);
         entries.push_back (entry);
+
+        // If there are too many, drop the first one, which was asked for longest ago.
         if (entries.size() > mostResults)
             entries.erase (entries.begin());
         return entry;

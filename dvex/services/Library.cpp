@@ -48,9 +48,11 @@ static void prepareFirstChart (const market::Exchange& exchange)
     exchange.bars ("SH000001", market::dayPeriod, barsInChart, exchange.now() + 1, market::Adjustment::none);
 }
 
-// Starts the market data library with these settings, or with those in the file dvex.ini if the text is empty.
+// Starts the library, which simulates a stock exchange and gives the program its data. If the text with the settings is
+// empty, they are read from the file dvex.ini.
 void Library::start (const std::string& settingsText)
 {
+    // Ends the former library, if one is running.
     finish();
     auto settings = readSettings (settingsText.empty() ? readFile ("dvex.ini").value_or ("") : settingsText);
     for (const auto& line : settings.unreadable)
@@ -59,6 +61,8 @@ void Library::start (const std::string& settingsText)
 
     const auto library = std::make_shared<Library> (settings);
     replaceRunning (library);
+
+    // Threads of the library prepare what the program will soon ask for: accounts, the first chart and the search.
     library->executor.post ([&accounts = library->accounts] { accounts.load(); });
     library->executor.postAfter (Milliseconds (500), [&exchange = library->exchange] { prepareFirstChart (exchange); });
     library->executor.postAfter (Milliseconds (1500), [&search = library->search] { search.prepare(); });

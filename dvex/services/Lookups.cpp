@@ -26,7 +26,8 @@ static const v1::ObjInfo* findNeighbour (const market::Exchange& exchange, const
     return exchange.find (list[static_cast<size_t> (neighbour)]);
 }
 
-// Finds a security by its code, or with a step the security that stands so many places after it in its list.
+// Finds what is known of a share, an index or a sector. With a `step`, it is about a neighbour in the list of all
+// securities of the same kind: 1 stands for the next one, -1 for the one before. False: nothing was found.
 bool v1::QZdata_GetGoodsinfo (ObjInfo& out, const std::string& code, int step)
 {
     out = {};
@@ -112,7 +113,8 @@ std::string v1::QZdata_getIndexStockWithCode (const std::string& code)
     return "SH000001";
 }
 
-// The codes of the list that a security stands in, such as all shares of its board. Returns how many there are.
+// Lists the codes of all securities of the same kind as this one: all shares, for instance, if it is a share.
+// Returns how many there are.
 int v1::QZdata_GetObjList (const std::string& code, std::vector<std::string>& out)
 {
     out.clear();

@@ -9,9 +9,11 @@ namespace service
 {
 static const std::string minuteInterface = "IMinStock";
 
-// Packs the minutes of a day, with the code of the security as it was written in the request. If there are no data, the code stays empty.
+// Packs the prices of a security in each minute of a day into a message for its chart. The program gets the code of the
+// security back as it wrote it, while the exchange writes all codes in capitals.
 static norvek::GluedMinChart minuteMessage (market::MinuteDay day, const std::string& askedCode)
 {
+    // An empty code tells the program that there are no data of this day, so it stays empty.
     const bool hasData = ! day.head.code.empty();
     if (hasData)
         day.head.code = askedCode;
@@ -40,9 +42,11 @@ private:
 
     void sendNewDay() override { deliverMinutes (exchange.minutes (code, today)); }
 
-    // Sends minutes of today. Before the first trade, there are only the date and the close of the day before.
+    // Sends the prices of a security in each minute of today to its chart. The last minute is remembered, as later
+    // messages only have the minutes that are new or have changed since.
     void deliverMinutes (market::MinuteDay day)
     {
+        // Before the first trade, the chart only gets the date, and the last price of the day before.
         if (day.minutes.empty())
             day.head = { .code = code, .time = exchange.currentDay(), .previousClose = exchange.snapshot (code).quote.previousClose };
         lastSent = day.minutes.empty() ? v1::HisQuote() : day.minutes.back();

@@ -56,14 +56,21 @@ int64_t Pool::updateTimeInMilliseconds (Library& library)
     return wasCommandForThisLibrary ? std::max (timeOfLastCommand, scheduledUpdate) : scheduledUpdate;
 }
 
-// Carries out a command to update the pool: makes now the time of its last update, and announces it. Shares found earlier are no longer used.
+// Updates a pool at once, on command. A pool is a list of shares that are picked by a rule. It is enough to note a new
+// time of its last update: the next request then picks the shares anew.
 void Pool::updateNow (Library& library)
 {
     const auto lastUpdate = updateTimeInMilliseconds (library), now = 1000 * library.exchange.now();
+
+    // These braces release the mutex before announceAll(), which locks it again.
     {
         std::lock_guard lock (mutex);
-        timeOfLastCommand = std::max (lastUpdate + 1, now);      // two updates in the same second have different times, too
-        libraryOfLastCommand = library.weak_from_this();         // The command counts until the exchange restarts, with a new Library.
+
+        // Two updates within the same second need different times, too.
+        timeOfLastCommand = std::max (lastUpdate + 1, now);
+
+        // The command counts until the exchange restarts, with a new Library.
+        libraryOfLastCommand = library.weak_from_this();
     }
     PoolUpdates::announceAll (library);
 }
@@ -84,10 +91,13 @@ std::set<std::string> Pool::codes (Library& library)
     return codes;
 }
 
-// The records of those shares in the pool that gave all of these signals lately. If `signals` is empty, all shares in the pool count.
+// Finds the shares in this pool (a list of picked shares) that gave all of these signals in the last five trading days.
+// A signal is a pattern in the trade of a share, such as a rise while much is traded.
 json::Array Pool::itemsWithSignals (Library& library, const std::string& signals)
 {
     const auto list = items (library);
+
+    // If `signals` is empty, every share meets this condition.
     const auto gaveAllSignals = signalCondition (library, updateTime (library), signals);
     json::Array records;
     for (const auto& item : *list)
@@ -121,18 +131,21 @@ void PoolUpdates::skipUpdatesUntilNow (Library& library)
         knownUpdates[pool->name] = pool->updateTimeInMilliseconds (library);
 }
 
-// Tells the subscribers which pools were updated since the last call.
+// Tells the subscribers which pools were updated since the last call. A pool is a list of picked shares.
 void PoolUpdates::announce (Library& library)
 {
     std::lock_guard lock (mutex);
     for (auto* pool : Pool::all())
     {
-        const bool isWanted = poolNames.empty() || poolNames.contains (pool->name);      // An empty set stands for all pools.
+        // An empty set of names stands for all pools.
+        const bool isWanted = poolNames.empty() || poolNames.contains (pool->name);
         const auto lastUpdate = pool->updateTimeInMilliseconds (library);
         auto& knownUpdate = knownUpdates[pool->name];
         if (! isWanted || lastUpdate == knownUpdate)
             continue;
         knownUpdate = lastUpdate;
+
+        // Subscribers gave no arguments, hence {}. The message names the pool by a path: "celue" means strategies.
         feed.pushToSubscribers ({}, nodeMessage ("/celue/" + pool->name, writeTime (lastUpdate)));
     }
 }
@@ -181,10 +194,13 @@ bool RecentSignals::gaveSignal (const std::string& code, market::SignalSet signa
 bool RecentSignals::gaveSignalOnLastDay (const std::string& code, market::SignalSet signal) const { return (find (code).lastDay & signal) != 0; }
 std::vector<std::string> RecentSignals::signalsOf (const std::string& code) const { return market::Signals::namesOf (find (code).anyDay); }
 
-// Reads the signals in a request: "放量上攻,趋势共振", encoded as in a web form. Each becomes a set with one bit, or with none if it is unknown.
+// Reads the names of signals in a request, such as "放量上攻,趋势共振", encoded as in a web form. A signal is a pattern in the
+// trade of a share. Each becomes a set with one bit, which can be looked for in the set of signals that a share gave.
 std::vector<market::SignalSet> readSignals (const std::string& text)
 {
     std::vector<market::SignalSet> signals;
+
+    // An unknown name becomes an empty set, which no share fulfils.
     for (const auto& name : runtime::split (runtime::decoded (text), ","))
         signals.push_back (market::Signals::named (name));
     return signals;
@@ -193,12 +209,16 @@ std::vector<market::SignalSet> readSignals (const std::string& text)
 // The time up to which signals are known: that of the last update of the pool of one-key combinations, which are made of signals.
 int64_t timeOfLatestSignals (Library& library) { return Pool::find ("yijiansandiao")->updateTime (library); }
 
-// Makes a function that tells whether a share gave all of these signals on the last five trading days up to `time`. Without signals, every share did.
+// Makes a test that tells whether a share gave all wanted signals on the last five trading days up to `time`.
+// A signal is a named pattern in a share's latest prices and trades. `signals` has the names, separated by commas.
 std::function<bool (const std::string& code)> signalCondition (Library& library, int64_t time, const std::string& signals)
 {
+    // If no signal is wanted, every share passes.
     const auto wantedSignals = readSignals (signals);
     if (wantedSignals.empty())
         return [] (const std::string&) { return true; };
+
+    // The signals of all shares are found here, once. The test only looks them up.
     return [wantedSignals, recentSignals = RecentSignals::at (library, time)] (const std::string& code)
     {
         return std::ranges::all_of (wantedSignals, [&] (auto signal) { return recentSignals->gaveSignal (code, signal); });
@@ -220,31 +240,39 @@ PoolItems itemsOf (const std::vector<std::string>& codes)
 // How much a forecast profit exceeds the last yearly one: 0.1 for 10%. It is unknown if one of them is a loss.
 static double profitGrowth (double last, double forecast) { return last > 0 && forecast > 0 ? forecast / last - 1 : dvex::unknown; }
 
-// The forecasts that were made from this annual report, the newest first. A forecast has the `lastDay` of the report that it was made from.
+// Picks the forecasts that analysts made from this annual report, and puts the newest first. `forecasts` are all those
+// on a company, the oldest first. Each has the `lastDay` of its report, which is the end of the reported year.
 static std::vector<market::YearFigures> forecastsFrom (const market::YearFigures& report, std::vector<market::YearFigures> forecasts)
 {
     std::erase_if (forecasts, [&] (const auto& forecast) { return forecast.lastDay != report.lastDay; });
-    std::ranges::reverse (forecasts);                    // The oldest was the first.
+    std::ranges::reverse (forecasts);
     return forecasts;
 }
 
-// What a company is expected to earn in the year after its last annual report. Empty if nobody knows, or if a loss would follow a loss.
+// What analysts expect a company to earn in the year after its latest annual report: the `income` from sales, the
+// `profit` that is left of it, and the profit per share (`eps`). These are 0 if nobody wrote a forecast.
 Expected newestForecastOf (const market::Exchange& exchange, const std::string& code)
 {
     const auto reports = exchange.figures().yearlyResults (code);
     const auto company = exchange.financial (code);
+
+    // An unknown number of shares is NaN. Written with `!`, the comparison finds that, too.
     if (reports.empty() || company == nullptr || ! (company->totalShares > 0))
         return {};
     const auto& lastReport = reports.back();
     const auto newestFirst = forecastsFrom (lastReport, exchange.figures().forecasts (code));
     if (newestFirst.empty())
         return {};
+
+    // A loss that is expected to follow a loss counts as no forecast.
     const auto& newest = newestFirst.front();
     if (lastReport.profit < 0 && newest.profit < 0)
         return {};
     Expected expected { .income = newest.income, .profit = newest.profit, .growth = profitGrowth (lastReport.profit, newest.profit),
                         .eps = newest.profit / company->totalShares, .year = market::yearOfForecast (newest) };
-    if (newestFirst.size() > 1)                          // There is an older forecast for the same year.
+
+    // An older forecast for the same year shows whether analysts now expect more than before, or less.
+    if (newestFirst.size() > 1)
         expected.formerGrowth = profitGrowth (lastReport.profit, newestFirst[1].profit);
     return expected;
 }

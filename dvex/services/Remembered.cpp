@@ -23,18 +23,26 @@ static Remembered::WatchList readWatchList (const rapidjson::Value& entry)
     return list;
 }
 
-// Locks what is remembered while the caller uses it. The file is read at the first call, and set aside if it isn't like the example.
+// Locks what the program remembers from one run to the next: which shares the user looked at last, and his own lists of
+// shares. The caller keeps the lock for as long as he uses them. The first call reads them from a file.
 std::unique_lock<std::mutex> Remembered::lockAndLoad()
 {
     std::unique_lock lock (mutex);
     if (isLoaded)
         return lock;
     isLoaded = true;
-    constexpr auto example = R"({"recent":[{"code":"","name":""}],"groups":{"*":[{"name":"","codes":[""]}]}})";          // "*": any user
+
+    // The file must be built like this example, in which "*" stands for any user. If it isn't, readOwnJson() renames
+    // it, so that it isn't overwritten, and nothing is remembered.
+    constexpr auto example = R"({"recent":[{"code":"","name":""}],"groups":{"*":[{"name":"","codes":[""]}]}})";
     const auto root = readOwnJson (rememberedFile, example);
+
+    // Read what the user looked at last.
     if (const auto* securities = json::member (root, "recent"))
         for (const auto& security : securities->GetArray())
             browsed.push_back ({ json::text (security, "code"), json::text (security, "name") });
+
+    // Read the lists of each user.
     if (const auto* users = json::member (root, "groups"))
         for (const auto& [user, lists] : users->GetObject())
             for (const auto& list : lists.GetArray())
@@ -66,19 +74,25 @@ void Remembered::saveAfter (Milliseconds delay)
     hasUnsavedChanges = true;
 }
 
-// Writes all changes to the file. If that fails, they are written five seconds later.
+// Writes what the program remembers from one run to the next into a file, if it has changed. Should that fail, it is
+// tried again five seconds later.
 void Remembered::save()
 {
+    // Only one thread may write at a time. Otherwise, an older content could replace a newer one.
     const std::lock_guard oneAtATime (savingMutex);
     std::unique_lock lock (mutex);
     if (! hasUnsavedChanges)
         return;
     hasUnsavedChanges = false;
     const auto content = contentOfFile();
-    lock.unlock();                                       // Other threads needn't wait for the file.
+
+    // Other threads can use the data again while the file is written. 0600: nobody but the user may read the file.
+    lock.unlock();
     if (writeFile (rememberedFile, content, 0600))
         return;
-    lock.lock();                                         // `mutex` must be locked while saveAfter() sets hasUnsavedChanges.
+
+    // saveAfter() sets hasUnsavedChanges, for which `mutex` must be locked.
+    lock.lock();
     saveAfter (Milliseconds (5000));
 }
 
@@ -160,13 +174,18 @@ int v1::QZdata_getMyStockGroups (const std::string& user, std::vector<std::strin
     return static_cast<int> (names.size());
 }
 
-// The securities of a user's watch list, at most `max`. Returns how many there are in `out`.
+// Finds the securities in a watch list, in which a user keeps what he wants to follow, at most `max`. Returns how many
+// there are in `out`.
 int v1::QZdata_getMyStockInfoWithName (const std::string& user, const std::string& listName, int max, std::vector<ObjInfo>& out)
 {
     out.clear();
+
+    // While the library isn't running, there are no lists.
     const auto library = Library::running();
     const auto lists = library ? library->remembered.watchListsOf (user) : std::vector<service::Remembered::WatchList>();
     const auto list = std::ranges::find (lists, listName, &service::Remembered::WatchList::name);
+
+    // A list has only codes. If the exchange doesn't know a code any more, the record has no name: "".
     if (list != lists.end())
         for (const auto& code : list->codes | std::views::take (std::max (max, 0)))
             out.push_back (service::securityRecord (*library, code, ""));

@@ -13,13 +13,17 @@ namespace service
 {
 namespace
 {
-// The initials of a name with the character 行 for users who read that as "hang" instead of "xing". Empty for other names.
+// Users can find a Chinese name by its initials: the first letter of how each character is pronounced. But 行 is read
+// "xing" in some words and "hang" in others, such as "bank". The usual initials have an X for it, and these have an H.
 std::string initialsInOtherPronunciation (std::string name)
 {
+    // Names without this character have no other initials.
     const std::string xingOrHang = "行", alwaysHang = "航";
     const auto position = name.find (xingOrHang);
     if (position == std::string::npos)
         return {};
+
+    // Put a character in its place that is always read "hang".
     return market::initialsOfText (name.replace (position, xingOrHang.size(), alwaysHang));
 }
 
@@ -32,10 +36,14 @@ std::string initialsWithoutQuotes (std::string_view name)
 
 constexpr int functionKind = 9001, indicatorKind = 9002;         // as the program knows them
 
-// Leaves only one match of each entry: the best, which has the lowest value of Match.
+// A search may find the same entry several times, for instance by its code and by its name. This leaves only the best
+// match of each entry.
 void keepBestMatches (auto& found)
 {
+    // Puts the matches of an entry side by side, the best first: it has the lowest value of Match.
     std::ranges::sort (found, {}, [] (const auto& each) { return std::pair (each.entry, each.match); });
+
+    // Of matches side by side, unique() keeps the first.
     const auto worseMatches = std::ranges::unique (found, {}, [] (const auto& each) { return each.entry; });
     found.erase (worseMatches.begin(), worseMatches.end());
 }
@@ -48,32 +56,46 @@ bool canSearchBeginAt (std::string_view name, size_t position)
 }
 }
 
-// Whether a search for these kinds finds the entry. Each kind of entry has its own bit in `wantedKinds`, and blocks have two.
+// Whether a search for these kinds finds the entry. Each kind has its own bit in `wantedKinds`. Only blocks (groups of
+// shares) have two, of which one is enough.
 bool Search::isWanted (const Entry& entry, int wantedKinds)
 {
     constexpr int stocks = 1, functions = 2, indicators = 4, blocks = 8 + 16, indices = 32;
-    static constexpr int bitsOfKinds[] { stocks, indices, blocks, functions, indicators };      // in the order of Kind
+
+    // These are in the order of Kind.
+    static constexpr int bitsOfKinds[] { stocks, indices, blocks, functions, indicators };
     return (bitsOfKinds[static_cast<size_t> (entry.kind)] & wantedKinds) != 0;
 }
 
-// An entry for a security with all texts by which users find it: its name, its codes, and the first letters of the name.
+// Makes the entry by which the search field finds a share, an index or a sector (a group of shares). Users type the
+// beginning of one of its keys: its name, its codes, or its initials, the first letters of the name's characters.
 Search::Entry Search::entryOf (const v1::ObjInfo& security) const
 {
+    // isIndex() is also true for sectors, which are called blocks here.
     const auto kindUnlessBlock = security.isIndex() ? Kind::indices : Kind::stocks;
+
+    // Some names begin with "*ST", a warning of risk. The initials lack the star, but users may type it.
     const std::string initials (exchange.initialsOf (security.code));
     const auto initialsWithStar = security.name.starts_with ('*') ? '*' + initials : std::string();
+
+    // The name must stay the first key: other functions look for it there.
     return { .kind = security.isBlock() ? Kind::blocks : kindUnlessBlock,
              .keys = { upperCase (security.name), upperCase (security.code), upperCase (security.shortCode),
                        initials, initialsInOtherPronunciation (security.name), initialsWithStar }, .info = security };
 }
 
-// Lets users find a security by its name, its codes and initials, and by the end of its name.
+// Lets the search field find a share, an index or a sector by its keys, such as its name and its codes. Users may also
+// leave out the beginning of the name: they find 贵州茅台 by 茅台.
 void Search::addToKeysOfSecurities (const Entry& entry)
 {
+    // What is added only points to the texts in `entry`, so the entry must never move.
     for (const auto& key : entry.keys)
         if (! key.empty())
             keysOfSecurities.push_back ({ .text = key, .entry = &entry, .isEndOfName = false });
-    const std::string_view name = entry.keys.front();    // the first key of a security is always its name
+
+    // The first key is always the name. `i` counts bytes, and a Chinese character has several: canSearchBeginAt() is
+    // only true for the first of them.
+    const std::string_view name = entry.keys.front();
     for (size_t i = 1; i < name.size(); ++i)
         if (canSearchBeginAt (name, i))
             keysOfSecurities.push_back ({ .text = name.substr (i), .entry = &entry, .isEndOfName = true });
@@ -92,12 +114,17 @@ void Search::prepare()
     });
 }
 
-// An entry for a function of the program or for an indicator. `keys`: what users can type to find it, such as initials.
+// Makes the entry by which the search field finds a function of the program, such as a list of prices, or an indicator:
+// a curve for charts that is computed from prices. Users type the beginning of one of its keys.
 Search::Entry Search::entryOf (Kind kind, const std::string& shortCode, const std::string& name)
 {
+    // The program opens a function by its short code, but an indicator by its name.
     const auto infoKind = kind == Kind::indicators ? indicatorKind : functionKind;
-    const auto& codeToOpen = kind == Kind::indicators ? name : shortCode;        // Indicators are listed by short code, but opened by name.
+    const auto& codeToOpen = kind == Kind::indicators ? name : shortCode;
     const v1::ObjInfo info { .code = codeToOpen, .name = name, .shortCode = shortCode, .kind = infoKind, .subKind = infoKind };
+
+    // Initials are the first letters of the name's Chinese characters. Some names have other initials, too: for a
+    // character with two pronunciations, and without the word for "quotes" at the end.
     return { .kind = kind, .keys = { upperCase (name), upperCase (shortCode), market::initialsOfText (name), initialsInOtherPronunciation (name),
                                      initialsWithoutQuotes (name) }, .info = info };
 }
@@ -112,15 +139,21 @@ void Search::setEntries (Kind kind, const std::vector<std::string>& shortCodes, 
     functionsAndIndicators[kind].swap (entries);
 }
 
-// Finds the securities of the wanted kinds that have a key, such as their code or name, which begins with a text.
+// Finds the securities of the wanted kinds by the beginning of a key. Keys are all texts by which users may look for a
+// security, such as its code, its name or the initials of the name.
 std::vector<Search::Found> Search::findSecurities (const std::string& text, int wantedKinds)
 {
+    // Collects the keys, unless that is done already.
     prepare();
     std::vector<Found> found;
+
+    // The keys are sorted, so those that begin with the text follow each other.
     auto key = std::ranges::lower_bound (keysOfSecurities, text, {}, &Key::text);
     for (; key != keysOfSecurities.end() && key->text.starts_with (text); ++key)
         if (isWanted (*key->entry, wantedKinds))
             found.push_back ({ .match = matchOf (*key, text), .entry = key->entry });
+
+    // A security may have been found by several keys.
     keepBestMatches (found);
     return found;
 }
@@ -133,7 +166,8 @@ Search::Match Search::matchOf (const Key& key, const std::string& typedText)
     return key.text == typedText ? whole : beginning;
 }
 
-// Finds the functions and indicators of the program whose name, code or initials begin with a text.
+// Finds functions of the program, and indicators (curves on charts), by the beginning of a key: of their name, their
+// code or their initials. The caller holds the lock on all entries.
 std::vector<Search::Found> Search::findFunctionsAndIndicators (const std::string& text, int wantedKinds) const
 {
     std::vector<Found> found;
@@ -142,21 +176,28 @@ std::vector<Search::Found> Search::findFunctionsAndIndicators (const std::string
         for (const auto& entry : entries)
             if (isWanted (entry, wantedKinds) && std::ranges::any_of (entry.keys, beginsWithText))
             {
+                // A whole key is a better match than the beginning of one.
                 const bool isWholeKey = std::ranges::find (entry.keys, text) != entry.keys.end();
                 found.push_back ({ isWholeKey ? whole : beginning, &entry });
             }
     return found;
 }
 
-// Finds what a user may mean by the beginning of a code, a name or its initials. The best matches come first.
+// Finds what a user of the search field may mean by the typed text, such as the beginning of a share's name.
+// `wantedKinds` has a bit for each kind to find. All matches are counted, but only the best are listed, up to `limit`.
 Search::Matches Search::find (const std::string& typedText, int wantedKinds, size_t limit)
 {
     if (typedText.empty())
         return {};
     const auto text = upperCase (typedText);
     auto found = findSecurities (text, wantedKinds);
+
+    // The program may replace its functions and indicators at any time, but not while `found` points to them.
     const std::shared_lock lockOfFunctionsAndIndicators (mutex);
     std::ranges::copy (findFunctionsAndIndicators (text, wantedKinds), std::back_inserter (found));
+
+    // Only those that are listed must be in order. The smallest values come first. If all else is equal, the address of
+    // the entry decides, so that the order is always the same.
     const auto bestFirst = [] (const Found& each) { return std::tie (each.match, each.entry->kind, each.entry->info.shortCode, each.entry); };
     const auto listedCount = std::min (limit, found.size());
     std::ranges::partial_sort (found, found.begin() + static_cast<ptrdiff_t> (listedCount), {}, bestFirst);
@@ -169,9 +210,12 @@ Search::Matches Search::find (const std::string& typedText, int wantedKinds, siz
 
 using service::Library, service::Search;
 
-// Keyboard search: gives the callback the best matches for a text, of the kinds in the mask. Returns the number of all matches.
+// Finds what a user may mean by the text in a search field, such as the beginning of a share's name. The callback gets
+// the best matches, at most `max`, and the function returns how many there are in all. `mask` has a bit for each kind
+// to find.
 int v1::QZdata_SpiritChange (const std::string& text, int max, const std::function<void (const std::vector<ObjInfo>&)>& callback, int mask)
 {
+    // Nothing is found before the library, which has the market's data, was started, and after it has ended.
     const auto library = Library::running();
     const auto matches = library ? library->search.find (text, mask, static_cast<size_t> (std::max (max, 0))) : Search::Matches();
     if (callback)

@@ -56,12 +56,16 @@ static void countMove (Sector& sector, const market::Exchange& exchange, const v
         ++sector.falling;
 }
 
-// Reads the latest daily prices of a sector, and how many of its shares rose and fell.
+// Reads the latest daily prices of a sector: a group of shares, such as an industry. Also finds which of its shares
+// were traded on the latest day, and how many of them rose and fell.
 static Sector readSector (const SharesOfDay& shares, const v1::stBlock& block, size_t days)
 {
-    const auto end = shares.day + market::secondsPerDay;
+    // One more day is read, with which the first one can be compared.
+    const auto endOfLatestDay = shares.day + market::secondsPerDay;
     Sector sector { .block = &block };
-    sector.bars = shares.exchange.dayBars (block.code, days + 1, end);          // one more, to compare the first with
+    sector.bars = shares.exchange.dayBars (block.code, days + 1, endOfLatestDay);
+
+    // find() gives nothing if a share wasn't traded.
     for (const auto& code : block.members)
         if (const auto* tradedShare = shares.find (code))
         {
@@ -71,11 +75,14 @@ static Sector readSector (const SharesOfDay& shares, const v1::stBlock& block, s
     return sector;
 }
 
-// All sectors of one type, industries for instance, with their bars of the latest days.
+// Reads all sectors of one type, for instance all industries, with their prices of the latest days. A sector is a group
+// of shares, which the exchange calls a block.
 std::vector<Sector> readSectors (const SharesOfDay& shares, v1::eBlockType type, size_t days)
 {
     const auto blocks = shares.exchange.sectorsOfType (type);
     std::vector<Sector> sectors (blocks.size());
+
+    // Several threads share the work.
     market::parallelFor (blocks.size(), [&] (size_t i) { sectors[i] = readSector (shares, *blocks[i], days); });
     return sectors;
 }

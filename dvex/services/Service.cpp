@@ -7,9 +7,11 @@ namespace service
 using runtime::Outcome;
 using runtime::Status;
 
-// Some callbacks of the program want to know what a request was about, such as its codes. They get this `topic` with each answer.
+// The program gets each answer to a request through a callback. Some callbacks also want to know what the request was
+// about, such as the codes of shares. This makes a function that calls them with the answer, and adds this `topic`.
 template <typename Callback, typename Topic> static TextCallback withSubject (Callback callback, Topic topic)
 {
+    // If there is no callback, the result is empty, too. So others can see that nobody waits for the answer.
     if (! callback)
         return {};
     return [callback = std::move (callback), topic = std::move (topic)] (const std::string& text, Status status) { callback (text, topic, status); };
@@ -26,7 +28,8 @@ static bool isTable (const rapidjson::Value& value)
     return value.IsObject() && value.MemberCount() > 1 && std::all_of (value.MemberBegin(), value.MemberEnd(), isRow);
 }
 
-// Copies a text, a number, a truth value or null. A text that itself holds a JSON object or list becomes an empty one.
+// Tests can have an answer changed as if nothing had been found: its lists are emptied, and all else is copied. This
+// copies a single value, such as a number.
 static json::Value copyOfSingleValue (const rapidjson::Value& value)
 {
     if (value.IsBool())
@@ -35,21 +38,30 @@ static json::Value copyOfSingleValue (const rapidjson::Value& value)
         return value.GetDouble();
     if (! value.IsString())
         return json::null();
+
+    // A text may itself hold an object or a list, written as JSON. These are emptied, too.
     const std::string text (value.GetString(), value.GetStringLength());
     if (text.starts_with ('{'))
         return "{}";
     return text.starts_with ('[') ? "[]" : text;
 }
 
-// Empties the lists and tables of an answer, as if nothing had been found. A table is an object that consists of several lists or objects.
+// Empties the lists and tables of an answer, so that tests see what the program does when nothing was found:
+// {"code":200,"data":{"list":[1,2]}} becomes {"code":200,"data":{"list":[]}}.
 static json::Value emptied (const rapidjson::Value& value)
 {
     if (value.IsArray())
         return json::Array();
+
+    // A table is an object that consists of several lists or objects.
     if (isTable (value))
         return json::Object();
+
+    // Numbers and texts stay, unless a text holds a list or an object itself.
     if (! value.IsObject())
         return copyOfSingleValue (value);
+
+    // Any other object keeps its members, and only their content is emptied.
     json::Object object;
     for (const auto& member : value.GetObject())
         object.add (member.name.GetString(), emptied (member.value));
@@ -96,7 +108,8 @@ static std::optional<std::string> tryToCompute (const std::string& request, cons
     }
 }
 
-// Computes the answer to a request, or changes it as a test of the program wants. Nothing: the request fails.
+// Computes the answer to a request, unless a test of the program wants another outcome: that the request fails, or that
+// it gets a replaced or an empty answer. If nothing is returned, the request fails.
 static std::optional<std::string> findAnswer (const Outcome& testOutcome, const std::string& request, const Compute& compute, Library& library)
 {
     if (testOutcome.kind == Outcome::Kind::failed)
@@ -104,25 +117,33 @@ static std::optional<std::string> findAnswer (const Outcome& testOutcome, const 
     if (testOutcome.kind == Outcome::Kind::replaced)
         return testOutcome.text;
     auto answer = tryToCompute (request, compute, library);
+
+    // An empty answer is made from the true one, so that it has the same form.
     if (answer && testOutcome.kind == Outcome::Kind::empty)
         answer = emptied (json::parse (*answer)).text;
     return answer;
 }
 
-// Answers a request with what `compute` returns, later and on another thread. Tests of the program can choose another outcome, such as a failure.
+// Answers a request of the program with what `compute` returns, later and on another thread. Tests can choose another
+// outcome, such as a failure.
 static void answerLater (const std::string& request, const Arguments& arguments, TextCallback callback, Compute compute, Library::Server server)
 {
     const auto library = Library::running();
     if (! library)
         return;
+
+    // `running` can be a plain reference: the library ends its threads before it is deleted.
     auto sendAnswer = [request, callback = std::move (callback), compute = std::move (compute), &running = *library] (const Outcome& outcome)
     {
+        // There is no answer if the request fails.
         const auto answer = findAnswer (outcome, request, compute, running);
         if (callback && answer)
             callback (*answer, Status::data);
         else if (callback)
             callback ("", Status::failed);
     };
+
+    // The library simulates a server. It calls sendAnswer() after a while.
     library->request (request, arguments, std::move (sendAnswer), server);
 }
 
@@ -175,8 +196,11 @@ public:
     const Feed& feed;
 
 private:
+    // Has the feed send its subscriber what is new since the last check. Each feed has a function of its own for this,
+    // which is also called pushNews.
     void pushNews()
     {
+        // The subscription may have ended while this call waited for its turn.
         if (ended)
             return;
         const CheckTimes times { lastCheck, library.exchange.now() };
@@ -200,15 +224,22 @@ Feed::Feed (std::string feedName, PushNews functionForNews)
 
 std::vector<Feed*>& Feed::all() { static std::vector<Feed*> feeds; return feeds; }
 
-// Lets a callback receive what this feed pushes from now on.
+// Subscribes a callback to this feed: one kind of news from the simulated exchange, which is called the library.
+// `arguments` say what the news should be about, such as a certain user.
 void Feed::subscribe (const Arguments& arguments, TextCallback callback)
 {
     const auto library = Library::running();
     if (! library)
         return;
+
+    // The latest calls are kept, so that developers can list them.
     library->calls.record (name + "::subscribe", arguments);
+
+    // An earlier subscription to the same feed with the same arguments has the same key, and is replaced.
     const auto subscription = std::make_shared<Subscription> (*library, *this, arguments, std::move (callback));
     library->registrations.add (keyOf (*this, arguments), subscription);
+
+    // Without a connection, the subscription ends after a second, unless the connection is back by then.
     if (! library->connection.isConnected())
         endIfServerStaysUnreachable (subscription, *library);
 }
@@ -222,24 +253,37 @@ void Feed::unsubscribe (const Arguments& arguments)
     }
 }
 
-// Sends a text to the callback that subscribed to this feed with these arguments, if there is one.
+// Sends news of this feed, which is one kind of news from the simulated exchange (the library). Only the callback that
+// subscribed with the same arguments gets it, if there is one. They say what the news is about, such as a certain user.
 void Feed::pushToSubscribers (const Arguments& arguments, const std::string& text)
 {
+    // As from a real server, nothing arrives without a connection.
     const auto library = Library::running();
     if (! library || ! library->connection.isConnected())
         return;
-    ++changeCount;                                       // The data have changed, even if nobody has subscribed to them.
-    if (const auto subscription = std::dynamic_pointer_cast<Subscription> (library->registrations.find (keyOf (*this, arguments))))
+
+    // News means that data has changed, even if nobody has subscribed. An answer that is being computed from the old
+    // data notices by this number that it must be computed again.
+    ++changeCount;
+
+    const auto registration = library->registrations.find (keyOf (*this, arguments));
+    if (const auto subscription = std::dynamic_pointer_cast<Subscription> (registration))
         subscription->push (text);
 }
 
-// Sends a text to all callbacks that subscribed to this feed. With `isWanted`, only those get it that subscribed with wanted arguments.
+// Sends news of this feed, which is one kind of news from the simulated exchange (the library), to all its subscribers.
+// `isWanted` can leave some out: it is given the arguments with which each subscribed, such as a user's id.
 void Feed::pushToAllSubscribers (const std::string& text, const std::function<bool (const Arguments&)>& isWanted)
 {
+    // As from a real server, nothing arrives without a connection.
     const auto library = Library::running();
     if (! library || ! library->connection.isConnected())
         return;
-    ++changeCount;                                       // By this number, a request in progress notices that its data have changed.
+
+    // An answer that is being computed from the old data notices by this number that it must be computed again.
+    ++changeCount;
+
+    // The list also holds subscriptions to other feeds, and to other kinds of data.
     for (const auto& registration : library->registrations.all())
     {
         const auto subscription = std::dynamic_pointer_cast<Subscription> (registration);

@@ -99,10 +99,13 @@ private:
         sendChanges();
     }
 
-    // The prices at which more shares were traded than the receiver was told. From now on they count as told.
+    // The prices at which more shares were traded today than the receiver was told, with the new totals. From now on,
+    // these count as sent.
     std::vector<v1::stPriVol> takeUnsentPrices()
     {
         auto prices = exchange.priceVolumes (code);
+
+        // Leaves out the prices whose total is still the one that was sent. For a price that is new, that is 0.
         std::erase_if (prices, [this] (const v1::stPriVol& traded) { return sharesSentAtPrice[traded.price] == traded.buy + traded.sell; });
         for (const auto& traded : prices)
             sharesSentAtPrice[traded.price] = traded.buy + traded.sell;

@@ -40,17 +40,18 @@ public:
         return listsByUser[userId];
     }
 
-    // Lets `apply` change the user's list, and saves it. If it can't be saved, the list stays as it was, and the user's request fails.
+    // Lets `apply` change what a user keeps here, and saves it. If it can't be saved, his list stays as it was, and his
+    // request fails. Returns what `apply` returns.
     template <typename Apply> auto change (Library& library, const std::string& userId, Apply apply)
     {
         std::lock_guard lock (mutex);
         loadIfNeeded (library);
         auto& list = listsByUser[userId];
-        auto former = list;
+        auto formerList = list;
         auto result = apply (list);
         if (! save())
         {
-            list = std::move (former);
+            list = std::move (formerList);
             throw std::runtime_error ("The change can't be saved");
         }
         return result;
@@ -85,14 +86,17 @@ private:
         }
     }
 
-    // Gives the sample account its first entries, unless the file already has a list for it.
+    // Gives the sample account its first entries, so that its users find an example. If the file already has a list for
+    // this account, that stays.
     void addSamples (Library& library)
     {
         const auto account = library.accounts.byName ("demo16");
         if (! account || listsByUser.contains (account->userid))
             return;
         listsByUser[account->userid] = format.makeSamples (library);
-        save();                                          // if that fails, the next change saves them
+
+        // If this fails, the next change saves them.
+        save();
     }
 
     // Writes the lists of all users to the file, which only its owner may read. False: that isn't possible now.

@@ -19,13 +19,18 @@ public:
     Watch (Library& owner, std::string itsInterface, std::string labelText, typename Base::Function callback)
         : Base (owner.executor, std::move (itsInterface), std::move (labelText), std::move (callback)), library (owner), exchange (owner.exchange) {}
 
-    // Answers a call of addCallback: sends all data after a short wait. A test of the program can plan another outcome, and another wait.
+    // Begins to send live data to a callback that has just subscribed to it. The first message has all data so far.
+    // As from a real server, it takes a moment to arrive.
     void sendAllSoon()
     {
-        const auto call = interfaceName + "::addCallback";
-        library.calls.record (call, { label });
-        const auto testOutcome = library.calls.takePlannedOutcome (call);
+        // The latest calls are kept, so that developers can list them. Tests can plan what becomes of a call: that it
+        // fails, for instance, or takes longer.
+        const auto callName = interfaceName + "::addCallback";
+        library.calls.record (callName, { label });
+        const auto testOutcome = library.calls.takePlannedOutcome (callName);
         const auto wait = testOutcome.delay ? Milliseconds (*testOutcome.delay) : library.simulatedDelay();
+
+        // `self` keeps this object alive until then.
         library.executor.postAfter (wait, [self = this->shared_from_this(), this, testOutcome] { startSending (testOutcome); });
     }
 
@@ -70,7 +75,8 @@ private:
     // Puts the present value in the place of the one that was sent last. False: they are the same.
     template <typename Value> static bool replaceIfNew (std::atomic<Value>& sent, Value present) { return sent.exchange (present) != present; }
 
-    // Gives the callback all data. An empty message comes first if the connection is blocked (with the status `failed`), or if a test wants one.
+    // Sends all data so far to a callback that has subscribed to live data. If the server can't be reached, an empty
+    // message with the status `failed` comes first. Tests can ask for an empty message, too.
     void startSending (const Outcome& testOutcome)
     {
         if (library.connection.isBlocked() || wantsFailure (testOutcome))
@@ -89,15 +95,23 @@ private:
 
     void sendAll() { runInTurn ([this] { sendSnapshotIfNeeded(); }); }
 
-    // Sends all data, unless they were already sent since the program connected to the server.
+    // Sends the receiver all present data ("snapshot"), such as today's trades of a share. Later messages bring
+    // only what changes. So this is needed once for each connection to the server: changes between two
+    // connections were missed.
     void sendSnapshotIfNeeded()
     {
         const auto connection = library.connection.number();
+
+        // `ended` is set once the receiver has been told that nothing more will come.
         if (connection == noConnection || connection == connectionOfSnapshot || ended)
             return;
+
+        // Noted before the data are read: whatever changes after this counts as new, and is sent later.
         sentDay = exchange.currentDay();
         sentChangeCount = changeCount();
-        sendSnapshot (receiverHasOldData());             // Data from an earlier connection may have to be cleared first.
+
+        // The receiver may have to clear data from an earlier connection first.
+        sendSnapshot (receiverHasOldData());
         nextUpdateTime = Clock::now() + leastPause;
         connectionOfSnapshot = connection;
     }
@@ -123,12 +137,16 @@ private:
     std::atomic<Clock::time_point> nextUpdateTime { Clock::time_point() };
 };
 
-// The first bar to be sent: the last one that was sent if it has changed since, or else the next one.
+// Finds the first bar of a chart that must be sent to bring the receiver up to date. A bar holds the prices of a
+// minute, a day or the like. `lastSent` may have changed since it was sent, as its minute or day wasn't over.
 inline std::vector<v1::HisQuote>::const_iterator firstNewOrChanged (const std::vector<v1::HisQuote>& bars, const v1::HisQuote& lastSent)
 {
-    const auto bar = std::ranges::lower_bound (bars, lastSent.time, {}, &v1::HisQuote::time);
-    const bool isUnchanged = bar != bars.end() && std::memcmp (&*bar, &lastSent, sizeof (lastSent)) == 0;
-    return isUnchanged ? std::next (bar) : bar;
+    // The bars are in the order of time. Find the one that was sent last, or the next one if it is missing.
+    const auto found = std::ranges::lower_bound (bars, lastSent.time, {}, &v1::HisQuote::time);
+
+    // If it is still the same, the receiver only needs what comes after it.
+    const bool isUnchanged = found != bars.end() && std::memcmp (&*found, &lastSent, sizeof (lastSent)) == 0;
+    return isUnchanged ? std::next (found) : found;
 }
 
 // The object that `get` returns: the interface has no data of its own, so everything is in here.
@@ -137,25 +155,36 @@ template <typename Interface, typename Label> struct Object : Interface { Label 
 // The code of the security whose data an object brings.
 template <typename Interface> const std::string& labelOf (Interface& object) { return static_cast<Object<Interface, std::string>&> (object).label; }
 
-// Makes an object that keeps the code of a security, for subscriptions to its live data. Null: the code is unknown, or the library isn't running.
+// Makes the object through which the program subscribes to live data of a security, such as a share.
+// Null: there is no security with this code, or the simulated exchange (the library) isn't running.
 template <typename Interface> std::shared_ptr<Interface> makeObject (const std::string& code)
 {
     const auto library = Library::running();
     if (! library || library->exchange.find (code) == nullptr)
         return nullptr;
+
+    // The interface itself has no data. `Object` is derived from it, and keeps the code as its `label`.
     using ObjectWithCode = Object<Interface, std::string>;
     return std::make_shared<ObjectWithCode> (ObjectWithCode { .label = code });
 }
 
-// Sends live data to a callback, the last of `argumentsOfWatch`: first all data, then what changes. Returns the key that ends this.
+// Subscribes a callback to live data from the simulated exchange (the library): it gets all data first, then what
+// changes. `WatchType` is the class that sends this kind of data. With the returned key, removeWatch() ends all this.
 template <typename WatchType, typename... MoreArguments>
 std::string addWatch (const std::string& interfaceName, const std::string& label, MoreArguments&&... argumentsOfWatch)
 {
+    // If the exchange isn't running, the caller still gets a key, but one that ends nothing.
     const auto library = Library::running();
     if (! library)
-        return interfaceName + " ended";                 // a key that ends nothing
+        return interfaceName + " ended";
+
+    // The key says which data it is for, so that nobody ends a subscription to other data by mistake.
     const auto key = interfaceName + " " + label + " " + library->registrations.newKey();
+
+    // The callback is the last of `argumentsOfWatch`.
     const auto watch = std::make_shared<WatchType> (*library, interfaceName, label, std::forward<MoreArguments> (argumentsOfWatch)...);
+
+    // Once it is registered, the watch is asked each second to send what has changed.
     library->registrations.add (key, watch);
     watch->sendAllSoon();
     return key;

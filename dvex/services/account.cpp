@@ -28,15 +28,22 @@ static void announceAccountChange (const Account& account)
     rightsChanged.pushToSubscribers ({ account.userid }, nodeMessage ("/power/" + account.userid, std::to_string (account.level)));
 }
 
-// Sends a request to the account server, which is either simulated or a real one. The log of calls shows it under `nameForLog`.
+// Sends a request to the account server, for instance to sign in. The address (`base`) tells whether this is a real
+// server or the simulated one, which is a part of this program.
 static void post (const std::string& nameForLog, const std::string& base, unsigned port, const std::string& path,
                   const std::string& body, JsonCallback callback, std::chrono::seconds timeLimit)
 {
-    const Arguments argumentsForLog { base, runtime::withoutQuery (path) };           // The query may hold secrets.
+    // The log doesn't get the query at the end of the path, nor the body: they may hold secrets.
+    const Arguments argumentsForLog { base, runtime::withoutQuery (path) };
     if (isSimulatedHost (base))
-        return answer (nameForLog, argumentsForLog, std::move (callback),
-                       [path, body] (Library& library) { return answerAccountRequest (library, path, body); }, Library::Server::account);
-    const HttpRequest request { .url = runtime::httpAddress (base, port, path), .body = body, .json = body.starts_with ('{'), .limit = timeLimit };
+    {
+        auto findAnswer = [path, body] (Library& library) { return answerAccountRequest (library, path, body); };
+        return answer (nameForLog, argumentsForLog, std::move (callback), std::move (findAnswer), Library::Server::account);
+    }
+
+    // The body is either JSON or a form (name=value&...).
+    const bool isJson = body.starts_with ('{');
+    const HttpRequest request { .url = runtime::httpAddress (base, port, path), .body = body, .json = isJson, .limit = timeLimit };
     forwardToHost (nameForLog, argumentsForLog, request, toTextCallback (std::move (callback)));
 }
 
@@ -170,13 +177,17 @@ void dvex::QZdata_postLogin (const std::string& base, unsigned port, const std::
     service::post ("dvex::QZdata_postLogin", base, port, path, body, std::move (callback), std::chrono::seconds (15));
 }
 
-// The functions that an account may use. Without a token, those of a visitor.
+// Tells the program which of its functions a user may use. The `token`, a secret text, proves who he is.
 void dvex::QZdata_getPermission (const std::string& token, const std::string& deviceId, JsonCallback callback)
 {
+    // The log of requests only shows that there is a token.
     service::answer ("dvex::QZdata_getPermission", service::ForLog { masked (token), deviceId }, std::move (callback), [token] (auto& library)
     {
+        // Somebody without a token is a visitor.
         if (token.empty())
             return service::listFunctions ({ .level = service::visitorLevel });
+
+        // The message means: "You are no longer signed in. Please sign in again."
         const auto account = library.accounts.byToken (token);
         return account ? service::listFunctions (*account) : service::refusal (401, "登录已失效，请重新登录");
     });

@@ -13,10 +13,13 @@ namespace
 {
 using RoomPurpose = Adviser::RoomPurpose;
 
-// The account with this phone number. Without a number, the account of the user who is signed in now.
+// Finds the user whom customer service wants to help, by his phone number. Without a number, it is
+// the user who is signed in now.
 Account findUser (Library& library, const std::string& phone)
 {
     const auto account = phone.empty() ? library.accounts.byUserId (library.accounts.presentUserId()) : library.accounts.byPhone (phone);
+
+    // Customer service reaches a user by his phone number, which not every account has.
     if (! account || account->phone.empty())
         throw CommandError (phone.empty() ? "Nobody with a phone number is signed in" : "Nobody has the number " + phone);
     return *account;
@@ -113,10 +116,13 @@ void ycys::get (const std::string& key, JsonCallback callback) { getRoom (RoomPu
 void ycys::subscribe (const std::string& key, JsonCallback callback) { service::demonstrations.subscribe ({ key }, std::move (callback)); }
 void ycys::unsubscribe (const std::string& key) { service::demonstrations.unsubscribe ({ key }); }
 
-// The user's answer to customer service, which has asked him for remote control. If he accepts, the adviser reaches his screen at this address.
+// Takes a user's answer to customer service, which has asked whether it may control his computer from afar. If he
+// accepts, an adviser connects to his screen at this `address`.
 void dvex::QZdata_postControl (const std::string& phone, int answer, const std::string& address, const std::string& password, JsonCallback callback)
 {
     enum { accepted = 1, refused = 2 };
+
+    // The log of requests only shows that there is a password.
     service::answer ("dvex::QZdata_postControl", service::ForLog { phone, std::to_string (answer), address, runtime::masked (password) },
                      std::move (callback), [=] (service::Library& library)
     {

@@ -88,7 +88,8 @@ Comparison readComparison (const std::string& text)
 
 using Comparisons = std::vector<Comparison>;
 
-// Reads "EPS > 0.5 and ROE > 10 or PE < 20": groups of comparisons. A share has to fulfil all comparisons of at least one group.
+// Reads the condition of a search for shares, such as "EPS > 0.5 and ROE > 10 or NetMargin > 20", where each word
+// stands for a figure of a company. "or" separates groups: a share has to fulfil all comparisons of at least one group.
 std::vector<Comparisons> readCondition (const std::string& text)
 {
     std::vector<Comparisons> groups;
@@ -104,7 +105,8 @@ std::vector<Comparisons> readCondition (const std::string& text)
     return groups;
 }
 
-// The members of these blocks and the single stocks, each once. Indices are left out.
+// Lists the shares among which a search looks: the members of `blocks`, which are groups of shares such as an industry,
+// and the single `stocks`. Indices and sectors, which have members instead of a company, are left out.
 std::vector<std::string> sharesOf (const Exchange& exchange, const std::vector<std::string>& blocks, const std::vector<std::string>& stocks)
 {
     std::vector<std::string> codes;
@@ -117,6 +119,8 @@ std::vector<std::string> sharesOf (const Exchange& exchange, const std::vector<s
         if (const auto* block = exchange.findBlock (id))
             std::for_each (block->members.begin(), block->members.end(), add);
     std::for_each (stocks.begin(), stocks.end(), add);
+
+    // Leaves each share only once.
     std::sort (codes.begin(), codes.end());
     codes.erase (std::unique (codes.begin(), codes.end()), codes.end());
     return codes;

@@ -115,9 +115,11 @@ std::vector<v1::HisQuote> barsForQuote (const market::Exchange& exchange, const 
     return exchange.bars (sector.code, market::dayPeriod, days, endOfDay, market::Adjustment::none, noOutput, daysWithHighAndLow);
 }
 
-// The quote of a sector on a past day. It is empty if the sector wasn't traded.
+// Sums up how a sector, such as an industry, was traded on a past day: its own prices, and how its shares did. If the
+// sector wasn't traded, the quote is empty.
 v1::Dyna quoteOfSector (const market::Exchange& exchange, const v1::stBlock& sector, int64_t day, const Quotes& shareQuotes)
 {
+    // Each bar has the prices of a day. If there was no trade on the wanted day, the last bar is from an earlier one.
     const auto bars = barsForQuote (exchange, sector, day);
     const bool wasTraded = ! bars.empty() && bars.back().time >= day && bars.back().volume > 0;
     if (! wasTraded)

@@ -118,14 +118,19 @@ static std::optional<std::string> readPage (const std::string& host, const std::
     return page ? std::optional (withSharedParts (std::move (*page))) : std::nullopt;
 }
 
-// Finds a page of a simulated website. That of /invest?kind=hot is invest/hot.html. In place of /news/12, there may only be news.html.
+// Finds a page of a simulated website by its address, whose parts are in `path`. `kind` is what stands
+// behind "?kind=" in the address.
 static std::optional<std::string> findPage (const std::string& host, std::vector<std::string> path, const std::string& kind)
 {
     if (path.empty())
         return readPage (host, { "index" });
+
+    // Each kind may have a page of its own: that of /invest?kind=hot is invest/hot.html.
     if (path.size() == 1 && ! kind.empty())
         if (auto page = readPage (host, { path[0], kind }))
             return page;
+
+    // One page may serve several addresses: /center/1 and /center/2 both lead to center.html.
     for (; ! path.empty(); path.pop_back())
         if (auto page = readPage (host, path))
             return page;
@@ -145,12 +150,15 @@ static std::optional<std::string> findFile (const std::string& host, const std::
     return file;
 }
 
-// Finds a file or a page of a simulated website. For the page /invest?kind=hot, `address` is "/invest" and `kind` is "hot".
+// Finds what a simulated website has at an address: a file, such as a picture, or a page. For the page
+// /invest?kind=hot, `address` is "/invest" and `kind` is "hot".
 static std::string findWebContent (const std::string& host, const std::string& address, const std::string& kind)
 {
     auto content = findFile (host, address);
     if (! content)
         content = findPage (host, runtime::split (address, "/"), kind);
+
+    // In place of a missing page, the user sees a page that tells him so. A missing file is an error.
     if (! content && ! isFileAddress (address))
         content = readPage ("web.tarnwick.test", { "notfound" });
     if (! content)

@@ -29,9 +29,11 @@ int64_t lastSecondOf (int quarter) { return endOf (quarter) - 1; }
 int numberInYear (int quarter) { return market::monthOfYear (lastSecondOf (quarter)) / 3; }
 double toPercent (double fraction) { return std::round (fraction * 10000) / 100; }              // with two decimals
 
-// Makes up how large a holding is at the end of a quarter: from 0.05 to 1, the largest.
+// Makes up how many shares of a company some investors hold at the end of a quarter, as a fraction of the most that
+// they ever hold: from 0.05 to 1. With the same `seed`, a quarter always has the same result.
 double sizeOfHolding (uint64_t seed, int quarter)
 {
+    // The larger part is the same in all quarters, so that a holding changes little from one to the next.
     const double least = 0.05, lastingPart = 0.75 * market::randomFraction (seed, 1);
     const double changingPart = 0.2 * market::randomFraction (seed, static_cast<uint64_t> (quarter));
     return least + lastingPart + changingPart;

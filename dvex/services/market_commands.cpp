@@ -115,15 +115,19 @@ static json::Value describeSecurity (Library& library, const v1::ObjInfo& securi
     return result;
 }
 
-// Shows what the exchange knows of a share, an index or a group of shares.
+// Carries out the command "show" of dvexctl, a tool that controls the simulated stock exchange from a terminal, for
+// tests. It shows what the exchange knows under a code, such as that of a share.
 static json::Value show (Library& library, const Arguments& words)
 {
-    if (const auto* security = library.exchange.find (words[0]))
+    const auto& code = words[0];
+    if (const auto* security = library.exchange.find (code))
         return describeSecurity (library, *security);
-    if (const auto* group = library.exchange.findBlock (words[0]))
+
+    // Some groups, such as all shares of Shanghai, have members, but no price of their own.
+    if (const auto* group = library.exchange.findBlock (code))
         return json::Object { { "id", group->id }, { "name", group->name }, { "code", group->code }, { "kind", group->kind },
                               { "count", group->members.size() }, { "members", json::Array (group->members) } };
-    throw CommandError ("Nobody knows " + words[0]);
+    throw CommandError ("Nobody knows " + code);
 }
 
 // Ends the program's subscriptions to live data as a server does, to test how the program copes. "end all" ends all of
@@ -182,11 +186,14 @@ static json::Value mock (Library& library, const Arguments& words)
     return done;
 }
 
-// Sends a text to the subscribers of a request family: "push calendar <text>". With words in between, only those get it who subscribed with them.
+// Carries out the command "push" of dvexctl, a tool for tests: sends a text to the program as if a server had news.
+// Each family of requests has a feed for its news: "push calendar <text>" reaches all subscribers of "calendar".
 static json::Value push (Library&, const Arguments& words)
 {
     const auto& feedName = words.front();
     const auto& text = words.back();
+
+    // With words in between, such as the id of a user, only those get the text who subscribed with the same words.
     const Arguments subscribedWith (words.begin() + 1, words.end() - 1);
     const auto feed = std::ranges::find (Feed::all(), feedName, &Feed::name);
     if (feed == Feed::all().end())

@@ -126,19 +126,25 @@ const v1::stBlock* findSector (const market::Exchange& exchange, const std::stri
     return sector != nullptr ? sector : exchange.findBlock ("QZ" + code);
 }
 
-// A share with what northbound investors hold of it. "lidu5" is the change of their percentage in five days.
+// Makes a row of the ranking of shares by what northbound investors hold. These are foreigners who buy Chinese shares
+// through Hong Kong. The program knows the figures by the names given here.
 Row northboundRow (const std::string& code, const market::HoldingFigures& holding)
 {
+    // By how many percentage points their part of the share has changed.
     const auto& [in1Day, in5Days, in10Days, in20Days, in30Days] = holding.changes;
+
+    // "holding_ratio" is their part of the shares that can be traded, "holding_ratio2" that of all shares.
     return { code, { { "ccass_holding", holding.shares }, { "net_buy_vol", holding.bought },
                      { "holding_ratio", holding.percent }, { "holding_ratio2", holding.percentOfAll },
                      { "lidu1", in1Day }, { "lidu5", in5Days }, { "lidu10", in10Days }, { "lidu20", in20Days }, { "lidu30", in30Days } } };
 }
 
-// The shares that northbound investors may buy, with what these investors hold.
+// Lists the shares that northbound investors may buy, with what they hold of each. These are foreigners who buy
+// Chinese shares through Hong Kong.
 std::vector<Row> northboundRows (const market::Exchange& exchange)
 {
-    constexpr auto sharesOpenToNorthbound = "qz_1_sec_10";           // 沪深股通
+    // The exchange has a list of these shares, 沪深股通, under this id.
+    constexpr auto sharesOpenToNorthbound = "qz_1_sec_10";
     std::vector<Row> rows;
     for (const auto& code : exchange.findBlock (sharesOpenToNorthbound)->members)
         if (const auto holding = exchange.figures().newestHolding (code))

@@ -55,9 +55,11 @@ json::Value makeAccount (Library& library, const std::string& token)
     return answer;
 }
 
-// Tells a page whether an agreement still waits for the user's signature. With `signsNow`, the user signs the agreement first.
+// Tells a web page whether an agreement on the use of the program still waits for the user's signature. If he has just
+// clicked to sign it (`signsNow`), this is noted first.
 json::Value answerAgreement (Library& library, const std::string& token, bool signsNow)
 {
+    // The token is a secret text by which the program proves who its user is.
     const auto account = library.accounts.byToken (token);
     if (! account)
         throw std::runtime_error ("nobody is signed in");
@@ -74,15 +76,19 @@ json::Value makeWeChatUsers (Library& library)
     return library.verificationCodes.listWeChatCodes();
 }
 
-// Notes that the user has looked at his messages, and how many announcements on his shares he left unread. Later ones are added to this count.
+// Notes that the user has looked at his messages. The program shows him how many announcements on his shares are
+// unread: those that he left unread now, and all that appear later.
 json::Value noteLookAtMessages (Library& library, const std::string& token, std::optional<int> unreadAnnouncements)
 {
+    // The token is a secret text by which the program proves who its user is.
     const auto account = library.accounts.byToken (token);
     if (! account)
         return json::Object();
     library.accounts.change (account->userid, [&] (Account& reader)
     {
         reader.unreadMessages = 0;
+
+        // There is no number if the user's watch list is empty: then he saw the announcements of all companies.
         if (! unreadAnnouncements)
             return;
         reader.unreadAnnouncements = *unreadAnnouncements;
@@ -91,9 +97,11 @@ json::Value noteLookAtMessages (Library& library, const std::string& token, std:
     return json::Object();
 }
 
-// Keeps what a user wrote on the page 意见反馈 (feedback). It stays on this computer, in a file with a line for each entry.
+// Keeps what a user wrote on the page 意见反馈 (feedback), and how to reach him. It stays on this computer, in a file
+// with a line for each entry.
 json::Value keepFeedback (const Library& library, const std::string& text, const std::string& contact)
 {
+    // A file with more bytes is renamed, and a new one begins.
     constexpr size_t fileSizeLimit = 1'000'000;
     const json::Object entry { { "time", market::timeText (library.exchange.now()) }, { "text", text }, { "contact", contact } };
     const bool isKept = runtime::appendLine ("market/feedback.txt", entry.text(), fileSizeLimit);

@@ -54,29 +54,34 @@ std::vector<double> compareWithIndex (DayBars share, DayBars index)
     return leads;
 }
 
-// Finds out how a share has done since a research paper on it, compared with the index.
+// Finds how the price of a share has changed since a research paper on it appeared. The index, which sums up the prices
+// of many shares, shows how the market did in the same time.
 void findResult (Paper& paper, DayBars shareDays, DayBars indexDays)
 {
-    const auto share = daysSince (paper.article.time, shareDays);
-    if (share.empty())
+    // Begins with the first day at whose closing price a reader of the paper could buy the share.
+    const auto shareSincePaper = daysSince (paper.article.time, shareDays);
+    if (shareSincePaper.empty())
         return;
-    const auto firstDay = share.front().time;
-    const auto index = daysSince (firstDay, indexDays);
-    const bool isTooNew = index.size() < 2;
+
+    // A change needs at least two days. Until then, the paper has no result.
+    const auto firstDay = shareSincePaper.front().time;
+    const auto indexSincePaper = daysSince (firstDay, indexDays);
+    const bool isTooNew = indexSincePaper.size() < 2;
     if (isTooNew)
         return;
     paper.firstDay = firstDay;
-    paper.firstClose = share.front().close;
-    paper.latestClose = share.back().close;
+    paper.firstClose = shareSincePaper.front().close;
+    paper.latestClose = shareSincePaper.back().close;
     paper.change = 100 * (paper.latestClose / paper.firstClose - 1);
-    paper.indexChange = 100 * (index.back().close / index.front().close - 1);
-    paper.leadAfterDays = compareWithIndex (share, index);
+    paper.indexChange = 100 * (indexSincePaper.back().close / indexSincePaper.front().close - 1);
+    paper.leadAfterDays = compareWithIndex (shareSincePaper, indexSincePaper);
 }
 
 // The first of the latest trading days, which include today.
 int64_t firstOfLatestDays (const Exchange& exchange, int days) { return tradingDaysAgo (exchange, days - 1); }
 
-// The research papers of the latest trading days, newest first, each with what became of its share.
+// Lists the research papers of the latest trading days, the newest first. Each is about a share, and comes with how the
+// price of this share has changed since.
 std::vector<Paper> latestPapers (Library& library, int days)
 {
     const auto& exchange = library.exchange;
@@ -85,8 +90,12 @@ std::vector<Paper> latestPapers (Library& library, int days)
     for (auto& article : library.articles.between (Subject::research, firstDay, tomorrow))
         papers.push_back ({ std::move (article) });
 
+    // A dividend lowers the price of a share. `forward` lowers the prices before it as well,
+    // so that they can be compared.
     const auto numDays = static_cast<size_t> (days);
     const auto readPrices = [&] (const std::string& code) { return exchange.dayBars (code, numDays, tomorrow, market::Adjustment::forward); };
+
+    // The index of the 300 largest companies shows how the whole market did.
     const auto pricesOfIndex = readPrices ("SH000300");
     market::parallelFor (papers.size(), [&] (size_t i)
     {
@@ -126,7 +135,8 @@ AverageResult averageResultOf (const std::vector<Paper>& papers)
     return average;
 }
 
-// How many percent the share of each paper has risen or fallen since. Papers without a result are left out.
+// Each research paper is about one share. Lists by how many percent the price of each share has changed since its
+// paper. Papers that are too new for a result are left out.
 json::Array changesSincePapers (const std::vector<Paper>& papers)
 {
     json::Array changes;
@@ -150,9 +160,11 @@ std::vector<double> leadsAfter (const std::vector<Paper>& papers, size_t days)
     return leads;
 }
 
-// How far the papers' shares were ahead of the index on average, day by day. Each average needs at least 4 papers, and half of those with a result.
+// Each research paper is about one share. Computes how far these shares were ahead of the index on average, 0, 1, 2 and
+// more trading days after their papers. The index shows how the whole market did.
 json::Object averageLeadsOverIndex (const std::vector<Paper>& papers)
 {
+    // The later the day, the fewer papers are old enough for it. An average of too few would only show chance.
     const auto enoughPapers = std::max<int64_t> (4, std::ranges::count_if (papers, &Paper::hasResult) / 2);
     json::Array averages, counts;
     for (size_t days = 0;; ++days)
@@ -160,7 +172,8 @@ json::Object averageLeadsOverIndex (const std::vector<Paper>& papers)
         const auto leads = leadsAfter (papers, days);
         if (std::ssize (leads) < enoughPapers)
             return { { "leads", averages }, { "counts", counts } };
-        averages.add (std::accumulate (leads.begin(), leads.end(), 0.0) / static_cast<double> (leads.size()));
+        const double sum = std::accumulate (leads.begin(), leads.end(), 0.0);
+        averages.add (sum / static_cast<double> (leads.size()));
         counts.add (leads.size());
     }
 }
@@ -217,11 +230,14 @@ json::Value makeAdvisers (Library& library)
     return json::Object { { "since", market::dateText (firstOfLatestDays (library.exchange, days)) }, { "advisers", advisers } };
 }
 
-// Who wrote about a share, and how it did since: "某某证券某某：标题。自05-10收盘上涨3.20%，同期沪深300下跌0.50%。"
+// Tells users why a share is in a list of picks: who wrote a research paper on it, and how its price and the index
+// 沪深300 have changed since. "自05-10收盘上涨3.20%" means: up 3.20% since the close of 05-10.
 static std::string reasonOf (const Paper& paper)
 {
     const auto& article = paper.article;
-    const auto firstDay = market::dateText (paper.firstDay).substr (5);          // without the year
+
+    // Leaves out the year: "2024-05-10" becomes "05-10".
+    const auto firstDay = market::dateText (paper.firstDay).substr (5);
     return article.source + article.author + "：" + titleWithoutName (article) + "。自" + firstDay + "收盘" + market::moveText (paper.change)
          + "，同期沪深300" + market::moveText (paper.indexChange) + "。";
 }
@@ -258,15 +274,19 @@ void listPicks (Library& library, const std::string&, FigureTable& table)
     table.note = "每篇研报自发布后首个收盘价计至今，前复权，下跌的同样计入。过往表现不预示未来。";
 }
 
-// Lists the research papers of the latest 20 trading days, and how the share that each is about has changed since.
+// Lists the research papers of the latest 20 trading days for a web page. Each is about a share, and comes with how the
+// price of this share has changed since.
 json::Value makePapers (Library& library)
 {
     constexpr int days = 20;
     json::Array list;
     for (const auto& paper : latestPapers (library, days))
     {
+        // A company without an industry is listed under 其他 (others).
         auto card = articleCard (paper.article);
         card.add ("thesis", titleWithoutName (paper.article)).add ("industry", paper.industry != nullptr ? paper.industry->name : "其他");
+
+        // "isFirst" marks the first paper on a company within a year. The change is null if the paper is too new.
         card.add ("isFirst", library.articles.isFirstPaper (paper.article)).add ("change", valueIf (paper.hasResult(), paper.change));
         list.add (card);
     }

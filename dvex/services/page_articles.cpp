@@ -17,7 +17,8 @@ struct ArticleList
     std::optional<v1::eBlockType> sectorType {};
 };
 
-// What a page's list of articles has: their types, and for some lists the type of sector that the articles are about. An unknown kind gets the news.
+// Finds which articles belong into a list on a web page. The page names the list by its `kind`. Some lists only have
+// articles about sectors of one type, such as industries.
 const ArticleList& findList (std::string_view kind)
 {
     static const ArticleList lists[]
@@ -33,16 +34,20 @@ const ArticleList& findList (std::string_view kind)
         { "press",      { Subject::news, Subject::research, Subject::sectors, Subject::markets } },
         { "all",        { Subject::news, Subject::announcement, Subject::research, Subject::sectors, Subject::markets } },
     };
+
+    // A page that asks for an unknown kind gets the news.
     const auto found = std::ranges::find (lists, kind, &ArticleList::kind);
     return found != std::end (lists) ? *found : lists[0];
 }
 
-// A table within an article, or a chart with lines from one day to another. The tone of a cell says whether it tells of a gain or a loss.
+// Writes an exhibit of an article for a web page: a table, which has rows, or a chart, which has
+// lines from one day to another.
 json::Value exhibitRecord (const market::Exhibit& exhibit)
 {
     json::Array rows;
     for (const auto& row : exhibit.rows)
     {
+        // The tone colours a cell: it is above 0 for a gain, and below 0 for a loss.
         json::Array cells;
         for (const auto& [text, tone] : row.cells)
             cells.add (json::Object { { "text", text }, { "tone", tone } });
@@ -51,6 +56,8 @@ json::Value exhibitRecord (const market::Exhibit& exhibit)
     json::Array lines;
     for (const auto& line : exhibit.lines)
         lines.add (json::Object { { "name", line.name }, { "values", json::Array (line.values) } });
+
+    // With "hasBars", the page also draws the tones of the rows as bars.
     return json::Object { { "title", exhibit.title }, { "columns", json::Array (exhibit.columns) }, { "rows", rows }, { "hasBars", exhibit.hasBars },
                           { "lines", lines }, { "from", exhibit.from }, { "to", exhibit.to }, { "decimals", exhibit.decimals } };
 }
@@ -90,10 +97,12 @@ market::Articles::Part newestArticles (Library& library, const ArticleChoice& ch
     return library.articles.latest (findList (choice.kind).types, static_cast<size_t> (skipped), static_cast<size_t> (count), codes, choice.since);
 }
 
-// What lists show of an article, without its text.
+// Writes what the lists of web pages show of an article: all but its text. `code` and `name` are those of the share
+// or sector that it is about.
 json::Object articleCard (const market::Article& article)
 {
-    const auto time = market::timeText (article.time).substr (0, 16);    // "2024-05-10 10:30"
+    // Leaves out the seconds: "2024-05-10 10:30".
+    const auto time = market::timeText (article.time).substr (0, 16);
     return { { "id", article.id }, { "code", article.code }, { "name", article.name }, { "title", article.title }, { "time", time },
              { "source", article.source }, { "author", article.author }, { "link", article.link } };
 }

@@ -43,14 +43,19 @@ std::string suspensionText (const Exchange& exchange, const CompanyEvent& event)
     return bars.empty() ? "" : "停牌前收盘价" + market::priceText (bars[0].close, *exchange.find (event.code));
 }
 
-// How a company's profit changed since the year before: "净利润同比增长12.00%".
+// Tells users how a company's profit has changed since the year before, such as
+// "净利润同比增长12.00%": it has grown by 12%.
 std::string profitText (const v1::Financial& report)
 {
     const bool isLoss = report.supplement()->netProfit < 0;
-    if (std::isnan (report.profitGrowth))                // a loss became a profit, or a profit became a loss
+
+    // There is no percentage if a profit became a loss ("由盈转亏"), or a loss became a profit.
+    if (std::isnan (report.profitGrowth))
         return isLoss ? "由盈转亏" : "扭亏为盈";
     const bool isWorse = report.profitGrowth < 0;
     const auto change = market::percentText (std::abs (report.profitGrowth));
+
+    // After two losses, the text says whether the loss has grown ("扩大") or shrunk.
     if (isLoss)
         return (isWorse ? "亏损同比扩大" : "亏损同比收窄") + change;
     return (isWorse ? "净利润同比下降" : "净利润同比增长") + change;
@@ -86,18 +91,19 @@ std::string describe (const Exchange& exchange, const CompanyEvent& event)
 constexpr size_t mostTradingDaysOfMonth = 23;
 struct IndustryMove { const v1::stBlock* industry = nullptr; double change = 0; };
 
-// How much each industry rose or fell on each day of the month before `end`.
+// Finds by how many percent each industry rose or fell on each trading day of a month. `end` is the end of this month.
 std::map<int64_t, std::vector<IndustryMove>> industryMoves (const Exchange& exchange, int64_t end)
 {
+    // If this month has fewer trading days than others, some days of the month before come along.
     const auto industries = exchange.sectorsOfType (v1::eBlockType::industry);
-    std::vector<std::vector<v1::HisQuote>> bars (industries.size());
-    market::parallelFor (industries.size(), [&] (size_t i) { bars[i] = exchange.dayBars (industries[i]->code, mostTradingDaysOfMonth, end); });
+    std::vector<std::vector<v1::HisQuote>> allPrices (industries.size());
+    market::parallelFor (industries.size(), [&] (size_t i) { allPrices[i] = exchange.dayBars (industries[i]->code, mostTradingDaysOfMonth, end); });
 
-    std::map<int64_t, std::vector<IndustryMove>> moves;
+    std::map<int64_t, std::vector<IndustryMove>> movesByDay;
     for (size_t i = 0; i < industries.size(); ++i)
-        for (const auto& bar : bars[i])
-            moves[bar.time].push_back ({ industries[i], changeOf (bar) });
-    return moves;
+        for (const auto& day : allPrices[i])
+            movesByDay[day.time].push_back ({ industries[i], changeOf (day) });
+    return movesByDay;
 }
 
 // The industry that rose most on a day, then the one that fell most.
@@ -112,7 +118,8 @@ json::Array bestAndWorst (const std::vector<IndustryMove>& moves)
     return list;
 }
 
-// The events of a day by their kind: "新股上市", for how many shares, and the names of the first four.
+// Lists what happens to companies on a day, for the calendar of a web page. Each kind of event, such as a dividend,
+// comes with the number of its shares and the names of the first four.
 json::Array eventsOfDay (const NamesByEvent& namesByEvent)
 {
     json::Array list;
@@ -200,7 +207,8 @@ static std::map<std::string, std::string> linksToReports (const std::vector<mark
     return links;
 }
 
-// A table of what happens to companies on one day, and of what they announce.
+// Makes the table that the calendar of a web page shows for a day: what happens to companies, and what they announce.
+// `wantedDay` is 0 for today.
 FigureTable makeDay (Library& library, int64_t wantedDay)
 {
     const auto& exchange = library.exchange;
@@ -208,15 +216,19 @@ FigureTable makeDay (Library& library, int64_t wantedDay)
     const auto announcements = library.articles.between (market::Subject::announcement, day, day + market::secondsPerDay);
     auto reportLinks = linksToReports (announcements);
 
+    // The columns are the event, what is known of it, and how much the share rose or fell on this day.
     FigureTable table;
     table.columns = { { "事项" }, { "内容" }, { "当日涨跌", FigureTable::Kind::percent } };
     for (const auto& event : exchange.events (day, day))
     {
+        // Of these events, only a report has a text that can be opened.
         const auto link = event.kind == EventKind::report ? reportLinks[event.code] : "";
         table.rows.push_back ({ event.code, exchange.find (event.code)->name, link, { nameOf (event.kind), describe (exchange, event) } });
     }
     for (const auto& announcement : announcements)
         table.rows.push_back ({ announcement.code, announcement.name, announcement.link, { "公告", titleWithoutName (announcement) } });
+
+    // Fills the last column.
     addChanges (table, exchange, day);
     return table;
 }

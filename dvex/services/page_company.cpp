@@ -7,11 +7,13 @@ namespace service
 {
 using market::Exchange;
 
-// The time that a report covers, as users read it: from January up to the end of its quarter, "2026年前三季度".
+// Names the time that a company's report covers, as users read it. Each report is on the whole year so far: that of the
+// third quarter is on "2026年前三季度", the first three quarters of 2026.
 std::string periodText (const v1::Financial& report)
 {
-    const auto& end = report.supplement()->period;       // "2026-09-30"
-    const auto year = end.substr (0, 4) + "年", month = end.substr (5, 2);
+    // The period is known by its last day, such as "2026-09-30".
+    const auto& lastDay = report.supplement()->period;
+    const auto year = lastDay.substr (0, 4) + "年", month = lastDay.substr (5, 2);
     if (month == "03")
         return year + "一季度";
     if (month == "06")
@@ -111,7 +113,9 @@ json::Array dividendsOf (const Exchange& exchange, const std::string& code)
     return dividends;
 }
 
-// The institutions that hold a share, with their part in percent at the end of a quarter, and its change since the quarter before.
+// Lists for a web page which institutions, such as funds, hold a share at the end of a quarter. `percent`
+// is the part of the tradable shares that they hold, and `change` by how many percentage points it has
+// changed since the quarter before.
 json::Value holdersRecord (Library& library, const std::string& code)
 {
     json::Array list;

@@ -27,7 +27,8 @@ std::vector<double> knownPoints (const IndustryDiagnosis& industry, const std::f
     return known;
 }
 
-// The place of a share in its industry. The share with the most points has place 1.
+// Ranks a share within its industry by its points, which say how good it is: "place" is 1 for the most points, and "of"
+// tells how many shares are ranked. A share whose points are unknown has no place.
 json::Object placeAmong (const std::vector<double>& pointsOfIndustry, int points)
 {
     if (points == unknownPoints)
@@ -130,12 +131,15 @@ json::Array bestSharesOf (const Exchange& exchange, const IndustryDiagnosis& ind
     return best;
 }
 
-// Adds how the score of a share and its parts compare with others of the same industry.
+// Adds to the page on a share how it compares with the others of its industry: by its score, which says how good the
+// share is, and by each part of the score, such as the trend of the price.
 void addComparison (json::Object& result, const Diagnosis& share, const IndustryDiagnosis& industry)
 {
     json::Array parts;
     for (size_t part = 0; part < numParts; ++part)
         parts.add (partRecord (industry, share, part));
+
+    // The page draws all scores of the industry side by side. Shares without a score, such as new ones, are left out.
     const auto scores = knownPoints (industry, &Diagnosis::score);
     result.add ("rank", placeAmong (scores, share.score)).add ("scores", json::Array (scores)).add ("parts", parts);
 }
@@ -188,17 +192,20 @@ json::Value makeAnalysis (Library& library, const std::string& code)
     return result;
 }
 
-// The scores of several shares, in the order of `codes`. Indices and unknown codes are left out.
+// Tells a page the scores of several shares, in the order of `codes`. A score says how good a share is, up to 100.
 json::Value makeScores (Library& library, const std::vector<std::string>& codes)
 {
     json::Array list;
     for (const auto& code : codes)
     {
+        // Unknown codes are left out. So are indices and sectors, which are groups of shares and have no score.
         const auto* info = library.exchange.find (code);
         if (info == nullptr || info->isIndex())
             continue;
-        const auto diagnoses = library.diagnoses.diagnoseWithIndustry (info->code);
-        list.add (scoreCard (library.exchange, diagnoses->of (info->code)));
+
+        // A share is judged by comparison with its industry, so all shares of the industry are diagnosed together.
+        const auto industry = library.diagnoses.diagnoseWithIndustry (info->code);
+        list.add (scoreCard (library.exchange, industry->of (info->code)));
     }
     return json::Object { { "list", list } };
 }

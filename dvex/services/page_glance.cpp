@@ -48,11 +48,16 @@ Facts factsOf (const market::Exchange& exchange, const v1::ObjInfo& info)
 }
 }
 
-// The day bars for a chart of 60 days, and those before it that its average of 20 days needs.
+// Makes the bars for a chart of the latest 60 days: each has the prices of one day. The chart also draws averages of 20
+// days, so it needs the bars of 20 more days before the first one that it shows.
 static json::Array barsOfChart (const market::Exchange& exchange, const v1::ObjInfo& info)
 {
     constexpr size_t shownDays = 60, averagedDays = 20;
+
+    // The chart has all days before this time, so today is included.
     const auto tomorrow = exchange.now() + market::secondsPerDay;
+
+    // A dividend makes the price of a share drop. `forward` lowers all earlier prices as much, so that no drop is seen.
     json::Array bars;
     for (const auto& bar : exchange.bars (info.code, market::dayPeriod, shownDays + averagedDays, tomorrow, market::Adjustment::forward))
         bars.add (dayRecord (bar, info));

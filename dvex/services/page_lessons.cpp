@@ -23,24 +23,32 @@ template <typename Entry> static const Entry* findDay (const std::vector<Entry>&
     return found != list.end() && found->day == day ? &*found : nullptr;
 }
 
-// Adds how much money orders of each size brought into a share on a day, less what they took out. Some bars don't have these sums.
+// Adds how much money orders of each size brought into a share on a day, less what they took out. This hints at who
+// bought and who sold, as the largest orders come from large investors.
 static void addMoneyFlows (json::Object& record, const v1::HisQuote& bar)
 {
+    // These sums are unknown for days that are long past, and for shares that are traded in foreign money.
     if (! market::hasFlows (bar))
         return;
     record.add ("superLarge", bar.superLargeIn - bar.superLargeOut).add ("large", bar.largeIn - bar.largeOut);
     record.add ("medium", bar.mediumIn - bar.mediumOut).add ("small", bar.smallIn - bar.smallOut);
 }
 
-// Writes a share's day bars with the figures that indicators show below the chart. All bars lie in the latest `daysToRead` trading days.
+// Writes the bars of a share for a web chart, with the figures that indicators show below the prices. A bar holds the
+// prices and the trade of one day. The figures are read for the latest `daysToRead` trading days.
 static json::Array barsWithFigures (const Exchange& exchange, const v1::ObjInfo& info, const std::vector<v1::HisQuote>& bars, int daysToRead)
 {
+    // Price-earnings ratios ("pe"): the price as a multiple of the yearly profit, for the company and for its industry.
     const auto& figures = exchange.figures();
     const auto* industry = exchange.industryOf (info.code);
     const auto ratios = figures.priceEarnings (info.code, daysToRead);
     const auto industryRatios = industry != nullptr ? figures.medianPriceEarnings (industry->code, daysToRead) : std::vector<market::DayFigure>();
+
+    // What foreign investors hold ("northbound"), and what others bought with borrowed money ("margin trading").
     const auto northboundHoldings = figures.northbound (info.code);
     const auto marginTrading = figures.marginTrading (info.code, daysToRead);
+
+    // A figure that isn't known for a day is left out of its record.
     json::Array records;
     for (const auto& bar : bars)
     {
@@ -59,50 +67,72 @@ static json::Array barsWithFigures (const Exchange& exchange, const v1::ObjInfo&
     return records;
 }
 
-// The day bars of a share for a chart: `barsUntilDay` bars up to `day`, and those of the `daysAfter` trading days after it.
+// A share's chart around a certain day, for web pages: `barsUntilDay` bars up to `day`, and those of the `daysAfter`
+// trading days after it. A bar holds the prices and the trade of one day.
 json::Value makeBars (Library& library, const std::string& code, int64_t day, int daysAfter, int barsUntilDay)
 {
     const auto& exchange = library.exchange;
     const auto* info = exchange.find (code);
     if (info == nullptr)
         return json::Object();
+
+    // The figures below the chart can only be read up to today. So read all from the chart's first day up to today.
     const int dayNumber = market::tradingDayNumber (day), today = market::tradingDayNumber (exchange.now());
-    const int daysToRead = barsUntilDay + (today - dayNumber);         // from the first day of the chart up to today
+    const int daysToRead = barsUntilDay + (today - dayNumber);
+
+    // A dividend lowers the price of a share. `forward` lowers the earlier prices, too, so that no fall appears.
     auto bars = exchange.dayBars (info->code, static_cast<size_t> (daysToRead), exchange.now(), market::Adjustment::forward);
-    std::erase_if (bars, [=] (const v1::HisQuote& bar) { return market::tradingDayNumber (bar.time) > dayNumber + daysAfter; });
-    return codeAndName (*info).add ("bars", barsWithFigures (exchange, *info, bars, daysToRead));  // Figures, too, are read up to today.
+
+    // Drop the days after the end of the chart.
+    const int lastDayNumber = dayNumber + daysAfter;
+    std::erase_if (bars, [=] (const v1::HisQuote& bar) { return market::tradingDayNumber (bar.time) > lastDayNumber; });
+    return codeAndName (*info).add ("bars", barsWithFigures (exchange, *info, bars, daysToRead));
 }
 
-// What a company earned in each year, and what it is expected to earn in the next one.
+// For a chart: what a company took in (`income`) and what it kept of that (`profit`) in each of the latest years, and
+// at the end what analysts expect by their newest forecast.
 static json::Array profitsByYear (const market::ShareFigures& figures, const std::string& code)
 {
     json::Array years;
     for (const auto& past : figures.yearlyResults (code))
         years.add (json::Object { { "year", yearOf (past.lastDay) }, { "income", past.income }, { "profit", past.profit }, { "expected", false } });
+
+    // Some companies are followed by no analyst.
     const auto forecasts = figures.forecasts (code);
     if (forecasts.empty())
         return years;
-    const auto& next = forecasts.back();                 // the newest forecast, for the year after the last report
+
+    // The newest forecast is the last one.
+    const auto& next = forecasts.back();
     return years.add (json::Object { { "year", yearOfForecast (next) }, { "income", next.income }, { "profit", next.profit }, { "expected", true } });
 }
 
-// Whether a company has all figures that the lessons on indicators show: northbound holdings, margin trading, forecasts and a profit.
+// Whether a company can be the example in lessons, whose charts need all of these figures: what northbound investors
+// hold (they buy through Hong Kong), margin trading (purchases on credit), forecasts, and a profit.
 static bool hasAllFigures (const market::ShareFigures& figures, const v1::Dyna& quote)
 {
+    // A few days are enough to see whether the share has any margin trading.
     constexpr int latestDays = 5;
+
+    // `pe` is the price divided by the profit, so it is negative for a loss.
     const bool isProfitable = quote.pe > 0;
     return ! figures.northbound (quote.code).empty() && ! figures.marginTrading (quote.code, latestDays).empty()
         && ! figures.forecasts (quote.code).empty() && isProfitable;
 }
 
-// The prices of a share in the last 80 hours of trade until the end of a day.
+// The prices of a share in the last 80 hours of trade until the end of a day, for a chart.
 static json::Array pricesByHour (const Exchange& exchange, const std::string& code, int64_t lastDay)
 {
+    // A bar has the prices of a period. The exchange numbers the periods: 4 stands for an hour.
     constexpr int hourPeriod = 4, shownHours = 80;
+    const auto endOfLastDay = lastDay + market::secondsPerDay;
+
+    // A dividend makes the price of a share drop. `forward` lowers all earlier prices as much, so that no drop is seen.
     json::Array hours;
-    for (const auto& bar : exchange.bars (code, hourPeriod, shownHours, lastDay + market::secondsPerDay, market::Adjustment::forward))
+    for (const auto& bar : exchange.bars (code, hourPeriod, shownHours, endOfLastDay, market::Adjustment::forward))
     {
-        const auto time = market::timeText (bar.time).substr (5, 11);    // "05-10 10:30"
+        // Without the year and the seconds: "05-10 10:30"
+        const auto time = market::timeText (bar.time).substr (5, 11);
         hours.add (json::Object { { "time", time }, { "open", bar.open }, { "high", bar.high }, { "low", bar.low }, { "close", bar.close } });
     }
     return hours;
@@ -119,7 +149,8 @@ static std::string findExampleShare (const Exchange& exchange, int64_t day)
     return {};
 }
 
-// The share that lessons on indicators take as their example, with all that their charts show.
+// The share that web pages take as their example when they explain charts: its prices by day and by hour, who bought
+// it, and what its company earned in each year.
 json::Value makeExampleShare (Library& library)
 {
     const auto& exchange = library.exchange;
@@ -128,14 +159,17 @@ json::Value makeExampleShare (Library& library)
     if (code.empty())
         return json::Object();
     constexpr int noLaterDays = 0, shownDays = 180, shownDaysOfBuyers = 60;
-    json::Array buyers;                                  // the flags of a day tell which kinds of investors bought the share
+
+    // Each bit of `flags` stands for a kind of investor that bought the share on that day, such as funds.
+    json::Array buyers;
     for (const auto& [midnight, flags] : exchange.figures().buyersByDay (code, shownDaysOfBuyers))
         buyers.add (json::Object { { "date", market::dateText (midnight) }, { "flags", flags } });
     return json::Object { { "share", makeBars (library, code, day, noLaterDays, shownDays) }, { "hours", pricesByHour (exchange, code, day) },
                           { "buyers", buyers }, { "years", profitsByYear (exchange.figures(), code) } };
 }
 
-// For two charts: the part of his capital that a user was advised to hold in shares, and what foreign ("northbound") investors have bought today.
+// For two charts: how many tenths of their money users were advised to hold in shares on each day, and how much more
+// foreign investors bought than sold today. Their trade is called "northbound", as it comes from Hong Kong.
 json::Value makeAdvice (Library& library)
 {
     constexpr int shownDays = 60;
@@ -143,10 +177,13 @@ json::Value makeAdvice (Library& library)
     for (const auto& weight : library.positionAdvice.weights (shownDays))
         weights.add (json::Object { { "date", market::dateText (weight.time) }, { "tenths", weight.tenths } });
 
-    const auto seed = library.settings.market.seed;      // the simulated market is made up from this number
+    // The simulated market is made up from this number.
+    const auto seed = library.settings.market.seed;
+
+    // Each minute has the totals since the opening. The minutes are the same in Shanghai and Shenzhen.
     for (const auto& minute : market::northboundMinutes (library.exchange, seed, market::Channel::shanghai))
     {
-        times.add (market::clockText (minute.time));     // the same as in Shenzhen
+        times.add (market::clockText (minute.time));
         shanghai.add (minute.bought - minute.sold);
     }
     for (const auto& minute : market::northboundMinutes (library.exchange, seed, market::Channel::shenzhen))
@@ -154,15 +191,18 @@ json::Value makeAdvice (Library& library)
     return json::Object { { "weights", weights }, { "times", times }, { "shanghai", shanghai }, { "shenzhen", shenzhen } };
 }
 
-// The ten shares of which investment funds hold the largest part.
+// Lists the ten shares of which investment funds hold the largest part, for a picture on a page.
 json::Value makeHoldings (Library& library)
 {
     constexpr size_t shownShares = 10;
     struct Holding { std::string code; double percent = 0; };
     std::vector<Holding> holdings;
-    const auto sharesOfFunds = Pool::find ("gongmu")->items (library);           // "gongmu": investment funds
+
+    // "gongmu" is the pool (a list of shares) with all that investment funds hold.
+    const auto sharesOfFunds = Pool::find ("gongmu")->items (library);
     for (const auto& share : *sharesOfFunds)
     {
+        // The percentage is read as a text first, since json::number() only reads whole numbers.
         const auto heldPercent = json::text (json::parse (share.record.text), "heldRatio");
         holdings.push_back ({ share.code, std::strtod (heldPercent.c_str(), nullptr) });
     }
@@ -184,7 +224,8 @@ struct Group
     double contrast = -std::numeric_limits<double>::infinity();
 };
 
-// How much one share stood out on a day: how far its change was from those of the others, less the distance among the others.
+// How clearly one share, the outsider, moved unlike the others on a day. The result is high if its price changed much
+// more or much less than all others, while these changed alike. A lesson shows the clearest example.
 double contrastWithOthers (const std::vector<v1::Dyna>& quotes, size_t outsider)
 {
     std::vector<double> otherChanges;
@@ -192,24 +233,31 @@ double contrastWithOthers (const std::vector<v1::Dyna>& quotes, size_t outsider)
         if (i != outsider)
             otherChanges.push_back (quotes[i].changePercent);
     const auto [lowest, highest] = std::ranges::minmax (otherChanges);
-    const double own = quotes[outsider].changePercent;
-    const double distanceFromOthers = std::max (own - highest, lowest - own), distanceAmongOthers = highest - lowest;
+    const double ownChange = quotes[outsider].changePercent;
+
+    // How far the outsider is above the highest or below the lowest of the others. Between them, this is negative.
+    const double distanceFromOthers = std::max (ownChange - highest, lowest - ownChange);
+    const double distanceAmongOthers = highest - lowest;
     return distanceFromOthers - distanceAmongOthers;
 }
 
 constexpr size_t sharesInGroup = 5;
 
-// The five largest shares of an industry that were traded on a day, or fewer if there aren't five.
+// The five largest companies of an industry whose shares were traded on a day, or fewer if there aren't five. The size
+// of a company is its circulating value: what all its tradable shares are worth.
 std::vector<v1::Dyna> largestShares (const Exchange& exchange, const v1::stBlock& industry, int64_t day)
 {
     auto quotes = exchange.quotesOn (industry.members, day);
+
+    // A share that wasn't traded has no last price.
     std::erase_if (quotes, [] (const v1::Dyna& quote) { return ! (quote.last > 0); });
     std::ranges::sort (quotes, std::greater(), &v1::Dyna::circulatingValue);
     quotes.resize (std::min (quotes.size(), sharesInGroup));
     return quotes;
 }
 
-// Finds the industry in which one of the five largest shares stood out most from the other four on a day.
+// Finds an example for a lesson: the industry in which one of the five largest shares, the outsider, moved most unlike
+// the other four on a day. If no industry has five traded shares, the group has no industry.
 Group findGroupWithOutsider (const Exchange& exchange, int64_t day)
 {
     Group best;
@@ -218,6 +266,8 @@ Group findGroupWithOutsider (const Exchange& exchange, int64_t day)
         const auto quotes = largestShares (exchange, *industry, day);
         if (quotes.size() < sharesInGroup)
             continue;
+
+        // Each of the five may be the outsider. The contrast tells how far it moved away from the others.
         for (size_t outsider = 0; outsider < quotes.size(); ++outsider)
         {
             const double contrast = contrastWithOthers (quotes, outsider);
@@ -231,28 +281,38 @@ Group findGroupWithOutsider (const Exchange& exchange, int64_t day)
 
 static int64_t tradingDayBefore (int64_t day, int count) { return market::midnightOf (market::tradingDayNumber (day) - count); }
 
-// A share for a chart: its name, its change on one day, and its closes on the days until `lastDay`.
+// One of several shares that a lesson compares in a chart: its closing prices on the latest days up to `lastDay`, and
+// by how many percent it changed on the day of `quote`, which may be an earlier one.
 static json::Object shareWithCloses (const Exchange& exchange, const v1::Dyna& quote, int64_t lastDay, size_t shownDays)
 {
-    const auto bars = exchange.dayBars (quote.code, shownDays, lastDay + market::secondsPerDay, market::Adjustment::forward);
+    // A dividend lowers the price of a share. `forward` lowers the earlier prices, too, so that no fall appears.
+    const auto endOfLastDay = lastDay + market::secondsPerDay;
+    const auto bars = exchange.dayBars (quote.code, shownDays, endOfLastDay, market::Adjustment::forward);
     const json::Array closes (bars | std::views::transform (&v1::HisQuote::close));
     return { { "code", quote.code }, { "name", quote.name }, { "change", quote.changePercent }, { "closes", closes } };
 }
 
-// An example for a lesson: five shares of an industry, of which one, the outsider, moved unlike the others.
+// Makes the example of a lesson: five shares of an industry, of which one, the outsider, moved unlike the others on a
+// day. That day lies five trading days back, so that the lesson's chart also shows what came afterwards.
 json::Value makeGroup (Library& library)
 {
     constexpr int shownDays = 16, daysAfterExample = 5;
     const auto& exchange = library.exchange;
     const auto lastDay = lastClosedDay (exchange), exampleDay = tradingDayBefore (lastDay, daysAfterExample);
+
+    // There is no example if no industry had five traded shares on that day.
     const auto group = findGroupWithOutsider (exchange, exampleDay);
     if (group.industry == nullptr)
         return json::Object();
+
+    // The dates and closing prices of the chart begin with the oldest day.
     json::Array dates, shares;
     for (int daysAgo = shownDays - 1; daysAgo >= 0; --daysAgo)
         dates.add (market::dateText (tradingDayBefore (lastDay, daysAgo)));
     for (const auto& quote : group.quotes)
         shares.add (shareWithCloses (exchange, quote, lastDay, shownDays));
+
+    // "odd" is the place of the outsider among the shares.
     return json::Object { { "industry", stockCard (exchange, group.industry->code) }, { "day", market::dateText (exampleDay) },
                           { "odd", group.outsider }, { "dates", dates }, { "shares", shares } };
 }
@@ -285,13 +345,20 @@ json::Value makeScreening (Library& library)
     return json::Object { { "day", market::dateText (day) }, { "steps", steps } };
 }
 
-// A minute for a chart with two lines: the price, and beside it the average price of a share, or the leading line of an index.
+// One minute of a chart that shows a day of a share or an index. The chart has a second line beside the price.
 static json::Object minuteRecord (const v1::HisQuote& minute, const v1::ObjInfo& info)
 {
+    // For an index: its course if all its companies weighed the same. For a share: its average price since the opening.
     const double secondLine = info.isIndex() ? minute.leadingLine : minute.averagePrice;
-    return { { "time", market::clockText (minute.time) }, { "price", minute.close }, { "line", secondLine },
-             { "volume", minute.volume / info.sharesPerLot }, { "net", market::mainForceNetOf (minute) },
-             { "medium", minute.mediumIn - minute.mediumOut }, { "small", minute.smallIn - minute.smallOut } };
+
+    // Charts count the traded shares in lots, which are packets of shares.
+    const auto lots = minute.volume / info.sharesPerLot;
+
+    // How much money large, medium and small orders have brought in since the opening, less what they took out.
+    const double netOfLarge = market::mainForceNetOf (minute);
+    const double netOfMedium = minute.mediumIn - minute.mediumOut, netOfSmall = minute.smallIn - minute.smallOut;
+    return { { "time", market::clockText (minute.time) }, { "price", minute.close }, { "line", secondLine }, { "volume", lots },
+             { "net", netOfLarge }, { "medium", netOfMedium }, { "small", netOfSmall } };
 }
 
 // The quote beside a share's minute chart. Trade is counted in lots.
@@ -308,7 +375,8 @@ static std::string mostTraded (const Exchange& exchange, int64_t day)
     return std::ranges::max_element (quotes, {}, &v1::Dyna::amount)->code;
 }
 
-// The prices of a security in each minute of the last closed day. For a share, also its quote and day bars. Without a code: the most traded share.
+// For lessons: the prices of a share or an index in each minute of the latest day that is over. Without a `code`, it is
+// the share that was traded most on that day.
 json::Value makeMinutes (Library& library, const std::string& code)
 {
     const auto& exchange = library.exchange;
@@ -323,13 +391,15 @@ json::Value makeMinutes (Library& library, const std::string& code)
     answer.add ("day", market::dateText (day)).add ("previousClose", chart.head.previousClose).add ("minutes", minutes);
     if (info->isIndex())
         return answer;
-    constexpr int daysAfter = 0, daysBefore = 60;
+
+    // Of a share, lessons also show the figures of that day, and a chart of the 60 days up to it.
+    constexpr int daysAfter = 0, barsUntilDay = 60;
     const auto quote = exchange.quotesOn (std::array { info->code }, day).front();
-    const auto shareWithDayBars = makeBars (library, info->code, day, daysAfter, daysBefore);
+    const auto shareWithDayBars = makeBars (library, info->code, day, daysAfter, barsUntilDay);
     return answer.add ("share", shareWithDayBars).add ("quote", quoteRecord (quote, *info));
 }
 
-// How much each industry rose or fell on each of the ten latest closed days.
+// Tells a page how much each industry rose or fell on each of the ten latest closed days, in percent.
 json::Value makeIndustryDays (Library& library)
 {
     constexpr size_t shownDays = 10;
@@ -339,11 +409,14 @@ json::Value makeIndustryDays (Library& library)
     json::Array dates, rows;
     for (const auto* industry : industries)
     {
+        // A bar has the prices of one day.
         json::Array changes;
         for (const auto& bar : exchange.dayBars (industry->code, shownDays, endOfLastDay))
         {
             changes.add (changeOf (bar));
-            if (industry == industries.front())          // the dates are the same for all industries
+
+            // The dates are the same for all industries, so they are taken from the first one.
+            if (industry == industries.front())
                 dates.add (market::dateText (bar.time));
         }
         rows.add (json::Object { { "code", industry->code }, { "name", industry->name }, { "changes", changes } });

@@ -34,64 +34,89 @@ bool wasAboveAverage (Bars bars, size_t daysAgo)
     return barsUntilThen.back().close >= averageClose (barsUntilThen, daysPerMonth);
 }
 
-// Tells whether the price stands above or below its average of 20 days, and for how many days: "在20日均线上方，第3天。"
+// Tells users whether a price stands above (上方) or below (下方) its average of 20 days (20日均线), and for how many days
+// it has done so. `bars` has one entry for each trading day, and always more than 20.
 std::string sideText (Bars bars, const std::string& nameOfLastDay)
 {
+    // Go back day by day until the price stood on the other side. The first 20 days only serve to form the average.
     const bool isAbove = wasAboveAverage (bars, 0);
-    const size_t comparedDays = bars.size() - daysPerMonth;              // The first 20 days only serve to form the average.
+    const size_t comparedDays = bars.size() - daysPerMonth;
     size_t days = 1;
     while (days < comparedDays && wasAboveAverage (bars, days) == isAbove)
         ++days;
-
     const std::string side = isAbove ? "在20日均线上方" : "在20日均线下方";
+
+    // It was on this side on all compared days: "for more than ... days".
     if (days == comparedDays)
         return side + "已超过" + std::to_string (days) + "天。";
+
+    // "It has only just risen above the average today", or "fallen below".
     if (days == 1)
         return side + "，" + nameOfLastDay + "刚" + (isAbove ? "站上。" : "跌破。");
+
+    // "This is day 3", for instance.
     return side + "，第" + std::to_string (days) + "天。";
 }
 
-// Tells how the price moved in 5 and 20 days, and for how many days it has been above or below its average. dayName: as "今日" (today)
+// Tells users how a price moved in 5 and in 20 trading days, and for how long it has been above or below its average.
+// `bars` has one entry for each day. `dayName` is what texts call the latest day, such as "今日" (today).
 std::string trendText (Bars bars, const v1::Dyna& quote, const std::string& dayName)
 {
+    // "Listed for only ... trading days: there is no trend yet."
     if (bars.size() <= daysPerMonth)
         return "上市仅" + std::to_string (bars.size()) + "个交易日，走势尚未形成。";
+
+    // If there was trade today, take the change that the program's lists show (a fraction), so that both agree.
     const bool isTradedToday = quote.last > 0;
-    const double change5Days = isTradedToday ? 100 * quote.change5Days : changeSince (bars, daysPerWeek);  // as lists show it, if the share is traded
-    return "5日" + moveText (change5Days) + "，20日" + moveText (changeSince (bars, daysPerMonth)) + "。" + sideText (bars, isTradedToday ? dayName : "");
+    const double change5Days = isTradedToday ? 100 * quote.change5Days : changeSince (bars, daysPerWeek);
+    const double change20Days = changeSince (bars, daysPerMonth);
+
+    // Without trade today, the latest price is older, and the text names no day.
+    const auto sideOfAverage = sideText (bars, isTradedToday ? dayName : "");
+    return "5日" + moveText (change5Days) + "，20日" + moveText (change20Days) + "。" + sideOfAverage;
 }
 
 struct Level { const char* meaning; double price; };
 
-// Prices at which a rise or a fall often stops. A security that is newer than a month has none.
+// Prices at which a rise or a fall often stops: the averages (均线), highs (最高) and lows (最低) of the latest 20 and 60
+// trading days, which are a month and a quarter. A security that is newer than a month has none.
 std::vector<Level> levelsOf (Bars bars)
 {
     if (bars.size() <= daysPerMonth)
         return {};
-    const auto daysBefore = bars.first (bars.size() - 1);          // A price turns at highs and lows of earlier days, not of the same day.
+
+    // A price turns at the highs and lows of earlier days, not of the same day.
+    const auto daysBefore = bars.first (bars.size() - 1);
     const auto month = daysBefore.last (daysPerMonth), quarter = daysBefore.last (std::min (daysPerQuarter, daysBefore.size()));
     const auto highest = [] (Bars days) { return std::ranges::max (days, {}, &v1::HisQuote::high).high; };
     const auto lowest = [] (Bars days) { return std::ranges::min (days, {}, &v1::HisQuote::low).low; };
+
+    // A security that is newer than a quarter has no average of 60 days.
     const double averageOfQuarter = bars.size() < daysPerQuarter ? dvex::unknown : averageClose (bars, daysPerQuarter);
     return { { "20日均线", averageClose (bars, daysPerMonth) }, { "60日均线", averageOfQuarter },
              { "20日最高", highest (month) }, { "20日最低", lowest (month) }, { "60日最高", highest (quarter) }, { "60日最低", lowest (quarter) } };
 }
 
-// A price at which a rise or a fall may stop, and how far it is from the present one. The note tells what that price means, or why there is none.
-json::Value levelRecord (const char* name, const Level* level, const char* noteWithoutLevel, double price, int decimals)
+// Writes for a web page at which price (`level`) a rise or a fall may stop, and how far that is from the present price.
+// The note tells what the level means, such as the highest price of 20 days, or why there is none.
+json::Value levelRecord (const char* name, const Level* level, const char* noteWithoutLevel, double presentPrice, int decimals)
 {
     if (level == nullptr)
         return json::Object { { "name", name }, { "note", noteWithoutLevel } };
+    const double distanceInPercent = 100 * (level->price / presentPrice - 1);
     return json::Object { { "name", name }, { "price", level->price }, { "text", fixedText (level->price, decimals) }, { "note", level->meaning },
-                          { "distance", 100 * (level->price / price - 1) } };
+                          { "distance", distanceInPercent } };
 }
 
-// The nearest level above the present price (压力), at which a rise may stop, and the nearest below (支撑), at which a fall may stop.
+// Finds the two prices at which the present price may turn: the nearest level above it (压力), where a rise may stop, and
+// the nearest below it (支撑), where a fall may stop. Levels are averages, highs and lows of the latest months.
 json::Array nearestTurningPoints (Bars bars, int decimals)
 {
     const auto levels = levelsOf (bars);
     if (levels.empty())
         return {};
+
+    // An unknown level is NaN: it is neither above nor below the price, and so never chosen.
     const double price = bars.back().close;
     const Level *above = nullptr, *below = nullptr;
     for (const auto& level : levels)
@@ -101,8 +126,10 @@ json::Array nearestTurningPoints (Bars bars, int decimals)
         if (level.price < price && (below == nullptr || level.price > below->price))
             below = &level;
     }
-    return json::Array (std::array { levelRecord ("压力", above, "创60日新高", price, decimals),        // note without a level above: "new high of 60 days"
-                                     levelRecord ("支撑", below, "创60日新低", price, decimals) });     // note without a level below: "new low of 60 days"
+
+    // Without a level above, the note says "new high of 60 days"; without one below, "new low of 60 days".
+    return json::Array (std::array { levelRecord ("压力", above, "创60日新高", price, decimals),
+                                     levelRecord ("支撑", below, "创60日新低", price, decimals) });
 }
 
 bool haveSameSign (double a, double b) { return (a > 0 && b > 0) || (a < 0 && b < 0); }
@@ -117,49 +144,61 @@ size_t daysOfSameFlow (Bars bars)
     return days;
 }
 
-// How much money large orders brought or took away today and in five days, and for how many days in a row, if these are at least three.
-std::string moneyFlowText (Bars bars, bool isTraded, const std::string& today)
+// Tells users how much money large orders (主力) brought into a security (流入) or took out of it (流出), today and in five
+// days. `bars` has one entry for each trading day. `dayName` is what texts call the latest day, such as "今日" (today).
+std::string moneyFlowText (Bars bars, bool isTradedToday, const std::string& dayName)
 {
+    // Of some securities, these sums aren't known.
     if (bars.empty() || ! market::hasFlows (bars.back()))
         return {};
-    const double net = market::mainForceNetOf (bars.back()), amount = bars.back().amount;
+
+    // Net sums: what came in, less what went out.
+    const double net = market::mainForceNetOf (bars.back()), amountOfAllTrade = bars.back().amount;
     double net5Days = 0;
     for (const auto& bar : bars.last (std::min (daysPerWeek, bars.size())))
         net5Days += market::mainForceNetOf (bar);
     const auto daysInRow = daysOfSameFlow (bars);
 
+    // "Today, large orders brought in ..., which is ... percent of all trade; in 5 days, ..."
     std::string text;
-    if (isTraded)
-        text += today + "主力净" + market::flowText (net) + "，占成交额" + fixedText (100 * std::abs (net) / amount, 1) + "%；";
+    if (isTradedToday)
+        text += dayName + "主力净" + market::flowText (net) + "，占成交额" + fixedText (100 * std::abs (net) / amountOfAllTrade, 1) + "%；";
     text += "5日净" + market::flowText (net5Days) + "。";
+
+    // "Money has come in for ... days in a row", or gone out. Fewer than three days aren't worth a word.
     if (daysInRow >= 3)
         text += "已连续" + std::to_string (daysInRow) + "天" + (net > 0 ? "净流入。" : "净流出。");
     return text;
 }
 
-// Cards of the shares that rose most today, the strongest first. Suspended shares are left out.
+// The shares of a list that rose most today, the strongest first. Each becomes a card: its name, price and change for a
+// web page.
 json::Array cardsOfStrongest (const Exchange& exchange, const std::vector<std::string>& codes, size_t count)
 {
+    // Leave out shares without trade today: their change is NaN, which can't be sorted.
     const auto changes = exchange.fieldValues (codes, fieldIds::change);
-    std::vector<size_t> places;                          // of the shares that were traded
+    std::vector<size_t> tradedPlaces;
     for (size_t place = 0; place < codes.size(); ++place)
         if (! std::isnan (changes[place]))
-            places.push_back (place);
-    keepLargest (places, count, [&] (size_t place) { return changes[place]; });
-    return json::Array (places | std::views::transform ([&] (size_t place) { return stockCard (exchange, codes[place]); }));
+            tradedPlaces.push_back (place);
+    keepLargest (tradedPlaces, count, [&] (size_t place) { return changes[place]; });
+    return json::Array (tradedPlaces | std::views::transform ([&] (size_t place) { return stockCard (exchange, codes[place]); }));
 }
 
-// How a share's industry does today, and the share's place among its members by the change of the day. A suspended share has no place.
+// How the industry of a share does today, and which place the share takes in it: the one that rose most has place 1.
 json::Value industryToday (const Exchange& exchange, const v1::stBlock& industry, const std::string& code)
 {
+    // `rising` and `falling` count the shares of the industry that rose or fell. The leaders are those that rose most.
     constexpr size_t shownLeaders = 3;
     const auto quote = exchange.snapshot (industry.code).quote;
     json::Object record { { "code", industry.code }, { "name", industry.name }, { "change", quote.changePercent },
                           { "rising", quote.rising }, { "falling", quote.falling }, { "count", industry.members.size() },
                           { "leaders", cardsOfStrongest (exchange, industry.members, shownLeaders) } };
+
+    // A share without trade today has no change (NaN), and so no place.
     const double ownChange = exchange.fieldValues (std::array { code }, fieldIds::change)[0];
-    const bool isSuspended = std::isnan (ownChange);
-    if (isSuspended)
+    const bool isTradedToday = ! std::isnan (ownChange);
+    if (! isTradedToday)
         return record;
     const auto changes = exchange.fieldValues (industry.members, fieldIds::change);
     const auto countOfStronger = std::ranges::count_if (changes, [&] (double change) { return change > ownChange; });
@@ -167,41 +206,58 @@ json::Value industryToday (const Exchange& exchange, const v1::stBlock& industry
     return record.add ("place", countOfStronger + 1).add ("of", countOfTraded);
 }
 
-// The concepts that a share belongs to, those that rose most today first.
+// Lists the concepts that a share belongs to, those that rose most today first. A concept is a group of shares with a
+// common theme, such as artificial intelligence.
 json::Array conceptsToday (const Exchange& exchange, const std::string& code)
 {
+    // The sectors of a share are its concepts, its industry and its region.
     std::vector<v1::Dyna> quotes;
     for (const auto* sector : exchange.sectorsOf (code))
-        if (sector->kind == market::blockKinds::theme)   // a concept, not an industry
+        if (sector->kind == market::blockKinds::theme)
             quotes.push_back (exchange.snapshot (sector->code).quote);
     std::ranges::stable_sort (quotes, std::greater(), &v1::Dyna::changePercent);
     return json::Array (quotes | std::views::transform ([] (const v1::Dyna& quote) { return stockCard (quote); }));
 }
 
-// "2026年前三季度净利润3.20亿，同比增长12.00%。" After a change between profit and loss, there is no growth in percent.
+// Tells in Chinese what a company earned or lost this year so far, and how that compares with the same time of the year
+// before. After a change between profit and loss, there is no growth in percent: `profitGrowth` is NaN.
 std::string profitText (const v1::Financial& figures)
 {
     const double profit = figures.supplement()->netProfit, growth = figures.profitGrowth;
     const auto period = periodText (figures), money = moneyText (profit);
     const bool hasGrowth = ! std::isnan (growth);
+
+    // "In the first three quarters of 2026, a net profit of 320 million, 12.00% more (or less) than a year before."
     if (profit > 0 && hasGrowth)
         return period + "净利润" + money + "，" + (growth > 0 ? "同比增长" : "同比下降") + percentText (growth) + "。";
+
+    // "Back from loss to profit: a net profit of …"
     if (profit > 0)
         return period + "扭亏为盈，净利润" + money + "。";
+
+    // "A loss of …, 12.00% smaller (or larger) than a year before." Here, growth above 0 means a smaller loss.
     if (hasGrowth)
         return period + "亏损" + money + "，" + (growth > 0 ? "同比减亏" : "同比多亏") + percentText (growth) + "。";
+
+    // "From profit to loss: a loss of …"
     return period + "由盈转亏，亏损" + money + "。";
 }
 
-// What a company earned, and how its price compares with that, beside the industry.
+// Tells in Chinese what a company earned, and how expensive its share is for that: `pe` is the price divided by the
+// profit of the last four quarters. Beside it stands the usual value, the median of the industry.
 std::string resultsText (const Exchange& exchange, const v1::Dyna& quote, const IndustryDiagnosis& industry)
 {
+    // "No report has been published yet."
     const auto figures = exchange.financial (quote.code);
     if (figures == nullptr)
         return "尚未披露财报。";
     auto text = profitText (*figures);
+
+    // "The last four quarters together brought a loss." Then `pe` is negative, and says nothing about the price.
     if (quote.pe < 0)
         text += "近四个季度合计亏损。";
+
+    // "Price-to-profit ratio 12.00, median of the industry 15.00."
     const bool hasMedian = industry.medianPriceToProfit > 0;
     const auto medianText = hasMedian ? "，行业中位数" + fixedText (industry.medianPriceToProfit, 2) : "";
     if (quote.pe > 0)
@@ -209,7 +265,8 @@ std::string resultsText (const Exchange& exchange, const v1::Dyna& quote, const 
     return text;
 }
 
-// Adds the score of a company, if it has one, and its place among the scores of its industry.
+// Adds the score of a company, which says how good its share is, and its place among the scores of its industry, from 1
+// for the best. A company without a score, for instance a new one, has -1 instead: then nothing is added.
 void addScore (json::Object& answer, const IndustryDiagnosis& industry, const std::string& code)
 {
     const int score = industry.of (code).score;
@@ -218,10 +275,13 @@ void addScore (json::Object& answer, const IndustryDiagnosis& industry, const st
         answer.add ("score", score).add ("scorePlace", std::ranges::count_if (industry.members, isBetter) + 1);
 }
 
-// Adds what there is to know about a company: its score, its industry, its concepts and its results.
+// Adds what there is to know about the company behind a share: its score, how its industry does, what it earned, and
+// its "concepts", which are themes that join companies of different industries.
 void addCompany (json::Object& answer, Library& library, const v1::Dyna& quote)
 {
     const auto& exchange = library.exchange;
+
+    // The whole industry is scored, as the answer also tells which place the company takes in it.
     const auto diagnosis = library.diagnoses.diagnoseWithIndustry (quote.code);
     addScore (answer, *diagnosis, quote.code);
     if (const auto* industry = exchange.industryOf (quote.code))
@@ -229,21 +289,29 @@ void addCompany (json::Object& answer, Library& library, const v1::Dyna& quote)
     answer.add ("concepts", conceptsToday (exchange, quote.code)).add ("results", resultsText (exchange, quote, *diagnosis));
 }
 
-// Adds how the price of a security has moved, at which prices it may turn, and how much money large orders brought or took away.
+// Adds how the price of a security has moved, at which prices ("levels") it may turn, and how much money large orders
+// brought in or took out. If its trade is suspended (停牌), the text tells since when.
 void addPriceAndMoney (json::Object& answer, const Exchange& exchange, const v1::ObjInfo& security, const v1::Dyna& quote)
 {
-    constexpr size_t days = daysPerQuarter + daysPerMonth;               // 60 days, and 20 before them for their averages
+    // 60 days, and 20 before them for their averages. `forward` removes the drops in price that dividends cause.
+    constexpr size_t days = daysPerQuarter + daysPerMonth;
     const auto bars = exchange.bars (security.code, market::dayPeriod, days, exchange.now(), market::Adjustment::forward);
     const auto dayName = nameOfLatestDay (exchange);
     const bool isTradedToday = quote.last > 0;
-    const bool isSuspended = ! bars.empty() && bars.back().time < lastClosedDay (exchange);      // no trade on the last closed day
-    const auto trend = (isSuspended ? dayText (bars.back().time) + "之后停牌。停牌前" : "") + trendText (bars, quote, dayName);
+
+    // Suspended: not even the last closed day has a bar. Today may lack one just because its trade hasn't begun.
+    const bool isSuspended = ! bars.empty() && bars.back().time < lastClosedDay (exchange);
+
+    // "Suspended after May 10. Before that, ..."
+    const auto beginning = isSuspended ? dayText (bars.back().time) + "之后停牌。停牌前" : "";
+    const auto trend = beginning + trendText (bars, quote, dayName);
     answer.add ("trend", trend).add ("levels", nearestTurningPoints (bars, security.decimals));
     answer.add ("money", isSuspended ? "" : moneyFlowText (bars, isTradedToday, dayName)).add ("today", dayName);
 }
 }
 
-// Tells the user how a security does now, and what there is to know about its company, or about the shares of a sector.
+// For the page beside a chart: how a share, an index or a sector does now. A sector joins the shares of an industry, a
+// region or a theme.
 json::Value makeOutlook (Library& library, const std::string& code)
 {
     const auto& exchange = library.exchange;
@@ -253,11 +321,13 @@ json::Value makeOutlook (Library& library, const std::string& code)
     const auto quote = exchange.snapshot (security->code).quote;
     json::Object answer { { "name", security->name } };
     addPriceAndMoney (answer, exchange, *security, quote);
-    if (const auto* sector = exchange.findBlock (security->code))
+
+    // An index or a sector has no company. The page shows how many of its shares rise or fall, and which rose most.
+    if (const auto* indexOrSector = exchange.findBlock (security->code))
     {
         constexpr size_t shownShares = 8;
-        answer.add ("rising", quote.rising).add ("falling", quote.falling).add ("count", sector->members.size());
-        answer.add ("leaders", cardsOfStrongest (exchange, sector->members, shownShares));
+        answer.add ("rising", quote.rising).add ("falling", quote.falling).add ("count", indexOrSector->members.size());
+        answer.add ("leaders", cardsOfStrongest (exchange, indexOrSector->members, shownShares));
     }
     else
         addCompany (answer, library, quote);

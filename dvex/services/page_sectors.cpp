@@ -22,14 +22,17 @@ v1::eBlockType typeOf (const std::string& kind) { return kind == "hot" ? v1::eBl
 // All shares as they stand now. Until today's trade begins, they stand as they closed on the day before.
 SharesOfDay sharesNow (const Exchange& exchange) { return { exchange, allShareCodes (exchange), market::midnightOf (newestTradedDay (exchange)) }; }
 
-// Tells readers which day a table shows, if there are no figures of today yet.
+// Tells readers of a table which day it shows, if there are no figures of today yet.
 std::string noteOnShownDay (const Exchange& exchange)
 {
     const auto today = market::beijingMidnight (exchange.now());
-    const auto shown = market::midnightOf (newestTradedDay (exchange));
-    if (shown == today)
+    const auto shownDay = market::midnightOf (newestTradedDay (exchange));
+    if (shownDay == today)
         return {};
-    return std::string (market::isTradingDay (today) ? "今日尚未开盘" : "今日休市") + "，以下为" + dayText (shown) + "收盘时的数据";
+
+    // "Trade hasn't begun today (or: there is no trade today). These are the figures at the close of 10 May."
+    const std::string reason = market::isTradingDay (today) ? "今日尚未开盘" : "今日休市";
+    return reason + "，以下为" + dayText (shownDay) + "收盘时的数据";
 }
 
 std::string monthAndDay (int64_t time) { return market::dateText (time).substr (5); }    // "05-10"
@@ -55,11 +58,15 @@ json::Array topShares (const Sector& sector)
     return json::Array (leadersOf (sector) | std::views::transform ([] (const v1::Dyna* share) { return stockCard (*share); }));
 }
 
-// How much a sector changed on the latest day and in five days, in percent.
+// By how many percent a sector changed on the latest day and in five days. A sector joins the shares of an industry or
+// a theme.
 std::pair<double, double> changesOf (const Exchange& exchange, const Sector& sector)
 {
-    if (! hasTradeBegun (exchange))                      // the exchange has no changes of today yet, but `sector` has those of the day before
+    // Until today's trade begins, the exchange has no changes. `sector` still has those of the day before.
+    if (! hasTradeBegun (exchange))
         return { sector.change(), sector.change5Days() };
+
+    // The exchange gives one change in percent, and the other as a fraction.
     const std::array code { sector.block->code };
     const double changeInPercent = exchange.fieldValues (code, market::fieldIds::change).front();
     const double change5DaysAsFraction = exchange.fieldValues (code, market::fieldIds::change5Days).front();
@@ -68,27 +75,37 @@ std::pair<double, double> changesOf (const Exchange& exchange, const Sector& sec
 
 struct TradeFigures { json::Value change, change5Days, changeSinceLowest, lowestDay, netPurchases, netPurchases5Days, turnover; };
 
-// How the price of a sector changed, how much was traded, and what large investors bought, less what they sold.
+// What a table tells of the trade in a sector, which joins the shares of an industry or a theme: how its price changed,
+// how much was traded (`turnover`), and for how much large investors bought, less what they sold (`netPurchases`).
 TradeFigures tradeFiguresOf (const Exchange& exchange, const Sector& sector)
 {
+    // Without trade, all figures are unknown. The empty text is `lowestDay`.
     const auto none = json::null();
     if (! sector.isTraded())
         return { none, none, none, "", none, none, none };
     const auto [change, change5Days] = changesOf (exchange, sector);
+
+    // How far the sector has risen since its lowest close of the latest weeks.
     const auto& latest = sector.bars.back();
     const auto& lowest = *std::ranges::min_element (sector.bars, {}, &v1::HisQuote::close);
-    return { .change = change, .change5Days = change5Days, .changeSinceLowest = 100 * (latest.close / lowest.close - 1),
+    const double changeSinceLowest = 100 * (latest.close / lowest.close - 1);
+    return { .change = change, .change5Days = change5Days, .changeSinceLowest = changeSinceLowest,
              .lowestDay = monthAndDay (lowest.time), .netPurchases = sector.netPurchases(), .netPurchases5Days = sector.netPurchases5Days(),
              .turnover = latest.amount };
 }
 
-// The row of a sector in the table that compares all sectors. Its cells stand in the order of the table's columns.
+// The row of a sector in the table that compares all sectors. A sector joins the shares of an industry or a theme.
 FigureTable::Row sectorRow (const Exchange& exchange, const Sector& sector)
 {
+    // `bars` has one entry for each of the latest days. The closing prices are drawn as a curve.
     const json::Array closes (sector.bars | std::views::transform (&v1::HisQuote::close));
+
+    // What large investors bought on each day, less what they sold. The first day only serves to begin the curve.
     json::Array netPurchases;
-    for (const auto& day : sector.bars | std::views::drop (1))           // the first day is there only for its close, with which the curve begins
+    for (const auto& day : sector.bars | std::views::drop (1))
         netPurchases.add (market::mainForceNetOf (day));
+
+    // The cells stand in the order of the table's columns.
     const auto trade = tradeFiguresOf (exchange, sector);
     return { .code = sector.block->code, .name = sector.block->name, .link = {},
              .cells = { trade.change, trade.change5Days, closes, trade.changeSinceLowest, trade.lowestDay, breadthOf (sector),
@@ -99,15 +116,19 @@ constexpr size_t placesInFront = 5;
 struct SectorChange { const v1::stBlock* sector; double percent; };
 using SectorsByDay = std::map<int64_t, std::vector<SectorChange>, std::greater<>>;
 
-// Ranks the sectors by their change on each of the 20 latest days, the newest day first.
+// Ranks the sectors (groups of shares, such as industries) by their change on each of the 20 latest days. The newest
+// day comes first, and on each day the sector that rose most.
 SectorsByDay rankByDay (const std::vector<Sector>& sectors)
 {
+    // A bar has the prices of one day.
     SectorsByDay days;
     for (const auto& sector : sectors)
         for (const auto& bar : sector.bars)
             days[bar.time].push_back ({ sector.block, changeOf (bar) });
+
+    // Sectors have more bars than the 20 that are wanted. The oldest day is the last one in the map.
     while (days.size() > daysOfSectors)
-        days.erase (std::prev (days.end()));             // the oldest day, as the map begins with the newest
+        days.erase (std::prev (days.end()));
     for (auto& [day, changes] : days)
         std::ranges::stable_sort (changes, std::greater(), &SectorChange::percent);
     return days;
@@ -148,32 +169,46 @@ std::string riseText (const Sector& sector, const Rise& rise)
     return "连涨" + std::to_string (rise.days) + "日，自" + monthAndDay (rise.firstDay) + "起累计上涨" + percentText (rise.percent);
 }
 
-// Tells why a sector is among the hot ones.
+// Tells users why a sector is listed among the strongest now. A sector joins the shares of an industry (行业) or a theme
+// (概念): `kindOfSector` is one of these two words.
 std::string reasonOf (const Sector& sector, const Rise& rise, int daysInTopFive, const std::string& kindOfSector)
 {
     auto text = riseText (sector, rise);
+
+    // "On ... of the latest 20 days, it was among the five strongest industries", or themes.
     if (daysInTopFive > 1)
         text += "，近" + std::to_string (daysOfSectors) + "日" + std::to_string (daysInTopFive) + "次居" + kindOfSector + "前五";
     text += "。";
     if (! sector.isTraded())
         return text;
+
+    // "... shares rise, ... fall, and ... leads with a rise of ..."
     text += std::to_string (sector.rising) + "只上涨、" + std::to_string (sector.falling) + "只下跌";
     const auto* strongestShare = leadersOf (sector).front();
     if (strongestShare->changePercent > 0)
         text += "，" + strongestShare->name + "上涨" + percentText (strongestShare->changePercent) + "居首";
+
+    // "Large investors took out ...", or brought in: what they bought, less what they sold.
     const double netPurchases = sector.netPurchases();
     return text + "，主力资金净" + (netPurchases < 0 ? "流出" : "流入") + moneyText (netPurchases) + "。";
 }
 }
 
-// Fills the table of all industries or concepts: since when they rise, how broadly, and with whose money.
+// Fills the table that compares all industries, or all concepts: groups of shares with a common theme, such as
+// artificial intelligence. `kind` says which of the two.
 void rankSectors (Library& library, const std::string& kind, FigureTable& table)
 {
     const auto& exchange = library.exchange;
+
+    // The titles mean: change today, change in 5 days, curve of 20 days, change since the lowest close, and its day;
+    // how many shares rise and fall, net purchases of large investors on each of 20 days, today, and in 5 days;
+    // the money for which shares were traded, and the shares that rose most.
     table.columns = { { "涨幅", Kind::percent }, { "5日涨幅", Kind::percent }, { "近20日", Kind::curve }, { "低点以来", Kind::percent }, { "低点" },
                       { "涨跌家数", Kind::breadth }, { "20日主力资金", Kind::flows }, { "主力净额", Kind::money }, { "5日主力净额", Kind::money },
                       { "成交额", Kind::number }, { "领涨股", Kind::stocks } };
     table.note = noteOnShownDay (exchange);
+
+    // The sectors point into `shares`, so it has to live as long as they do.
     const auto shares = sharesNow (exchange);
     for (const auto& sector : readSectors (shares, typeOf (kind)))
         table.rows.push_back (sectorRow (exchange, sector));
@@ -194,35 +229,55 @@ json::Value makeRotation (const Exchange& exchange, const std::string& kind)
     return json::Object { { "days", days } };
 }
 
-// The row of a sector in the table of what is hot now.
+// Makes one row of the table of "hot" sectors: those that rose most on the latest day. A sector is a group of shares,
+// such as an industry. `strongestByDay` ranks the sectors on each of the latest 20 days.
 static FigureTable::Row hotspotRow (const Sector& sector, const SectorsByDay& strongestByDay, const char* kindOfSector)
 {
+    // For how many days in a row the sector has risen, and by how many percent in all.
     const auto rise = latestRiseOf (sector);
     const int daysInTopFive = countDaysInTopFive (sector, strongestByDay);
+
+    // Net purchases are what large investors paid for the sector's shares, less what they got by selling. valueIf()
+    // leaves a cell empty if there is nothing to tell: the sector didn't rise, or wasn't traded.
     const auto percentRise = valueIf (rise.days > 0, rise.percent);
     const auto netPurchases = valueIf (sector.isTraded(), sector.netPurchases());
+
+    // The cells follow the columns of the table. breadthOf() counts the sector's rising and falling shares, and
+    // topShares() lists those that rose most. The reason tells readers in words why the sector is in the table.
     return { .code = sector.block->code, .name = sector.block->name, .link = {},
              .cells = { kindOfSector, sector.change(), rise.days, percentRise, daysInTopFive, breadthOf (sector), netPurchases, topShares (sector) },
              .reason = reasonOf (sector, rise, daysInTopFive, kindOfSector) };
 }
 
-// Adds the industries or the concepts that rose most on the latest day to the table of what is hot now.
+// Adds the `count` sectors that rose most on the latest day to the table of "hot" ones. A sector is a group of shares:
+// its type is an industry, or a "concept", which is any other theme that companies have in common.
 static void addHotspots (FigureTable& table, const SharesOfDay& shares, v1::eBlockType type, const char* nameOfType, size_t count)
 {
+    // `bars` are the prices of the latest days. A sector without any can't be compared with others.
     auto sectors = readSectors (shares, type);
     std::erase_if (sectors, [] (const Sector& sector) { return sector.bars.empty(); });
-    const auto strongestByDay = rankByDay (sectors);     // tells how often each sector was among the strongest
+
+    // The table also tells how often a sector was among the strongest lately. To know this, all must be ranked.
+    const auto strongestByDay = rankByDay (sectors);
+
+    // Put the sector with the largest rise first.
     std::ranges::stable_sort (sectors, std::greater(), &Sector::change);
     for (const auto& sector : sectors | std::views::take (count))
         table.rows.push_back (hotspotRow (sector, strongestByDay, nameOfType));
 }
 
-// Fills the table of what is hot now, and why: the ten strongest industries and the twenty strongest concepts.
+// Fills the table of what is hot now, and why: the ten industries and the twenty concepts that rose most. A concept is
+// a group of shares with a common theme, such as artificial intelligence. Only other tables need the second parameter.
 void rankHotspots (Library& library, const std::string&, FigureTable& table)
 {
+    // The titles mean: industry or concept, change today, days in a row with a rise, change since that rise began, how
+    // often it was among the best five in 20 days; how many shares rise and fall, net purchases of large investors, and
+    // the shares that rose most.
     table.columns = { { "类别" }, { "涨幅", Kind::percent }, { "连涨（日）", Kind::number }, { "连涨以来", Kind::percent }, { "20日居前五（次）", Kind::number },
                       { "涨跌家数", Kind::breadth }, { "主力净额", Kind::money }, { "领涨股", Kind::stocks } };
     table.note = noteOnShownDay (library.exchange);
+
+    // The texts are the names of the two types in the table: "industry" and "concept".
     const auto shares = sharesNow (library.exchange);
     addHotspots (table, shares, v1::eBlockType::industry, "行业", 10);
     addHotspots (table, shares, v1::eBlockType::conceptBlock, "概念", 20);

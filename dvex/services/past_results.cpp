@@ -48,14 +48,19 @@ int64_t tradingDayBefore (const Library& library, int64_t day, int count)
     return market::midnightOf (std::max (firstOfHistory, market::tradingDayNumber (day) - count));
 }
 
-// The days whose picks a page asks for, or the latest month if it names none.
+// Finds the days whose picks a page asks for, or the latest month if it names none. A pick is a share that a strategy
+// chose on a day; the page shows what became of it.
 Days daysAskedFor (const Library& library, const PageRequest& request)
 {
     constexpr int64_t longestRange = 366 * market::secondsPerDay;
     Days days;
+
+    // The range ends at the latest with the last closed day: what became of picks is only known until then.
     days.lastClosedDay = lastClosedDay (library.exchange);
     days.last = request.end.empty() ? days.lastClosedDay : std::min (days.lastClosedDay, market::parseTime (request.end));
     days.first = request.start.empty() ? market::monthsBefore (days.last, 1) : market::parseTime (request.start);
+
+    // A text that isn't a date is read as 0. Then, and if the range is too long, the page gets no picks.
     const bool isUnreadable = days.first <= 0 || days.last <= 0, isTooLong = days.last - days.first > longestRange;
     if (isUnreadable || isTooLong)
         days.makeEmpty();
@@ -64,12 +69,15 @@ Days daysAskedFor (const Library& library, const PageRequest& request)
 
 using FindPicks = std::function<Picks (Library&, const Days&)>;
 
-// Whether a share was already picked in the 10 trading days before. The picks are sorted by share and day.
+// Whether a share was already picked in the 10 trading days before, so that it isn't a new pick. A pick is a share that
+// a strategy chose on a day.
 bool isRepeated (const Picks& picks, size_t index)
 {
+    // The picks are sorted by share and day, so an earlier pick of the same share stands just before this one.
     if (index == 0 || picks[index].code != picks[index - 1].code)
         return false;
-    return market::tradingDayNumber (picks[index].day) - market::tradingDayNumber (picks[index - 1].day) <= quietDaysBeforePick;
+    const int daysBetween = market::tradingDayNumber (picks[index].day) - market::tradingDayNumber (picks[index - 1].day);
+    return daysBetween <= quietDaysBeforePick;
 }
 
 // Makes a search that picks a share only if it wasn't picked in the 10 trading days before.
@@ -93,25 +101,41 @@ void sortByCodeAndDay (Picks& picks) { std::ranges::sort (picks, {}, [] (const S
 using PurchaseCondition = std::function<bool (const market::Purchase&)>;
 const PurchaseCondition everyPurchase = [] (const market::Purchase&) { return true; }, noPurchase = [] (const market::Purchase&) { return false; };
 
-// Picks each share on the days on which one kind of buyer bought it. Only purchases that meet the condition count.
+// Picks each share on the days on which one kind of buyer, such as the executives of companies, bought it. Only
+// purchases that meet the condition count.
 Picks purchasesOf (Buyer buyer, const Library& library, const Days& days, const PurchaseCondition& condition)
 {
     Picks picks;
+
+    // Some purchases are published with a delay: only those that are known by now are found.
     for (const auto& purchase : library.exchange.buyers().purchases (buyer, days.first, days.last, library.exchange.now()))
         if (condition (purchase))
             picks.push_back ({ purchase.code, purchase.day });
     return picks;
 }
 
-// Finds the condition on which a purchase brings a share into a pool (a list of shares). Each kind of buyer has two conditions of its own.
+// The program lists shares that executives of companies, brokers or large investors have bought. Users choose among
+// several such lists, called pools. This finds the condition that a purchase must meet to bring its share into a pool.
 PurchaseCondition conditionOfPool (const std::string& pool)
 {
+    // There are two conditions, which mean something else for each kind of buyer. Some pools accept either of them.
     constexpr auto first = &market::Purchase::meetsFirstSearchCondition, second = &market::Purchase::meetsSecondSearchCondition;
     constexpr auto firstOrSecond = &market::Purchase::meetsAnyCondition;
-    static const std::map<std::string, PurchaseCondition> conditions { { "基础", everyPurchase }, { "综合优选", &market::Purchase::isBestChoice },
-        { "连续增持", first }, { "集中增持", second }, { "连续+集中", firstOrSecond },     // executives: first = one buys day after day, second = several buy
-        { "短期", first },     { "中期", second },     { "短期+中期", firstOrSecond },     // brokers: first = successful for some days, second = for longer
-        { "火速增持", first }, { "主导增持", second }, { "火速+主导", firstOrSecond } };   // large investors: first = they buy fast, second = they buy most
+    static const std::map<std::string, PurchaseCondition> conditions {
+        // Each kind of buyer has a pool for all purchases, and one for the best: those that meet a condition while
+        // large investors buy the share, too.
+        { "基础", everyPurchase }, { "综合优选", &market::Purchase::isBestChoice },
+
+        // Executives. First condition: one of them buys on two days in a row. Second: several buy on the same day.
+        { "连续增持", first }, { "集中增持", second }, { "连续+集中", firstOrSecond },
+
+        // Brokers. First: the broker is known for success in the short term. Second: for success in the medium term.
+        { "短期", first }, { "中期", second }, { "短期+中期", firstOrSecond },
+
+        // Large investors. First: they buy far more than they sell. Second: much of all that is bought goes to them.
+        { "火速增持", first }, { "主导增持", second }, { "火速+主导", firstOrSecond } };
+
+    // A pool with an unknown name stays empty.
     const auto found = conditions.find (pool);
     return found != conditions.end() ? found->second : noPurchase;
 }
@@ -126,9 +150,11 @@ Picks picksOfAllBuyers (const Library& library, const Days& days)
     return all;
 }
 
-// Picks the shares of which northbound investors had bought most, as was known at the close of each day.
+// Picks on each day the shares of which northbound investors, who buy through Hong Kong, had bought much in the five
+// days before. Only what was known at the close of the day counts.
 Picks northboundPicks (const Library& library, const Days& days)
 {
+    // Trading days are numbered one after the other, so that weekends and holidays needn't be skipped.
     const int firstDay = market::tradingDayNumber (days.first), lastDay = market::tradingDayNumber (days.last);
     Picks picks;
     for (int day = firstDay; day <= lastDay; ++day)
@@ -137,6 +163,8 @@ Picks northboundPicks (const Library& library, const Days& days)
         for (const auto& code : library.exchange.buyers().northboundChoice (midnight + market::clock_times::close))
             picks.push_back ({ code, midnight });
     }
+
+    // The caller needs this order to find shares that were picked repeatedly.
     sortByCodeAndDay (picks);
     return picks;
 }
@@ -148,16 +176,22 @@ Picks signalPicks (const Library& library, const std::vector<std::string>& codes
     return library.exchange.signals().firstDays (codes, signals, days.first, days.last, quietDaysBeforePick, withinDays);
 }
 
-// The shares from which a strategy picks: those that are in its pools now, or all shares if it has no pools.
+// A strategy is one of the program's ways to pick shares for its users. This finds the shares from which it picks:
+// mostly those in certain lists, called pools, such as the list of companies with good forecasts.
 std::vector<std::string> sharesOfStrategy (Library& library, StrategyPool strategy)
 {
+    // The pools of each strategy, by name.
     static const std::map<StrategyPool, std::vector<const char*>> poolsOfStrategies {
         { StrategyPool::research, { "MuBiao_YB" } }, { StrategyPool::whiteHorse, { "MuBiao_BM" } },
         { StrategyPool::forecast, { "MuBiao_YQ" } }, { StrategyPool::basic, { "MuBiao_JC" } },
         { StrategyPool::combined, { "MuBiao_ZH" } }, { StrategyPool::choice, { "MuBiao_YB", "MuBiao_BM", "MuBiao_YQ", "MuBiao_JC" } } };
+
+    // A strategy without pools picks from all shares.
     const auto pools = poolsOfStrategies.find (strategy);
     if (pools == poolsOfStrategies.end())
         return allShareCodes (library.exchange);
+
+    // Put the pools together. A share that is in several of them is listed once.
     std::set<std::string> codes;
     for (const auto* name : pools->second)
         codes.merge (Pool::find (name)->codes (library));
@@ -180,12 +214,17 @@ std::vector<int64_t> daysAfterMarginBuying (const std::vector<market::DayMargin>
     return days;
 }
 
-// Whether a share closed above its average of 20 days on a day.
+// Whether the price of a share was above its average of 20 days at the end of a day: a sign that it is rising.
+// Each of the `bars` holds the prices of one day, the oldest first. `close` is the last price of the day.
 bool isAboveAverage (const std::vector<v1::HisQuote>& bars, int64_t day)
 {
+    // Later days don't count. If there are too few before, the average isn't known.
     const std::span barsUntilThen (bars.begin(), std::ranges::upper_bound (bars, day, {}, &v1::HisQuote::time));
-    return barsUntilThen.size() >= daysOfAverage         // The average is free of rounding errors, so the close must be, too.
-        && market::dropRoundingErrors (barsUntilThen.back().close) > market::averageClose (barsUntilThen, daysOfAverage);
+    if (barsUntilThen.size() < daysOfAverage)
+        return false;
+
+    // averageClose() drops rounding errors, so they must be dropped here, too. Otherwise, equal prices could differ.
+    return market::dropRoundingErrors (barsUntilThen.back().close) > market::averageClose (barsUntilThen, daysOfAverage);
 }
 
 // How many days must be read to know who bought in the days before this one. Two more are read in case a share was suspended.
@@ -194,19 +233,27 @@ int daysToRead (const Exchange& exchange, int64_t firstDay)
     return market::tradingDayNumber (exchange.currentDay()) - market::tradingDayNumber (firstDay) + daysOfMarginBuying + 2;
 }
 
-// Picks shares that investors have bought on credit for three days in a row, while the price is above its average of 20 days.
+// Finds what a strategy picked on past days. It picks a share if investors have bought it on credit (this is called
+// margin trading) for three days in a row, and if its price is above its average of 20 days.
 Picks marginPicks (const Library& library, const Days& days)
 {
+    // marginTrading() lists as many of the latest days as it is told. These reach back to shortly before the first
+    // wanted day.
     const auto& exchange = library.exchange;
-    const int marginDays = daysToRead (exchange, days.first);                            // counted back from today
-    const auto priceDays = static_cast<size_t> (marginDays) + daysOfAverage;             // The first day, too, needs an average of the days before.
+    const int marginDays = daysToRead (exchange, days.first);
+
+    // Prices are needed from still earlier days, to find the average for the first day.
+    const auto priceDays = static_cast<size_t> (marginDays) + daysOfAverage;
     Picks picks;
     for (const auto& code : allShareCodes (exchange))
     {
+        // Find the wanted days on which it became known that the share had been bought on credit for three days.
         auto candidates = daysAfterMarginBuying (exchange.figures().marginTrading (code, marginDays));
         std::erase_if (candidates, [&] (int64_t day) { return day < days.first || day > days.last; });
         if (candidates.empty())
             continue;
+
+        // A price falls when the company pays a dividend. `forward` lowers all earlier prices to match.
         const auto bars = exchange.dayBars (code, priceDays, days.last + market::secondsPerDay, market::Adjustment::forward);
         for (const auto day : candidates)
             if (isAboveAverage (bars, day))
@@ -254,17 +301,24 @@ double sortedFigure (const PastPick& pick, qzxg::PastResultOrder order)
     return static_cast<double> (pick.day);
 }
 
-// A share that was picked, with its gain and its amplitude in the 3, 10 and 20 trading days afterwards.
+// Writes what became of a share that the program picked for its users on a past day: how its price moved within 3, 10
+// and 20 trading days, in percent. The gain is the way from the price at that time up to the highest one, and the
+// amplitude is the way from the lowest price to the highest.
 json::Value pickRecord (const PastPick& pick)
 {
+    // All is counted from the end of that day's trade.
+    const auto timeOfPick = market::timeText (pick.day + market::clock_times::close);
+
+    // "zhangfu" is Chinese for the gain, and "zhenfu" for the amplitude. Without a number, they are those of 20 days.
     const auto &gain = pick.outcome.gain, &amplitude = pick.outcome.amplitude;
-    return json::Object { { "marketCode", pick.code }, { "currentDates", market::timeText (pick.day + market::clock_times::close) },
+    return json::Object { { "marketCode", pick.code }, { "currentDates", timeOfPick },
                           { "zhangfu", rounded (gain[in20Days]) }, { "zhenfu", rounded (amplitude[in20Days]) },
                           { "zhangfu10", rounded (gain[in10Days]) }, { "zhenfu10", rounded (amplitude[in10Days]) },
                           { "zhangfu3", rounded (gain[in3Days]) }, { "zhenfu3", rounded (amplitude[in3Days]) } };
 }
 
-// Sorts past picks as the user wants it, and writes the page that he wants to see.
+// Answers with one page of a list of past picks: shares that a strategy chose on some day, with what became of them.
+// The user chooses by which figure the list is sorted, such as the gain.
 std::string pageOfPastPicks (const PastPicks& picks, const Days& days, const PageRequest& request)
 {
     struct SortedPick { double figure; const PastPick* pick; };
@@ -275,6 +329,8 @@ std::string pageOfPastPicks (const PastPicks& picks, const Days& days, const Pag
         std::ranges::stable_sort (sortedPicks, std::greater(), &SortedPick::figure);
     else
         std::ranges::stable_sort (sortedPicks, std::less(), &SortedPick::figure);
+
+    // Pages are counted from 1.
     const std::ptrdiff_t pageSize = request.pageSize, picksBefore = (request.page - 1) * pageSize;
     json::Array list;
     for (const auto& [figure, pick] : sortedPicks | std::views::drop (picksBefore) | std::views::take (pageSize))
@@ -283,18 +339,25 @@ std::string pageOfPastPicks (const PastPicks& picks, const Days& days, const Pag
                                       { "endTime", market::timeText (days.shownEnd()) }, { "list", list } });
 }
 
-// Answers a request with one page of a list of shares that were picked on past days. `selection` says which list, if the request has several.
+// Answers a request of the program with one page of a list: the shares that `findPicks` finds for past days, and how
+// their prices moved afterwards. If the request can ask for several lists, `selection` says which one is wanted.
 void answerPastPicks (const std::string& call, const PageRequest& request, JsonCallback callback, const FindPicks& findPicks,
                       const std::string& selection = {})
 {
     const Arguments argumentsForLog { selection, request.start, request.end, std::to_string (static_cast<int> (request.order)),
                                       request.isDescending ? "descending" : "ascending", std::to_string (request.page) };
+
+    // The answer is found later, on another thread.
     answer (call, argumentsForLog, std::move (callback), [=] (Library& library)
     {
+        // The message says that the page number is wrong.
         if (request.page < 1 || request.pageSize < 1)
             return refusal (400, "页码有误");
+
+        // The whole list is kept under its name, so that it needn't be found again when the user turns the page.
         const auto days = daysAskedFor (library, request);
-        const auto picks = pastPicksOf (library, call + selection, days, findPicks);       // keeps the list under this name
+        const auto nameOfList = call + selection;
+        const auto picks = pastPicksOf (library, nameOfList, days, findPicks);
         return pageOfPastPicks (*picks, days, request);
     });
 }
@@ -312,45 +375,65 @@ FindPicks searchForPurchases (Buyer buyer, const std::string& poolName)
     return withoutRepeats ([=] (Library& library, const Days& days) { return purchasesOf (buyer, library, days, condition); });
 }
 
-// Makes a search for what a pool picked on past days. `choice` is what the user chose within the pool.
+// Makes a function that finds which shares came into a pool on past days. Pools are the program's lists of shares that
+// may be worth buying. `choice` is what the user chose within the pool.
 FindPicks searchOfPool (StrategyPool pool, const std::string& choice = {})
 {
-    if (pool == StrategyPool::contested)                 // what any kind of buyer bought, without a choice
+    // "Contested" shares are those that executives, brokers or large investors bought. There is nothing to choose.
+    if (pool == StrategyPool::contested)
         return withoutRepeats (picksOfAllBuyers);
+
+    // Each of these buyers also has a pool of its own. There, `choice` names the purchases that count.
     if (pool == StrategyPool::executives)
         return searchForPurchases (Buyer::executives, choice);
     if (pool == StrategyPool::seats)
         return searchForPurchases (Buyer::brokers, choice);
     if (pool == StrategyPool::mainForce)
         return searchForPurchases (Buyer::largeInvestors, choice);
-    const std::vector<std::string> usualSignals { "放量上攻", "趋势共振" }, chosenSignals = runtime::split (choice, ",");   // of any other pool
+
+    // A share comes into any other pool when it has given certain signals within five days: patterns in its trade that
+    // may announce a rise. If the user chose none, these two count: much trade at a rising price, and a steady rise.
+    const std::vector<std::string> usualSignals { "放量上攻", "趋势共振" }, chosenSignals = runtime::split (choice, ",");
     const auto signals = chosenSignals.empty() ? usualSignals : chosenSignals;
     return [=] (auto& library, const Days& days) { return signalPicks (library, sharesOfStrategy (library, pool), signals, withinFiveDays, days); };
 }
 
-// Picks the shares that meet all conditions of `screenShares` on the last day. The conditions are fixed, as an example of a strategy.
+// Picks the shares that meet all conditions of `screenShares` on the last day. The conditions are always the same, such
+// as a low price compared with the profit: they are an example of a strategy.
 Picks picksByConditions (const Library& library, const Days& days)
 {
     const auto sharesLeftByEachCondition = screenShares (library.exchange, days.last);
+
+    // The shares that the last condition leaves meet all the others, too.
     Picks picks;
     for (const auto& code : sharesLeftByEachCondition.back().codes)
         picks.push_back ({ code, days.last });
     return picks;
 }
 
-// Makes a search for the past picks of a strategy, or for shares that gave some signals.
+// Makes a function that finds the shares which one of the program's strategies picked on past days. Instead of a
+// strategy, the text may name signals: patterns in the trade of a share that may announce a rise.
 FindPicks searchFor (const std::string& strategyOrSignals)
 {
     static const std::map<std::string, FindPicks> strategies {
+        // Shares that investors buy on credit or through Hong Kong, and those that meet fixed conditions.
+        // withoutRepeats() leaves out a share that was already picked shortly before.
         { "融资策略", withoutRepeats (marginPicks) }, { "北向优选", withoutRepeats (northboundPicks) }, { "条件选股", picksByConditions },
+
+        // Shares from one of the program's pools. These are lists of shares, such as those with good forecasts.
         { "研报", searchOfPool (StrategyPool::research) }, { "白马", searchOfPool (StrategyPool::whiteHorse) },
         { "预期", searchOfPool (StrategyPool::forecast) }, { "基础", searchOfPool (StrategyPool::basic) },
-        { "综合", searchOfPool (StrategyPool::combined) }, { "放量上攻,趋势共振", searchOfPool (StrategyPool::choice) } };    // named after its signals
+        { "综合", searchOfPool (StrategyPool::combined) },
+
+        // This strategy is named after the two signals that it looks for.
+        { "放量上攻,趋势共振", searchOfPool (StrategyPool::choice) } };
     const auto strategy = strategies.find (strategyOrSignals);
     if (strategy != strategies.end())
         return strategy->second;
+
+    // A share rarely gives several signals on the same day, so it has five days for them.
     const auto signals = runtime::split (strategyOrSignals, ",");
-    return searchForSignals (signals, signals.size() > 1 ? withinFiveDays : withinOneDay);   // several signals rarely come on the same day
+    return searchForSignals (signals, signals.size() > 1 ? withinFiveDays : withinOneDay);
 }
 
 constexpr int followedDays = 20;                         // trading days after a pick
@@ -370,7 +453,8 @@ const PastPick& findExample (const Exchange& exchange, const PastPicks& picks, s
     return picks[place];
 }
 
-// Two picks with their charts: one from the middle of the list, and one near the worst.
+// Gives readers two examples of shares that the program picked on past days, with charts of their prices: a typical
+// one, and one that did badly. `worstFirst` has all picks, sorted by how their price changed in 20 trading days.
 json::Array exampleRecords (Library& library, const PastPicks& worstFirst)
 {
     json::Array records;
@@ -379,7 +463,10 @@ json::Array exampleRecords (Library& library, const PastPicks& worstFirst)
     const size_t middle = worstFirst.size() / 2, nearWorst = worstFirst.size() / 10;
     for (const size_t place : { middle, nearWorst })
     {
+        // If the share at this place wasn't traded on all of the 20 days, the next one that was is taken.
         const auto& pick = findExample (library.exchange, worstFirst, place);
+
+        // "change" is how far the price had moved at the end of the 20 days, and "highest" how far it rose in between.
         records.add (json::Object { { "day", market::dateText (pick.day) }, { "change", pick.outcome.change[in20Days] },
                                     { "highest", pick.outcome.gain[in20Days] }, { "share", makeBars (library, pick.code, pick.day, followedDays) } });
     }
@@ -396,10 +483,14 @@ double indexChangeAfter (int64_t day, const std::vector<v1::HisQuote>& bars)
 
 struct IndexComparison { double averageIndexChange, picksAheadOfIndex; };        // both in percent; NaN without picks, which answers leave out
 
-// How the index did on average in the 20 trading days after each pick, and how many of the picks did better.
+// Compares past picks (shares that a strategy chose) with the index: how much it changed on average in the 20 trading
+// days after each pick, and how many percent of the picks did better.
 IndexComparison compareWithIndex (const market::Exchange& exchange, const PastPicks& picks, int64_t midnightOfLastDay)
 {
-    constexpr size_t indexDays = 70;                     // more than a month of picks and the 20 trading days after it
+    // More than a month of picks, and the 20 trading days after it
+    constexpr size_t indexDays = 70;
+
+    // "SH000001" is the index of all shares in Shanghai. A bar tells where it stood on one day.
     const auto indexBars = exchange.dayBars ("SH000001", indexDays, midnightOfLastDay + market::secondsPerDay);
     double sumOfIndexChanges = 0;
     int picksAheadOfIndex = 0;
@@ -410,6 +501,8 @@ IndexComparison compareWithIndex (const market::Exchange& exchange, const PastPi
         if (pick.outcome.change[in20Days] > indexChange)
             ++picksAheadOfIndex;
     }
+
+    // Without picks, both results are NaN, and answers leave them out.
     const auto count = static_cast<double> (picks.size());
     return { sumOfIndexChanges / count, 100 * picksAheadOfIndex / count };
 }
@@ -423,16 +516,25 @@ static Days latestMonthWithResults (const Library& library)
 
 static double changeIn20Days (const PastPick& pick) { return pick.outcome.change[in20Days]; }
 
-// Tells how the shares that a strategy picked in a month, or that gave some signals, did in the 20 trading days afterwards, compared with the index.
+// Tells readers of a web page how good a strategy of the program is: how the shares that it picked in a month did in
+// the 20 trading days afterwards, compared with the index, which stands for the whole market. Instead of a strategy,
+// the text may name signals: patterns in the trade of a share that may announce a rise.
 json::Value makeTrackRecord (Library& library, const std::string& strategyOrSignals)
 {
+    // The month ends 20 trading days ago, so that the outcome of all picks is known.
     const auto month = latestMonthWithResults (library);
-    const auto nameOfList = "track record of " + strategyOrSignals;               // The picks are kept under this name.
+
+    // Finding the picks takes long, so they are kept under this name for the next request.
+    const auto nameOfList = "track record of " + strategyOrSignals;
     const auto picks = pastPicksOf (library, nameOfList, month, searchFor (strategyOrSignals));
     const auto comparison = compareWithIndex (library.exchange, *picks, month.lastClosedDay);
+
+    // List by how many percent the price of each picked share changed.
     auto worstFirst = *picks;
     std::ranges::stable_sort (worstFirst, {}, changeIn20Days);
     const json::Array changes (worstFirst | std::views::transform (changeIn20Days) | std::views::transform (rounded));
+
+    // "index" is how far the index moved on average, and "better" tells how many percent of the picks did better.
     return json::Object { { "first", market::dateText (month.first) }, { "last", market::dateText (month.last) }, { "changes", changes },
                           { "index", comparison.averageIndexChange }, { "better", comparison.picksAheadOfIndex },
                           { "examples", exampleRecords (library, worstFirst) } };
@@ -441,50 +543,72 @@ json::Value makeTrackRecord (Library& library, const std::string& strategyOrSign
 
 using namespace service;
 
-// 历史战绩: answers with the past picks of one signal, and what became of them.
-void qzxg::QZdata_getLiShiZhanJi (const std::string& name, const std::string& start, const std::string& end, PastResultOrder order,
+// Answers a request for the track record of a signal: a pattern in the trade of a share that may announce a rise. The
+// answer lists which shares gave the signal between two dates, and how their prices moved afterwards.
+void qzxg::QZdata_getLiShiZhanJi (const std::string& encodedSignal, const std::string& start, const std::string& end, PastResultOrder order,
                                   bool descending, JsonCallback callback, int page, int pageSize)
 {
-    const auto signal = runtime::decoded (name), cacheKey = signal;
+    // The name of the signal is encoded as in a web form. The list of its shares is kept under this name, too, for when
+    // the user turns the page.
+    const auto signal = runtime::decoded (encodedSignal), cacheKey = signal;
     const PageRequest request { start, end, order, descending, page, pageSize };
     answerPastPicks ("qzxg::QZdata_getLiShiZhanJi", request, std::move (callback), searchForSignals ({ signal }), cacheKey);
 }
 
-// Answers with the past picks of a strategy pool, and what became of them. The user's choice within the pool is a name, or a list of signals.
+// Answers a request for the track record of a pool: one of the program's lists of shares that may be worth buying. The
+// answer tells which shares came into it between two dates, and how their prices moved afterwards.
 void qzxg::QZdata_get20CeLueXuanGu (StrategyPool pool, const std::string& encodedChoice, const std::string& start, const std::string& end,
                                     PastResultOrder order, bool descending, JsonCallback callback, int page, int pageSize)
 {
-    const auto choice = runtime::decoded (encodedChoice), cacheKey = std::to_string (static_cast<int> (pool)) + " " + choice;
+    // The user may have chosen a part of the pool. The choice is encoded as in a web form.
+    const auto choice = runtime::decoded (encodedChoice);
+
+    // Each choice has a list of its own, which is kept under this key for when the user turns the page.
+    const auto cacheKey = std::to_string (static_cast<int> (pool)) + " " + choice;
     const PageRequest request { start, end, order, descending, page, pageSize };
     answerPastPicks ("qzxg::QZdata_get20CeLueXuanGu", request, std::move (callback), searchOfPool (pool, choice), cacheKey);
 }
 
-// Answers with the shares that executives, brokers or large investors bought on past days. One of the three is enough, despite the name.
+// Answers a request for the shares that executives, brokers or large investors bought between two dates, and for how
+// their prices moved afterwards. Despite the function's name, one of these buyers is enough.
 void qzxg::QZdata_get20Intersection (const std::string& start, const std::string& end, PastResultOrder order, bool descending,
                                      JsonCallback callback, int page, int pageSize)
 {
+    // withoutRepeats() leaves out a share that was already bought in the ten trading days before.
     answerPastPicks ("qzxg::QZdata_get20Intersection", { start, end, order, descending, page, pageSize }, std::move (callback),
                      withoutRepeats (picksOfAllBuyers));
 }
 
-// The past picks of one of the program's combinations: shares that gave all of its signals within five days.
+// Answers a request for the shares that gave certain signals between two dates, and for how their prices moved
+// afterwards. A signal is a pattern in the latest prices or purchases that may announce a rise. The program offers six
+// combinations of them, which are known by their numbers.
 void yjsd::getHistoryResult (TypeGroup combination, const std::string& start, const std::string& end, qzxg::PastResultOrder order,
                              bool descending, JsonCallback callback, int page, int pageSize)
 {
+    // The signals of each combination, from number 0 on. They mean that prices turn upwards, or large investors buy.
     static const std::vector<std::string> combinations[] {
         { "蓝变粉" }, { "蓝变粉", "站上中轨" }, { "蓝变粉", "站上中轨", "吸筹完毕" }, { "蓝变粉", "站上中轨", "开始进场" },
         { "蓝变粉", "开始进场", "吸筹完毕" }, { "蓝变粉", "中期彩带蓝变粉" } };
-    const auto number = static_cast<size_t> (combination);               // For an unknown number, nothing is found.
+
+    // An unknown number has no signals, and so nothing is found.
+    const auto number = static_cast<size_t> (combination);
     const auto signals = number < std::size (combinations) ? combinations[number] : std::vector<std::string>();
+
+    // A share must have given all of the signals within five days. The list is kept under the key for when the user
+    // turns the page.
+    const auto cacheKey = std::to_string (number);
     answerPastPicks ("yjsd::getHistoryResult", { start, end, order, descending, page, pageSize }, std::move (callback),
-                     searchForSignals (signals, withinFiveDays), std::to_string (number));        // The number is the cache key.
+                     searchForSignals (signals, withinFiveDays), cacheKey);
 }
 
-// 北向优选: the past picks by northbound money, and what became of them.
+// Answers with the past picks of the list 北向优选, and what became of them. These are shares of which northbound
+// investors, who buy through Hong Kong, had bought much.
 void bxzj::getHistoryResult (const std::string& start, const std::string& end, qzxg::PastResultOrder order, bool descending,
                              JsonCallback callback, int page, int pageSize)
 {
     const PageRequest request { start, end, order, descending, page, pageSize };
+
+    // A share counts only if it wasn't already picked in the 10 trading days before.
     answerPastPicks ("bxzj::getHistoryResult", request, std::move (callback), withoutRepeats (northboundPicks));
 }
 

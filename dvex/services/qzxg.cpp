@@ -81,7 +81,8 @@ Pool basic { "MuBiao_JC", [] (Library& library, int64_t)
     return itemsOf (codes);
 } };
 
-// Tells which shares are in the pools `research`, `basic`, `whiteHorse` and `forecast`: the flags of a share have one bit for each of its pools.
+// Tells which shares are in these four pools. A pool is a list of shares that a strategy picked. Each pool has a bit of
+// its own, and the flags of a share have the bits of all pools that it is in.
 std::map<std::string, int> poolFlagsByCode (Library& library)
 {
     const std::pair<Pool*, PoolFlag> pools[] { { &research, researchFlag }, { &basic, basicFlag },
@@ -106,13 +107,17 @@ Pool combined { "MuBiao_ZH", [] (Library& library, int64_t time)
     return items;
 } };
 
-// The shares that gave at least one of these signals on the last five trading days up to `time`.
+// Finds the shares that gave at least one of these signals on the last five trading days up to `time`. A signal is a
+// pattern in the trade of a share, such as a rise while much is traded.
 PoolItems sharesWithAny (Library& library, int64_t time, std::initializer_list<const char*> signalNames)
 {
+    // A set of signals has one bit for each.
     market::SignalSet wantedSignals = 0;
     for (const auto* name : signalNames)
         wantedSignals |= market::Signals::named (name);
     const auto recentSignals = RecentSignals::at (library, time);
+
+    // One signal of the set is enough for gaveSignal().
     auto codes = allShareCodes (library.exchange);
     std::erase_if (codes, [&] (const std::string& code) { return ! recentSignals->gaveSignal (code, wantedSignals); });
     return itemsOf (codes);
@@ -156,11 +161,14 @@ std::vector<market::Purchase> purchasesAt (Library& library, Buyer buyer, int64_
 // The conditions for purchases that a user can switch on. What the first two mean differs from one kind of buyer to the next.
 enum Condition { firstCondition, secondCondition, bestChoice };
 
-// Whether the user sees a purchase. If he switched on `bestChoice`, only that counts. Otherwise it must meet one of his conditions, if he has any.
+// Whether the user sees a purchase in a list of what one kind of buyer bought, such as executives. He can switch on
+// conditions: then a purchase must meet one of them. If `bestChoice` is among them, only that one counts.
 bool isWanted (const market::Purchase& purchase, const std::set<int>& conditions)
 {
     if (conditions.contains (bestChoice))
         return purchase.isBestChoice;
+
+    // Without conditions, he sees all purchases. What the first and the second one mean depends on the kind of buyer.
     return conditions.empty() || (conditions.contains (firstCondition) && purchase.meetsFirstSearchCondition)
                               || (conditions.contains (secondCondition) && purchase.meetsSecondSearchCondition);
 }
@@ -182,13 +190,19 @@ std::set<int> conditionsFor (Buyer buyer, const qzxg::StrategyPoolRequest& reque
 // Whether a user wants only what brokers bought on the newest day. For purchases of more days, he switches on the second condition.
 bool wantsOnlyNewestDay (Buyer buyer, const std::set<int>& conditions) { return buyer == Buyer::brokers && ! conditions.contains (secondCondition); }
 
-// The shares that one kind of buyer bought, as far as the user wants to see them.
+// Finds the shares that one kind of buyer has bought lately, such as the executives of companies. The user can set
+// conditions for the purchases, and ask for signals: patterns in the trade of a share that may announce a rise.
 std::vector<market::Purchase> requestedPurchases (Library& library, Buyer buyer, const qzxg::StrategyPoolRequest& request)
 {
+    // Purchases are updated every half hour of trade. Until the next update, users see those of the last one.
     const auto timeOfLastUpdate = boughtShares.updateTime (library);
+
+    // This is a function: it tells whether a share gave all wanted signals.
     const auto gaveWantedSignals = signalCondition (library, timeOfLastUpdate, request.signal);
     const auto conditions = conditionsFor (buyer, request);
     auto purchases = purchasesAt (library, buyer, timeOfLastUpdate);
+
+    // Of what brokers bought, only the newest day is shown, unless a condition asks for more days.
     if (wantsOnlyNewestDay (buyer, conditions))
         keepNewestDay (purchases);
     std::erase_if (purchases, [&] (const auto& purchase) { return ! isWanted (purchase, conditions) || ! gaveWantedSignals (purchase.code); });
@@ -211,7 +225,8 @@ struct OtherPools
 // Joins two lists of names, such as "放量上攻,趋势共振". One of them may be empty.
 std::string joinLists (const std::string& a, const std::string& b) { return a.empty() || b.empty() ? a + b : a + "," + b; }
 
-// Writes the conditions of a request for the log: "{0:[],1:[],2:[2]}", with the kind of buyer before the colon.
+// Writes the conditions of a request for the log: "{0:[],1:[],2:[2]}". Before the colon stands a kind of buyer (0 is
+// executives, 1 brokers, 2 large investors), after it the conditions for the purchases that the user wants to see.
 std::string writeConditions (const qzxg::StrategyPoolRequest& request)
 {
     std::vector<std::string> conditionsOfKinds;
@@ -220,14 +235,17 @@ std::string writeConditions (const qzxg::StrategyPoolRequest& request)
     return "{" + runtime::joined (conditionsOfKinds, ",") + "}";
 }
 
-// Answers with the shares that one kind of buyer bought, and how much he paid. Each record also tells in which other pools the share is.
+// Answers with the shares that one kind of buyer bought, such as executives, and how much money was paid for each.
 std::string answerPurchases (Library& library, const KindOfBuyer& kind, const qzxg::StrategyPoolRequest& request)
 {
     const OtherPools otherPools (library);
     json::Array list;
     for (const auto& purchase : requestedPurchases (library, kind.buyer, request))
     {
+        // The program expects another name for the money of each kind of buyer.
         json::Object record { { "marketCode", purchase.code }, { kind.moneyKey, purchase.money } };
+
+        // The marks tell whether the share is also in other pools, which are lists of shares that strategies picked.
         list.add (otherPools.addMarksTo (record, purchase.code));
     }
     return listAnswer (list);
@@ -235,7 +253,8 @@ std::string answerPurchases (Library& library, const KindOfBuyer& kind, const qz
 
 struct BoughtShare { std::set<Buyer> buyers; double money = 0; };
 
-// The shares that executives, brokers or large investors bought, by code: who bought each of them, and for how much money together.
+// Finds the shares that executives, brokers or large investors bought. For each, it tells who of them did, and how much
+// money they paid together.
 std::map<std::string, BoughtShare> sharesOfAnyBuyer (Library& library, const qzxg::StrategyPoolRequest& request)
 {
     std::map<std::string, BoughtShare> sharesByCode;
@@ -269,29 +288,41 @@ void qzxg::get (JsonCallback callback)
 void qzxg::subscribe (JsonCallback callback) { updates.subscribe (std::move (callback)); }
 void qzxg::unsubscribe() { updates.unsubscribe(); }
 
-// Answers with the shares in a pool: those that a strategy chose and that gave the wanted signals, or those that one kind of buyer bought.
+// Answers a request for the shares in a pool: one of the program's lists of shares that may be worth buying. Either a
+// strategy has chosen them, or one kind of buyer has bought them, such as the executives of companies.
 void qzxg::QZdata_getCeLueXuanGu (StrategyPool pool, const StrategyPoolRequest& request, JsonCallback callback)
 {
-    const auto signals = joinLists (request.signal, request.overlays);   // overlays: further signals that the shares must have given, too
+    // Users can ask for only those shares that gave certain signals: patterns in their trade that may announce a rise.
+    // `overlays` are further signals that the shares must have given, too.
+    const auto signals = joinLists (request.signal, request.overlays);
     const Arguments argumentsForLog { std::to_string (static_cast<int> (pool)), runtime::decoded (signals), writeConditions (request) };
+
+    // The answer is found later, on another thread.
     answer ("qzxg::QZdata_getCeLueXuanGu", argumentsForLog, std::move (callback), [=] (Library& library)
     {
         if (poolsOfStrategies.contains (pool))
             return poolsOfStrategies.at (pool)->itemsAsJson (library, signals);
+
+        // If the pool isn't that of a strategy, it belongs to a kind of buyer.
         for (const auto& kind : kindsOfBuyers)
             if (kind.pool == pool)
                 return answerPurchases (library, kind, request);
+
+        // The message says that there is no such pool.
         return refusal (404, "没有这个股池");
     });
 }
 
-// Answers with the shares that executives, brokers or large investors bought. `byFunds`: the largest sums first.
+// Answers a request for the shares that executives, brokers or large investors have bought lately. Despite the
+// function's name, one of these buyers is enough. `byFunds` puts the largest sums of money first.
 void qzxg::QZdata_getIntersection (const StrategyPoolRequest& request, JsonCallback callback, bool byFunds)
 {
     const Arguments argumentsForLog { runtime::decoded (request.signal), writeConditions (request), byFunds ? "byFunds" : "" };
+
+    // The answer is found later, on another thread.
     answer ("qzxg::QZdata_getIntersection", argumentsForLog, std::move (callback), [=] (Library& library)
     {
-        const auto sharesByCode = sharesOfAnyBuyer (library, request);       // No intersection: one kind of buyer is enough.
+        const auto sharesByCode = sharesOfAnyBuyer (library, request);
         std::vector<std::pair<std::string, BoughtShare>> shares (sharesByCode.begin(), sharesByCode.end());
         if (byFunds)
             std::ranges::stable_sort (shares, std::greater(), [] (const auto& codeAndShare) { return codeAndShare.second.money; });
@@ -299,18 +330,24 @@ void qzxg::QZdata_getIntersection (const StrategyPoolRequest& request, JsonCallb
         json::Array list;
         for (const auto& [code, share] : shares)
         {
+            // The program knows the buyers by these Chinese names. A 1 says that they have bought the share.
             json::Object record { { "marketCode", code }, { "longhu", share.buyers.contains (Buyer::brokers) ? 1 : 0 },
                                   { "zhuli", share.buyers.contains (Buyer::largeInvestors) ? 1 : 0 },
                                   { "gaoguan", share.buyers.contains (Buyer::executives) ? 1 : 0 } };
-            list.add (otherPools.addMarksTo (record, code));     // whether the share is in other pools, too
+
+            // Also tell whether the share is in other pools: the program's lists of shares that may be worth buying.
+            list.add (otherPools.addMarksTo (record, code));
         }
         return listAnswer (list);
     });
 }
 
-// Answers with the advisers who stand behind the strategies, and their licence numbers. They are the same for every user.
+// Answers with the advisers who stand behind the strategies, the same for every user. The text below each name has the
+// number of his licence, what he is responsible for, and his years of experience.
 void qzxg::QZdata_getTeachers (const std::string& token, JsonCallback callback)
 {
+    // Whoever knows the token of a user can act in his name, so the log only has it masked. The account server answers:
+    // it can also be reached without a connection to the market.
     answer ("qzxg::QZdata_getTeachers", ForLog { runtime::masked (token) }, std::move (callback), [] (Library&)
     {
         json::Array teachers;

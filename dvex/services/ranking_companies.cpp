@@ -34,12 +34,17 @@ struct Forecast
     int    researchHouses = 0, year = 0;
 };
 
-// How many research houses write about a share: at random, but always the same number for a share.
+// How many research houses write about a share. These are firms that judge companies for investors. As the exchange is
+// simulated, the number is made up, but it is always the same for a share.
 int countResearchHouses (const Library& library, const std::string& code)
 {
-    constexpr uint64_t subject = 0xf0;                   // other random numbers of a share have other subjects
-    constexpr uint64_t fewest = 2, most = market::researchHouses.size();
+    // The random number follows from the share's code, the `seed` of the whole simulated market, and the subject.
+    // Other random numbers of the share have other subjects.
+    constexpr uint64_t subject = 0xf0;
     const auto randomNumber = market::randomBits (market::hashText (code), library.settings.market.seed, subject);
+
+    // Bring it into the range from `fewest` to `most`.
+    constexpr uint64_t fewest = 2, most = market::researchHouses.size();
     return static_cast<int> (fewest + randomNumber % (most - fewest + 1));
 }
 
@@ -60,14 +65,19 @@ std::vector<Forecast> readForecasts (const Library& library)
     return forecasts;
 }
 
-// A sentence on a share in the table: the expected growth, and how it differs from the former forecast.
+// Writes why a company is in the table: "5 research houses expect its profit of 2026 to grow by 20.00% on average,
+// which is 1.50 percentage points more than they expected before."
 std::string reasonOf (const Forecast& forecast)
 {
-    const auto text = std::to_string (forecast.researchHouses) + "家机构平均预期" + std::to_string (forecast.year) + "年净利润增长"
-                    + fixedText (forecast.growth, 2) + "%，";
+    const auto beginning = std::to_string (forecast.researchHouses) + "家机构平均预期" + std::to_string (forecast.year) + "年净利润增长"
+                         + fixedText (forecast.growth, 2) + "%，";
+
+    // There is no former forecast to compare with.
     if (std::isnan (forecast.formerGrowth))
-        return text + "这是对这一年的首次预期。";
-    return text + "比上次" + (forecast.revision() > 0 ? "上调" : "下调") + fixedText (std::abs (forecast.revision()), 2) + "个百分点。";
+        return beginning + "这是对这一年的首次预期。";
+
+    // revision() is the difference between the two forecasts: 上调 means raised, 下调 lowered.
+    return beginning + "比上次" + (forecast.revision() > 0 ? "上调" : "下调") + fixedText (std::abs (forecast.revision()), 2) + "个百分点。";
 }
 
 void listForecasts (const Exchange& exchange, std::vector<Forecast> forecasts, FigureTable& table)
@@ -111,20 +121,26 @@ struct CheapShare
     std::shared_ptr<v1::Financial> report;
 };
 
-// Finds the shares with a low ratio of price to profit and a high return on equity. Those with the largest turnover come first.
+// Finds shares that are cheap for what their companies earn. The price is less than 25 times the yearly profit per
+// share. The return on equity, which is the profit in percent of the company's own capital, is more than 10%.
 std::vector<CheapShare> findCheapShares (const Exchange& exchange)
 {
     constexpr double highestPriceToProfit = 25, lowestReturn = 10;
-    const auto& all = allShareCodes (exchange);
-    const auto pricesToProfit = exchange.fieldValues (all, fieldIds::pe), pricesToBookValue = exchange.fieldValues (all, fieldIds::pb);
+    const auto& allCodes = allShareCodes (exchange);
+    const auto pricesToProfit = exchange.fieldValues (allCodes, fieldIds::pe), pricesToBookValue = exchange.fieldValues (allCodes, fieldIds::pb);
     std::vector<CheapShare> shares;
-    for (size_t i = 0; i < all.size(); ++i)
+    for (size_t i = 0; i < allCodes.size(); ++i)
     {
-        const double returnOnEquity = 100 * pricesToBookValue[i] / pricesToProfit[i];    // (price/book value) / (price/profit) = profit/book value
+        // The book value is the company's own capital: (price / book value) / (price / profit) = profit / book value.
+        const double returnOnEquity = 100 * pricesToBookValue[i] / pricesToProfit[i];
+
+        // If the company makes a loss, the ratio of price to profit is negative.
         const bool isCheap = pricesToProfit[i] > 0 && pricesToProfit[i] < highestPriceToProfit;
         if (isCheap && returnOnEquity > lowestReturn)
-            shares.push_back ({ .code = all[i], .priceToProfit = pricesToProfit[i], .returnOnEquity = returnOnEquity });
+            shares.push_back ({ .code = allCodes[i], .priceToProfit = pricesToProfit[i], .returnOnEquity = returnOnEquity });
     }
+
+    // Add the newest prices and the latest financial report of each share. Several threads share the work.
     const auto quotes = exchange.quotesOn (codesOf (shares), market::midnightOf (newestTradedDay (exchange)));
     market::parallelFor (shares.size(), [&] (size_t i)
     {
@@ -132,27 +148,37 @@ std::vector<CheapShare> findCheapShares (const Exchange& exchange)
         shares[i].report = exchange.financial (shares[i].code);
     });
     std::erase_if (shares, [] (const CheapShare& share) { return share.report == nullptr; });
+
+    // The shares that were traded for most money on that day come first.
     std::ranges::stable_sort (shares, std::greater(), [] (const CheapShare& share) { return share.quote.amount; });
     return shares;
 }
 
-// Adds the typical ratios of these shares, and how many of them rose and fell.
+// Adds facts that stand above a table of cheap shares: what is typical of them, and how many rose and fell on a day.
+// `dayName` is what the page calls that day.
 void addMediansAndMoves (const std::vector<CheapShare>& shares, const std::string& dayName, FigureTable& table)
 {
-    const auto rising = std::ranges::count_if (shares, [] (const CheapShare& share) { return share.quote.changePercent > 0; });
-    const auto falling = std::ranges::count_if (shares, [] (const CheapShare& share) { return share.quote.changePercent < 0; });
+    const auto risingCount = std::ranges::count_if (shares, [] (const CheapShare& share) { return share.quote.changePercent > 0; });
+    const auto fallingCount = std::ranges::count_if (shares, [] (const CheapShare& share) { return share.quote.changePercent < 0; });
+
+    // The first two facts are medians: of the price as a multiple of the yearly profit per share, and of the return on
+    // equity, which is the profit of the last four quarters in percent of the company's own capital.
     table.facts.push_back ({ "市盈率中位数", fixedText (medianFigure (shares, &CheapShare::priceToProfit), 2) });
     table.facts.push_back ({ "净资产收益率中位数", fixedText (medianFigure (shares, &CheapShare::returnOnEquity), 2) + "%", "近四季" });
-    table.facts.push_back ({ dayName + "上涨", std::to_string (rising) + "只", "下跌" + std::to_string (falling) + "只" });
+    table.facts.push_back ({ dayName + "上涨", std::to_string (risingCount) + "只", "下跌" + std::to_string (fallingCount) + "只" });
 }
 
-// Fills the table with shares that have a low price for the profit of their company.
+// Fills the table with shares that have a low price for the profit of their company. `priceToProfit` is the price of
+// the whole company, divided by its profit of a year.
 void listCheapShares (const Exchange& exchange, const std::vector<CheapShare>& shares, FigureTable& table)
 {
+    // The columns: price, change on this day, priceToProfit, profit of a year in percent of what belongs to the
+    // owners, debts in percent of all that the company has, money of all trades on this day
     table.columns = { { "最新价", Kind::price }, { "涨跌幅", Kind::percent }, { "市盈率", kindOfRatio },
                       { "近四季净资产收益率", Kind::part }, { "资产负债率", Kind::part }, { "成交额", Kind::number } };
     for (const auto& share : shares | std::views::take (maxTableRows))
     {
+        // If the share wasn't traded, valueIf() leaves these figures out, and the page shows "--".
         const auto& quote = share.quote;
         const bool isTraded = quote.last > 0;
         const std::vector<json::Value> cells { valueIf (isTraded, quote.last), valueIf (isTraded, quote.changePercent), share.priceToProfit,
@@ -162,62 +188,90 @@ void listCheapShares (const Exchange& exchange, const std::vector<CheapShare>& s
 }
 }
 
-// Lists the companies whose profit is expected to grow, or only those of which more is expected than before.
+// Fills a table of a web page with companies whose profit is expected to grow. Forecasts change with time: the table of
+// the kind "yq_up" only lists companies of which more is expected than before.
 void rankForecasts (Library& library, const std::string& kind, FigureTable& table)
 {
     const auto& exchange = library.exchange;
     const auto forecasts = readForecasts (library);
+
+    // The first facts above the table: how many companies are to grow, and how many forecasts were raised or lowered.
     const auto raisedCount = std::ranges::count_if (forecasts, &Forecast::isRaised);
-    const auto loweredCount = std::ranges::count_if (forecasts, [] (const Forecast& each) { return each.revision() < 0; });
+    const auto loweredCount = std::ranges::count_if (forecasts, [] (const Forecast& forecast) { return forecast.revision() < 0; });
     table.facts = { { "预期利润增长", std::to_string (forecasts.size()) + "只" },
                     { "比上次上调", std::to_string (raisedCount) + "只", "下调" + std::to_string (loweredCount) + "只" } };
+
     const bool listsOnlyRaised = kind == "yq_up";
     const auto listed = listsOnlyRaised ? mostRaised (forecasts) : fastestGrowing (forecasts);
-    if (! listed.empty())                                // The median is that of all forecasts, listed or not. An empty table needs none.
+
+    // The median growth is that of all forecasts, listed or not. An empty table needs none.
+    if (! listed.empty())
         table.facts.push_back (percentFact ("预期增速中位数", medianFigure (forecasts, &Forecast::growth)));
-    const auto best = listed.empty() ? Forecast() : listed.front();      // Without a company, the page shows "--".
-    const auto* superlative = listsOnlyRaised ? "上调最多" : "增速最高";   // "raised most" or "growing fastest"
-    const auto growthOfBest = listsOnlyRaised ? "上调" + fixedText (best.revision(), 2) + "个百分点" : market::signedPercent (best.growth);
-    table.facts.push_back (shareFact (exchange, superlative, best.code, growthOfBest));
+
+    // The last fact names the first company of the list, as "raised most" or "growing fastest", and by how much.
+    // If the list is empty, the page shows "--".
+    const auto first = listed.empty() ? Forecast() : listed.front();
+    const auto* superlative = listsOnlyRaised ? "上调最多" : "增速最高";
+    const auto raiseOrGrowth = listsOnlyRaised ? "上调" + fixedText (first.revision(), 2) + "个百分点" : market::signedPercent (first.growth);
+    table.facts.push_back (shareFact (exchange, superlative, first.code, raiseOrGrowth));
+
+    // The note says that the forecasts are for the next yearly report, and which are left out: a growth of 200% or
+    // more, and a profit after a loss.
     table.note = "按下一份年报的预期净利润，扭亏和增速200%以上的除外" + noteIfTooMany (listed.size(), superlative);
     listForecasts (exchange, listed, table);
 }
 
-// Lists shares that are cheap for what the companies earn.
+// Fills a table of a web page with shares that are cheap for what their companies earn. Those that were traded for most
+// money come first.
 void rankCheapShares (Library& library, const std::string&, FigureTable& table)
 {
     const auto& exchange = library.exchange;
-    const auto shares = findCheapShares (exchange);      // sorted: the largest turnover first
-    const auto day = market::midnightOf (newestTradedDay (exchange));
-    const bool isToday = day == market::beijingMidnight (exchange.now());
-    const auto dayName = isToday ? "今日" : dayText (day), countText = std::to_string (shares.size()) + "只";
+    const auto shares = findCheapShares (exchange);
+
+    // The prices are those of the newest trading day. Texts call it "今日" (today) or give its date.
+    const auto midnight = market::midnightOf (newestTradedDay (exchange));
+    const bool isToday = midnight == market::beijingMidnight (exchange.now());
+    const auto dayName = isToday ? "今日" : dayText (midnight), countText = std::to_string (shares.size()) + "只";
+
+    // The facts above the table.
     table.facts = { { "入选", countText } };
     if (! shares.empty())
         addMediansAndMoves (shares, dayName, table);
-    const auto timeOfPrices = isToday ? "" : dayName + "收盘时，";         // "at the close of 10 May, "
+
+    // The note begins with "at the close of 10 May, " if the prices aren't of today.
+    const auto timeOfPrices = isToday ? "" : dayName + "收盘时，";
     table.note = timeOfPrices + "共" + countText + noteIfTooMany (shares.size(), "成交额最大");
+
     table.picture = pictureOfIndustries (exchange, "入选最多的行业", codesOf (shares));
     listCheapShares (exchange, shares, table);
 }
 
-// The row of a year: what the company earned, and by how many percent its profit grew. With a loss in one of the years, there is no such number.
+// Makes a row in the table of a company's results: the year, its income and profit, and by how many percent the profit
+// grew since the year before.
 static FigureTable::Row rowOfYear (const market::AnnualReport& report, const market::AnnualReport& yearBefore)
 {
-    const bool hadNoLoss = report.profit > 0 && yearBefore.profit > 0;
-    const auto growth = valueIf (hadNoLoss, 100 * (report.profit / yearBefore.profit - 1));
+    // If one of the years brought a loss, a growth in percent would mean nothing. Its cell stays empty.
+    const bool hadProfitInBothYears = report.profit > 0 && yearBefore.profit > 0;
+    const auto growth = valueIf (hadProfitInBothYears, 100 * (report.profit / yearBefore.profit - 1));
     return plainRow ({ std::to_string (report.year), report.income, report.profit, growth });
 }
 
-// A table for a share's page: what the company earned in each of the last five years, and what it is expected to earn in the next one.
+// Makes a table for the page of a share: what its company earned in each of the last five years, and what it is
+// expected to earn in the next one. Companies with fewer annual reports get no table.
 Background backgroundOfResults (Library& library, const std::string& code)
 {
-    constexpr size_t yearsShown = 5, yearsToCompare = yearsShown + 1;
-    const auto newestFirst = library.exchange.annualReports (code, yearsToCompare);
-    if (newestFirst.size() < yearsToCompare)
+    // Each year is compared with the one before it, so the table needs one report more than it has years.
+    constexpr size_t yearsShown = 5, yearsNeeded = yearsShown + 1;
+    const auto newestFirst = library.exchange.annualReports (code, yearsNeeded);
+    if (newestFirst.size() < yearsNeeded)
         return {};
+
+    // The columns: year, income, profit, growth of the profit
     FigureTable table;
     table.title = "年度业绩";
     table.columns = { { "年度" }, { "营业收入", Kind::number }, { "净利润", Kind::number }, { "净利同比", Kind::percent } };
+
+    // Without a forecast, all expected figures are 0.
     const auto expected = newestForecastOf (library.exchange, code);
     const bool hasForecast = expected.profit != 0;
     if (hasForecast)

@@ -46,11 +46,17 @@ struct ListedShare : ShareWithSeats
 // The 龙虎榜 of a day: the shares with unusual trade, and the seats (branches of brokers, and institutions) that traded most of each.
 struct SeatList
 {
-    // Reads for which shares a day's largest traders ("seats") were published, how these shares moved on the next day, and what institutions traded.
+    // If the trade in a share was unusual, the exchange publishes its largest traders of the day, called "seats". This
+    // collects all such shares of one day, and how their prices changed on the next day.
     SeatList (const Exchange& exchange, int64_t midnight) : day (midnight)
     {
         const auto published = exchange.buyers().sharesWithSeats (day);
-        const auto nextDayChanges = changesOn (exchange, codesOf (published), market::tradingDayNumber (day) + 1);
+
+        // Only trading days are numbered, so the day after a Friday is a Monday.
+        const int nextDay = market::tradingDayNumber (day) + 1;
+        const auto nextDayChanges = changesOn (exchange, codesOf (published), nextDay);
+
+        // What institutions (such as funds) traded is added up for each share. They all trade under the same name.
         for (size_t i = 0; i < published.size(); ++i)
             shares.push_back ({ published[i], nextDayChanges[i], purchasesAndSales (published[i], market::institutionSeat) });
     }
@@ -62,19 +68,25 @@ struct SeatList
 
 SeatList newestUnusualTrade (const Exchange& exchange) { return { exchange, exchange.buyers().newestDayWithSeats (exchange.now()) }; }
 
-// A text on why the trade in a share was unusual, and who bought and sold it.
+// If the trade in a share was unusual, the exchange publishes why, and the ten largest traders of the day ("seats").
+// This text tells users the reason, and whether these traders together bought or sold more.
 std::string textOnUnusualTrade (const ShareWithSeats& share)
 {
+    // "More bought" or "more sold", and by how much money.
     const auto netText = [] (const Sums& sums) { return (sums.net() > 0 ? "净买入" : "净卖出") + moneyText (std::abs (sums.net())); };
+
+    // Institutions, such as funds, may be among the ten. They all trade under the same name.
     const auto all = purchasesAndSales (share), institutions = purchasesAndSales (share, market::institutionSeat);
-    const auto percent = market::fixedText (percentOfTrade (all.net(), share), 1) + "%";
-    return dayText (share.day) + "因" + share.reason + "上榜。十个席位合计" + netText (all) + "，占成交" + percent
-         + (institutions.total() > 0 ? "；其中机构" + netText (institutions) : "，没有机构席位") + "。";
+    const auto partOfTrade = market::fixedText (percentOfTrade (all.net(), share), 1) + "%";
+    const auto textOnInstitutions = institutions.total() > 0 ? "；其中机构" + netText (institutions) : "，没有机构席位";
+    return dayText (share.day) + "因" + share.reason + "上榜。十个席位合计" + netText (all) + "，占成交" + partOfTrade + textOnInstitutions + "。";
 }
 
-// Adds the share that all seats together bought most of, and the share that they sold most of.
+// After a day of unusual trade in a share, its largest buyers and sellers are published, the "seats". Adds two figures
+// above the table: the share that all seats together bought most of, and the one that they sold most of.
 void addMostBoughtAndSold (const Exchange& exchange, const std::vector<ListedShare>& shares, FigureTable& table)
 {
+    // `net` is negative if the seats sold more of a share than they bought.
     NamedMoney mostBought, mostSold;
     for (const auto& share : shares)
     {
@@ -84,6 +96,8 @@ void addMostBoughtAndSold (const Exchange& exchange, const std::vector<ListedSha
         if (net < mostSold.money)
             mostSold = { share.code, {}, net };
     }
+
+    // If there is no such share, its code is empty, and the page shows "--".
     table.facts.push_back (shareFact (exchange, "净买入最多", mostBought.code, moneyText (mostBought.money)));
     table.facts.push_back (shareFact (exchange, "净卖出最多", mostSold.code, moneyText (-mostSold.money)));
 }
@@ -99,16 +113,21 @@ json::Value pictureOfMostBoughtAndSold (const std::string& title, std::vector<Na
     return pictureOfMoney (title, nets);
 }
 
-// A picture of how many shares rose and fell on the newest trading day. Only those with unusual trade on the day before are counted.
+// Each day, the exchange publishes a list of shares with unusual trade. This picture shows how those on the list of the
+// day before moved on the newest trading day: how many rose, how many fell, and by how much.
 json::Value pictureOfRisesAndFalls (const Exchange& exchange, const SeatList& newestList)
 {
-    const int numberOfTradingDay = newestTradedDay (exchange);
-    const auto newestDay = market::midnightOf (numberOfTradingDay), dayBefore = market::midnightOf (numberOfTradingDay - 1);
-    const auto listOfDayBefore = newestList.day == dayBefore ? newestList : SeatList (exchange, dayBefore);  // newestList may be a day newer
-    std::vector<double> changes;
+    const int numberOfNewestDay = newestTradedDay (exchange);
+    const auto newestDay = market::midnightOf (numberOfNewestDay), dayBefore = market::midnightOf (numberOfNewestDay - 1);
+
+    // After the close, the newest list is already that of the newest day itself. Then the one before is read.
+    const auto listOfDayBefore = newestList.day == dayBefore ? newestList : SeatList (exchange, dayBefore);
+
+    // Seen from the day before, the next day is the newest one.
+    std::vector<double> changesOnNewestDay;
     for (const auto& share : listOfDayBefore.shares)
-        changes.push_back (share.nextDayChange);         // the change on the newest day
-    return pictureOfMoves (dayText (dayBefore) + "上榜的股票，" + dayText (newestDay) + "的涨跌", changes);
+        changesOnNewestDay.push_back (share.nextDayChange);
+    return pictureOfMoves (dayText (dayBefore) + "上榜的股票，" + dayText (newestDay) + "的涨跌", changesOnNewestDay);
 }
 
 // Which shares a seat traded, and for how much.
@@ -128,10 +147,12 @@ Activities activityByTrader (const std::vector<ListedShare>& shares)
     return activities;
 }
 
-// Adds the largest purchase and the largest sale of a share by a single seat.
+// Adds two figures above a table of shares: the largest purchase and the largest sale by one trader, with its name.
+// Such a trader is called a "seat": a broker's branch, or an institution.
 void addLargestTrades (const Exchange& exchange, const std::vector<ListedShare>& shares, FigureTable& table)
 {
-    NamedMoney purchase, sale;                           // with the name of the seat
+    // The money of a purchase is above 0, that of a sale below.
+    NamedMoney purchase, sale;
     for (const auto& share : shares)
         for (const auto& seat : share.seats)
         {
@@ -140,15 +161,18 @@ void addLargestTrades (const Exchange& exchange, const std::vector<ListedShare>&
             if (seat.money < sale.money)
                 sale = { share.code, seat.name, seat.money };
         }
+
     if (purchase.money > 0)
         table.facts.push_back (shareFact (exchange, "最大一笔买入", purchase.code, purchase.name + " " + moneyText (purchase.money)));
     if (sale.money < 0)
         table.facts.push_back (shareFact (exchange, "最大一笔卖出", sale.code, sale.name + " " + moneyText (sale.money)));
 }
 
-// Adds how much more institutions bought than they sold, if they traded at all.
+// Adds a figure above the table: for how much more money institutions, such as funds and insurers, bought shares than
+// they sold. Beside it stands how many different shares they traded.
 void addInstitutions (const Activities& activities, FigureTable& table)
 {
+    // `activities` has the trades by the name of the trader. All institutions trade under the same name.
     if (! activities.contains (market::institutionSeat))
         return;
     const auto& institutions = activities.at (market::institutionSeat);
@@ -164,75 +188,100 @@ json::Value pictureOfBranches (const Activities& branches)
     return pictureOfMostBoughtAndSold ("净买入和净卖出最多的营业部", nets);
 }
 
-// Adds the broker's branch that traded the largest number of different shares.
+// Adds a figure above the table: the branch of a broker that traded the largest number of different shares. Beside it
+// stand this number, and for how much more money the branch bought shares than it sold.
 void addMostActiveBranch (const Activities& branches, FigureTable& table)
 {
     if (branches.empty())
         return;
-    const auto countCodes = [] (const auto& branch) { return branch.second.codes.size(); };
-    const auto& [name, activity] = *std::ranges::max_element (branches, {}, countCodes);
+
+    // Each entry has the name of a branch first, and then what it traded.
+    const auto countShares = [] (const auto& branch) { return branch.second.codes.size(); };
+    const auto& [name, activity] = *std::ranges::max_element (branches, {}, countShares);
     table.facts.push_back ({ "最活跃的营业部", name, std::to_string (activity.codes.size()) + "只，净额" + market::signedMoney (activity.sums.net()) });
 }
 
-// Adds a row for each seat (a broker's branch, or an institution) that bought or sold a share.
+// Fills the table with the largest traders of each share on a day. They are called "seats": brokers' branches, and
+// institutions. `activities` has what each of them traded on that day, all shares together.
 void listTraders (const Exchange& exchange, const std::vector<ListedShare>& shares, const Activities& activities, FigureTable& table)
 {
     table.columns = { { "营业部" }, { "方向" }, { "金额", Kind::money }, { "占成交", Kind::part }, { "涨跌幅", Kind::percent }, { "次日涨跌", Kind::percent } };
     for (const auto& share : shares)
         for (const auto& seat : share.seats)
         {
+            // On a day without large orders, the seats of a share have traded nothing.
             if (seat.money == 0)
                 continue;
-            const auto& all = activities.at (seat.name);
-            const auto explanation = seat.name + "当日上榜" + std::to_string (all.codes.size()) + "只股票，共买入" + moneyText (all.sums.bought) + "、卖出"
-                                   + moneyText (all.sums.sold) + "。";
+
+            // When a user chooses the row, he also reads how many shares this seat traded, and for how much money.
+            const auto& allTrades = activities.at (seat.name);
+            const auto explanation = seat.name + "当日上榜" + std::to_string (allTrades.codes.size()) + "只股票，共买入"
+                                   + moneyText (allTrades.sums.bought) + "、卖出" + moneyText (allTrades.sums.sold) + "。";
+
             const auto* direction = seat.money > 0 ? "买入" : "卖出";
+
+            // While the next day is still to come, orNull() marks its change as unknown.
             table.rows.push_back (rowOf (exchange, share.code, { seat.name, direction, seat.money, percentOfTrade (seat.money, share), share.change,
                                                                  orNull (share.nextDayChange) }, explanation));
         }
 }
 
-// Institutions bought more of some shares than they sold. Adds how many of these shares rose on the next day.
+// Takes the shares of which institutions, such as funds, bought more on a day than they sold. Adds a figure above the
+// table: how many of them rose on the next day, and of how many.
 void addNextDayFact (std::vector<ListedShare> shares, FigureTable& table)
 {
+    // The change is NaN while the next day is still to come, and for a share that wasn't traded on it.
     std::erase_if (shares, [] (const ListedShare& share) { return share.institutions.net() <= 0 || std::isnan (share.nextDayChange); });
     if (shares.empty())
         return;
-    const auto rising = std::ranges::count_if (shares, [] (const ListedShare& share) { return share.nextDayChange > 0; });
-    table.facts.push_back ({ "机构净买入的股票次日上涨", std::to_string (rising) + "只", "共" + std::to_string (shares.size()) + "只" });
+    const auto risingCount = std::ranges::count_if (shares, [] (const ListedShare& share) { return share.nextDayChange > 0; });
+    table.facts.push_back ({ "机构净买入的股票次日上涨", std::to_string (risingCount) + "只", "共" + std::to_string (shares.size()) + "只" });
 }
 
-// Fills the table with what institutions traded. The shares that they bought most of come first.
+// Fills the table with the shares whose trade was unusual on a day, and for how much money institutions (such as funds)
+// bought and sold each of them.
 void listTradesOfInstitutions (const Exchange& exchange, std::vector<ListedShare> shares, FigureTable& table)
 {
+    // The share of which they bought most comes first. What they sold is subtracted.
     std::ranges::stable_sort (shares, std::greater(), [] (const ListedShare& share) { return share.institutions.net(); });
+
+    // Purchases and sales are money, too, but only their difference needs the sign and the colour of Kind::money.
     table.columns = { { "收盘价", Kind::price }, { "涨跌幅", Kind::percent }, { "机构买入", Kind::number }, { "机构卖出", Kind::number }, { "净买入", Kind::money },
-                      { "占成交", Kind::part }, { "次日涨跌", Kind::percent } };         // all sums are in yuan; Kind::money also shows the sign
+                      { "占成交", Kind::part }, { "次日涨跌", Kind::percent } };
+
+    // The text after the cells belongs to no column: it appears when a user chooses the row.
     for (const auto& share : shares)
+    {
+        const auto& institutions = share.institutions;
         table.rows.push_back (rowOf (exchange, share.code,
-                    { share.price, share.change, share.institutions.bought, share.institutions.sold, share.institutions.net(),
-                      percentOfTrade (share.institutions.total(), share), orNull (share.nextDayChange) }, textOnUnusualTrade (share)));
+                    { share.price, share.change, institutions.bought, institutions.sold, institutions.net(),
+                      percentOfTrade (institutions.total(), share), orNull (share.nextDayChange) }, textOnUnusualTrade (share)));
+    }
 }
 
-// Adds a row for each share on a day's list: how it was traded, and for how much money its largest traders bought more than they sold.
+// Fills the table with the shares whose trade was unusual on a day. The exchange publishes who traded most of them, so
+// it also shows how much more these traders bought than they sold, and the same for institutions (such as funds) alone.
 void listShares (const Exchange& exchange, const std::vector<ListedShare>& shares, FigureTable& table)
 {
     table.columns = { { "收盘价", Kind::price }, { "涨跌幅", Kind::percent }, { "成交额", Kind::number }, { "换手率", Kind::part }, { "席位净买入", Kind::money },
                       { "机构净买入", Kind::money }, { "次日涨跌", Kind::percent }, { "上榜原因" } };
+
+    // The text after the cells belongs to no column: it appears when a user chooses the row.
     for (const auto& share : shares)
         table.rows.push_back (rowOf (exchange, share.code, { share.price, share.change, share.amount, share.turnover, purchasesAndSales (share).net(),
                                                              netIfTraded (share.institutions), orNull (share.nextDayChange), share.reason },
-                                     textOnUnusualTrade (share)));       // an explanation that belongs to no column
+                                     textOnUnusualTrade (share)));
 }
 
-// Adds how many shares are listed, how many of them rose, and how much more institutions bought than they sold.
+// The table lists the shares with unusual trade on a day. Puts two figures above it: how many shares there are, with
+// the number of those that rose, and for how much more money institutions, such as funds, bought them than they sold.
 void addSummary (const std::vector<ListedShare>& shares, FigureTable& table)
 {
-    const auto rising = std::ranges::count_if (shares, [] (const ListedShare& share) { return share.change > 0; });
+    const auto risingCount = std::ranges::count_if (shares, [] (const ListedShare& share) { return share.change > 0; });
     double netOfInstitutions = 0;
     for (const auto& share : shares)
         netOfInstitutions += share.institutions.net();
-    table.facts = { { "上榜", std::to_string (shares.size()) + "只", "当日上涨" + std::to_string (rising) + "只" },
+    table.facts = { { "上榜", std::to_string (shares.size()) + "只", "当日上涨" + std::to_string (risingCount) + "只" },
                     moneyFact ("机构净买入", netOfInstitutions, "全部机构席位") };
 }
 
@@ -246,10 +295,14 @@ FigureTable tableOfTraders (const ShareWithSeats& share)
     return table;
 }
 
-// A table of the latest days on which the trade in a share was unusual, and how its price moved after each.
+// Makes a table for the page of a share: the latest days on which its trade was unusual, and how its price moved after
+// each. For such a day, the largest buyers and sellers are published, the "seats".
 FigureTable tableOfPriceMoves (const std::vector<ShareWithSeats>& unusualDays, const PriceHistory& prices)
 {
     constexpr size_t rowsShown = 8;
+
+    // The columns: day, change on it, money for which the seats bought more than they sold, change on the next
+    // day, change after 5 days
     FigureTable table;
     table.title = "近一年上榜" + std::to_string (unusualDays.size()) + "次，之后的涨跌";
     table.columns = { { "日期" }, { "当日", Kind::percent }, { "席位净买入", Kind::money }, { "次日", Kind::percent }, { "5日后", Kind::percent } };
@@ -260,58 +313,77 @@ FigureTable tableOfPriceMoves (const std::vector<ShareWithSeats>& unusualDays, c
 }
 }
 
-// Ranks the shares with unusual trade on the newest day, and tells how much more of each its largest traders bought than they sold.
+// If the trade in a share was unusual, such as a steep rise, the exchange publishes its largest traders of the day.
+// This makes the web page that lists all such shares of the newest day.
 void rankUnusualTrade (Library& library, const std::string&, FigureTable& table)
 {
     const auto& exchange = library.exchange;
     const auto newest = newestUnusualTrade (exchange);
     listShares (exchange, newest.shares, table);
+
+    // The figures above the list. addSummary() replaces all that are there, so it comes first.
     addSummary (newest.shares, table);
     addMostBoughtAndSold (exchange, newest.shares, table);
+
     table.note = newest.note();
     table.picture = pictureOfRisesAndFalls (exchange, newest);
 }
 
-// If the trade in a share is unusual, the exchange publishes its largest traders: brokers' branches and institutions. Lists those of the newest day.
+// If the trade in a share was unusual, the exchange publishes its largest traders of the day: brokers' branches, and
+// institutions such as funds. This makes the web page that lists these traders for the newest day.
 void rankTraders (Library& library, const std::string&, FigureTable& table)
 {
     const auto& exchange = library.exchange;
     const auto newest = newestUnusualTrade (exchange);
     const auto traders = activityByTrader (newest.shares);
+
+    // Institutions all trade under the same name, so they can't be compared with single branches.
     auto branches = traders;
     branches.erase (market::institutionSeat);
+
     listTraders (exchange, newest.shares, traders, table);
+
+    // The figures and the picture above the list.
     addInstitutions (traders, table);
     addMostActiveBranch (branches, table);
     addLargestTrades (exchange, newest.shares, table);
     table.picture = pictureOfBranches (branches);
+
     table.note = newest.note();
 }
 
-// Lists what institutions bought and sold of the shares with unusual trade on the newest published day, and sums it up above the list.
+// Makes the web page on what institutions, such as funds, bought and sold on the newest day. It has only the shares
+// with unusual trade, as the exchange doesn't publish who traded the others.
 void rankByInstitutions (Library& library, const std::string&, FigureTable& table)
 {
     const auto& exchange = library.exchange;
     const auto newest = newestUnusualTrade (exchange);
-    auto traded = newest.shares;
-    std::erase_if (traded, [] (const ListedShare& share) { return share.institutions.total() == 0; });
-    std::vector<NamedMoney> nets;
-    Sums all;
-    for (const auto& share : traded)
+    auto tradedShares = newest.shares;
+    std::erase_if (tradedShares, [] (const ListedShare& share) { return share.institutions.total() == 0; });
+
+    // How much more they bought than they sold of each share, and the sums for all shares.
+    std::vector<NamedMoney> netPurchases;
+    Sums allTrades;
+    for (const auto& share : tradedShares)
     {
-        nets.push_back ({ share.code, exchange.find (share.code)->name, share.institutions.net() });
-        all.bought += share.institutions.bought;
-        all.sold += share.institutions.sold;
+        netPurchases.push_back ({ share.code, exchange.find (share.code)->name, share.institutions.net() });
+        allTrades.bought += share.institutions.bought;
+        allTrades.sold += share.institutions.sold;
     }
-    table.facts = { { "有机构买卖", std::to_string (traded.size()) + "只", "全部上榜" + std::to_string (newest.shares.size()) + "只" },
-                    moneyFact ("机构净买入", all.net(), "买入" + moneyText (all.bought) + "，卖出" + moneyText (all.sold)) };
-    addNextDayFact (traded, table);                      // adds nothing while the next day is still to come
-    table.picture = pictureOfMostBoughtAndSold ("机构净买入和净卖出最多的股票", nets);
+
+    // The figures above the list. addNextDayFact() adds nothing while the next trading day is still to come.
+    table.facts = { { "有机构买卖", std::to_string (tradedShares.size()) + "只", "全部上榜" + std::to_string (newest.shares.size()) + "只" },
+                    moneyFact ("机构净买入", allTrades.net(), "买入" + moneyText (allTrades.bought) + "，卖出" + moneyText (allTrades.sold)) };
+    addNextDayFact (tradedShares, table);
+
+    table.picture = pictureOfMostBoughtAndSold ("机构净买入和净卖出最多的股票", netPurchases);
     table.note = newest.note();
-    listTradesOfInstitutions (exchange, traded, table);
+    listTradesOfInstitutions (exchange, tradedShares, table);
 }
 
-// Two tables for a share's page: who traded most of it on the latest day with unusual trade, and how its price moved after each such day.
+// If the trade in a share was unusual, the exchange publishes its largest traders of the day. When a user chooses a
+// share in a list, two tables appear beside it: the traders of its latest unusual day, and how the price moved after
+// each such day.
 Background backgroundOfSeats (Library& library, const std::string& code)
 {
     const auto& exchange = library.exchange;
@@ -319,10 +391,14 @@ Background backgroundOfSeats (Library& library, const std::string& code)
     auto unusualDays = exchange.buyers().daysWithSeats (code, tradingDaysAgo (exchange, daysOfBackground), newestPublishedDay);
     if (unusualDays.empty())
         return {};
-    std::ranges::reverse (unusualDays);                  // Now the latest day is the first.
+
+    // From here on, the latest day is the first.
+    std::ranges::reverse (unusualDays);
     const auto traders = tableOfTraders (unusualDays.front());
     const auto priceMoves = tableOfPriceMoves (unusualDays, PriceHistory (exchange, code));
+
+    // The first table gets the best place on the page. The traders only deserve it while they are news.
     const bool areTradersNew = unusualDays.front().day == newestPublishedDay;
-    return areTradersNew ? Background { traders, priceMoves } : Background { priceMoves, traders };         // news comes first
+    return areTradersNew ? Background { traders, priceMoves } : Background { priceMoves, traders };
 }
 }

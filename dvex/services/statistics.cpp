@@ -65,15 +65,19 @@ struct Gains
 
 std::string timeText (int64_t time) { return market::dateText (time) + " 00:00:00"; }
 
-// Tells what somebody would have gained who held a share only while it was rising, and what he would have lost while it was falling.
+// Tells what somebody would have gained who held a share only while it was rising, and which losses he would have
+// avoided while it was falling. Both are in percent.
 json::Object resultOf (const std::string& code, const std::vector<v1::HisQuote>& days)
 {
+    // A fall by 5% is an avoided loss of 5. A gain may be below 0, as average prices decide what counts as rising.
     Gains gains, avoidedLosses;
     for (const auto& stage : stagesOf (days))
-        if (stage.rising)                                // Average prices decide what counts as rising, so the gain can be negative.
+        if (stage.rising)
             gains.add (stage.change);
         else
-            avoidedLosses.add (-stage.change);           // A price that fell by 5% is an avoided loss of 5, and counts as a success.
+            avoidedLosses.add (-stage.change);
+
+    // In these names, "attack" and "win" are about rising stages, and "avoid" is about falling ones.
     return { { "secCode", code }, { "firstDate", timeText (days.front().time) }, { "latestDate", timeText (days.back().time) },
              { "days", days.size() }, { "totalEarning", rounded (gains.total()) }, { "attackTimes", gains.count },
              { "winRatio", gains.successPercent() }, { "maxEarning", rounded (gains.best) }, { "avgEarningRatio", rounded (gains.average()) },
@@ -83,7 +87,8 @@ json::Object resultOf (const std::string& code, const std::vector<v1::HisQuote>&
 }
 }
 
-// Answers with what somebody would have gained who held a share only while it was rising.
+// Answers with what somebody would have gained who held a share only while it was rising, by its average price of some
+// days. Only shares have such figures, not indices.
 void dvex::QZdata_getLiShiShouYiTongJi (const std::string& code, JsonCallback callback)
 {
     using namespace service;
@@ -91,13 +96,20 @@ void dvex::QZdata_getLiShiShouYiTongJi (const std::string& code, JsonCallback ca
     {
         const auto* security = library.exchange.find (code);
         const bool isShare = security != nullptr && security->type == market::securityTypes::share;
+
+        // Reads the latest days, today included. When a company pays a dividend, the price of its share drops:
+        // `forward` lowers all older prices, too, so that this doesn't look like a loss.
         constexpr size_t mostDays = 1200;
         const auto end = library.exchange.now() + market::secondsPerDay;
         std::vector<v1::HisQuote> days;
         if (isShare)
             days = library.exchange.dayBars (security->code, mostDays, end, market::Adjustment::forward);
+
+        // "没有数据": there are no data.
         if (days.empty())
             return json::Object { { "msg", "没有数据" }, { "state", false } }.text();
+
+        // The program expects a list, here with a single result.
         const json::Object data { { "list", json::Array().add (resultOf (security->code, days)) } };
         return json::Object { { "msg", "成功" }, { "state", true }, { "data", data } }.text();
     });

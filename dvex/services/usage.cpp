@@ -4,10 +4,12 @@
 #include "runtime/Files.h"
 #include "services/Service.h"
 
-// Appends usage records to a file of limited size, and returns the answer to the program. If the file can't be written, the request fails.
+// Adds records of how the program is used to a file, and returns the answer to the program. If the file can't be
+// written, the exception makes the request fail, so that the program knows that the records weren't kept.
 static std::string appendToUsageFile (const std::string& records)
 {
-    constexpr size_t sizeLimit = 5'000'000;              // bytes
+    // In bytes. A file that has grown beyond this is renamed, and a new one begins.
+    constexpr size_t sizeLimit = 5'000'000;
     runtime::makeFolder ("market");
     if (! runtime::appendLine ("market/usage.txt", records, sizeLimit))
         throw std::runtime_error ("not kept");

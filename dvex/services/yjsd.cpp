@@ -26,43 +26,57 @@ json::Object recordWithoutKey (const Combination& combination)
     return { { "customName", combination.name }, { "bkmc", combination.ranges }, { "tszb", combination.signals }, { "isST", combination.includeST } };
 }
 
-// The searches that all users have saved, in a file. Each combines ranges of shares with signals. The sample account has one at first.
+// The searches for shares that users have saved, kept in a file. Such a "combination" names the ranges to search (such
+// as an industry), and the signals that a share must have given. A signal is a pattern in its latest prices and trade.
 UserLists<Combination>& savedCombinations()
 {
     static UserLists<Combination> instance ({
         .file = "market/accounts/combinations.json",
         .writeEntry = [] (const Combination& combination) { return recordWithoutKey (combination).add ("key", combination.key); },
-        .readEntry = [] (const rapidjson::Value& entry) -> Combination       // In the file, "bkmc" are the ranges, and "tszb" the signals.
+
+        // In the file, "bkmc" are the ranges, and "tszb" the signals.
+        // "isST" is whether to search shares with "ST" in their names, too: they may be removed from the exchange.
+        .readEntry = [] (const rapidjson::Value& entry) -> Combination
         {
             return { .key = json::text (entry, "key"), .name = json::text (entry, "customName"), .ranges = json::text (entry, "bkmc"),
                      .signals = json::text (entry, "tszb"), .includeST = json::truth (entry, "isST") };
         },
+
+        // The sample account has one combination from the beginning. A key is the time of saving, in milliseconds.
         .makeSamples = [] (Library&) -> Combinations
                        { return { { .key = "1715328000123", .name = "趋势优选", .ranges = blockOfAllShares, .signals = "orva蓝变粉,量能黄金放量金柱" } }; },
     });
     return instance;
 }
 
-// A key for a new combination: the present time in milliseconds, or a later one if a combination already has it.
+// Makes a key for a new combination, a search for shares that the user saves. The key is the present time in
+// milliseconds, or a little later: it has to be larger than all keys before it, so that each is different.
 std::string newKey (const Combinations& combinations)
 {
+    // The clock only counts seconds, so two keys of the same second would be equal.
     static int64_t lastKey = 0;
     int64_t key = std::max (lastKey + 1, secondsNow() * 1000);
+
+    // `lastKey` doesn't know the keys from before this start of the program.
     for (const auto& combination : combinations)
         key = std::max<int64_t> (key, std::atoll (combination.key.c_str()) + 1);
     lastKey = key;
     return std::to_string (key);
 }
 
-// Tells the user's devices that one of his combinations was added, changed or deleted. The devices expect another form of message for each event.
+// Tells all devices of a user that one of his combinations (saved searches for shares) was added, changed or deleted.
+// For the devices, the server's data are a tree, in which each combination is a node below a common parent.
 void announce (const std::string& userId, const Combination& combination, NodeEvent event)
 {
     const auto parentNode = "/" + userId + "/YiJianSanDiao", node = parentNode + "/" + combination.key;
     std::string message;
+
+    // The devices expect a new combination as content of the parent, and a changed one as content of its own node.
+    // The key of a combination is also the time when it was added.
     if (event == NodeEvent::created)
         message = nodeMessage (parentNode, json::Object { { combination.key, recordWithoutKey (combination) } }.text(), event);
     else if (event == NodeEvent::changed)
-        message = nodeMessage (node, recordWithoutKey (combination).add ("addTime", combination.key).text(), event);  // the key is when it was added
+        message = nodeMessage (node, recordWithoutKey (combination).add ("addTime", combination.key).text(), event);
     else
         message = nodeMessage (node, "", event);
     changes.pushToSubscribers ({ userId }, message);
@@ -76,31 +90,38 @@ std::string refusalFor (ChangeResult reason)
     return refusal (reason, messages.at (reason));
 }
 
-// Saves a combination of the user. Without a key it is new, and gets one. With a key it replaces the user's combination that has this key.
+// Saves a combination (a user's own search for shares), and tells his devices. Without a key, the combination is new
+// and gets one. With a key, it replaces the one that has this key.
 ChangeResult saveCombination (Library& library, const std::string& userId, Combination& combination)
 {
     if (userId.empty())
         return notSignedIn;
     if (combination.name.empty())
         return invalidName;
+
     const bool isNew = combination.key.empty();
-    const auto result = savedCombinations().change (library, userId, [&] (Combinations& combinations)
+    const auto result = savedCombinations().change (library, userId, [&] (Combinations& combinationsOfUser)
     {
-        const auto former = std::ranges::find (combinations, combination.key, &Combination::key);
-        if (! isNew && former == combinations.end())
+        // Another device of the user may have deleted the combination meanwhile.
+        const auto former = std::ranges::find (combinationsOfUser, combination.key, &Combination::key);
+        if (! isNew && former == combinationsOfUser.end())
             return notFound;
+
+        // No two combinations may have the same name, but a changed one may keep its own.
         const auto hasSameName = [&] (const Combination& other) { return other.name == combination.name && other.key != combination.key; };
-        if (std::ranges::any_of (combinations, hasSameName))
+        if (std::ranges::any_of (combinationsOfUser, hasSameName))
             return nameTaken;
+
         if (isNew)
         {
-            combination.key = newKey (combinations);
-            combinations.push_back (combination);
+            combination.key = newKey (combinationsOfUser);
+            combinationsOfUser.push_back (combination);
         }
         else
             *former = combination;
         return accepted;
     });
+
     if (result == accepted)
         announce (userId, combination, isNew ? NodeEvent::created : NodeEvent::changed);
     return result;
@@ -157,7 +178,8 @@ std::vector<std::string> membersOf (const market::Exchange& exchange, const std:
     return codes;
 }
 
-// The shares in these blocks that lately gave all of the signals. "ST" in a name warns that the share may lose its listing.
+// Finds the shares in some blocks that gave all of the wanted signals within the last five days. A block is a group of
+// shares, such as an industry. A signal is a pattern in the latest prices and trade of a share.
 std::vector<std::string> findShares (Library& library, const std::string& blockIds, const std::string& encodedSignals, bool excludeST)
 {
     const std::function<bool (const std::string& code)> gaveAllSignals = signalCondition (library, timeOfLatestSignals (library), encodedSignals);
@@ -165,6 +187,8 @@ std::vector<std::string> findShares (Library& library, const std::string& blockI
     std::erase_if (codes, [&] (const std::string& code)
     {
         const auto* share = library.exchange.find (code);
+
+        // "ST" in a name warns that the share may be removed from the exchange.
         const bool isExcluded = share == nullptr || (excludeST && share->name.find ("ST") != std::string::npos);
         return isExcluded || ! gaveAllSignals (code);
     });
@@ -175,11 +199,13 @@ std::vector<std::string> findShares (Library& library, const std::string& blockI
 
 using namespace service;
 
-// Answers with the combinations of the user. Each of them chooses the shares of some blocks that gave some signals.
+// Answers with the combinations of the user, by their keys. A combination is a search that he has saved: it finds the
+// shares of some groups that lately gave some signals, such as a turn of their average price.
 void oneKeyCombinations::get (const std::string& userId, JsonCallback callback)
 {
     answer ("yjsd::get", ForLog { userId }, std::move (callback), [userId] (Library& library)
     {
+        // A visitor has no combinations.
         const bool isSignedIn = ! userId.empty();
         json::Object combinationsByKey;
         if (isSignedIn)
@@ -192,15 +218,18 @@ void oneKeyCombinations::get (const std::string& userId, JsonCallback callback)
 void oneKeyCombinations::subscribe (const std::string& userId, JsonCallback callback) { changes.subscribe ({ userId }, std::move (callback)); }
 void oneKeyCombinations::unsubscribe (const std::string& userId) { changes.unsubscribe ({ userId }); }
 
-// Adds a combination to those of the user, and answers with the key that it got.
+// Saves a new combination for a user, and answers with its key. A combination is a search for shares: it names the
+// ranges to search (such as an industry), and the signals (patterns in prices and trade) that a share must have given.
 void oneKeyCombinations::add (const std::string& userId, const std::string& name, const std::string& ranges, const std::string& signals,
                               bool includeST, JsonCallback callback)
 {
-    const Combination wanted { {}, runtime::decoded (name), runtime::decoded (ranges), runtime::decoded (signals), includeST };
+    const Combination wanted { .key = {}, .name = runtime::decoded (name), .ranges = runtime::decoded (ranges),
+                               .signals = runtime::decoded (signals), .includeST = includeST };
     answerChange ("yjsd::add", ForLog { userId, wanted.name, wanted.ranges, wanted.signals }, std::move (callback), [=] (Library& library)
     {
+        // saveCombination() writes the new key into this copy.
         auto combination = wanted;
-        const auto result = saveCombination (library, userId, combination);      // This also gives the combination its key.
+        const auto result = saveCombination (library, userId, combination);
         return result == accepted ? dataAnswer (json::Object { { "key", combination.key } }) : refusalFor (result);
     });
 }
@@ -214,20 +243,23 @@ void oneKeyCombinations::remove (const std::string& userId, const std::string& k
     });
 }
 
-// Gives the user's combination with this key another name, other ranges and other signals.
+// Changes a combination, which is a user's own search for shares. Despite its name, this function changes not only the
+// name, but also the ranges to search (such as an industry), and the signals that a share must have given.
 void oneKeyCombinations::rename (const std::string& userId, const std::string& key, const std::string& ranges, const std::string& signals,
                                  const std::string& name, bool includeST, JsonCallback callback)
 {
     const Combination wanted { key, runtime::decoded (name), runtime::decoded (ranges), runtime::decoded (signals), includeST };
     answerChange ("yjsd::rename", ForLog { userId, key, wanted.ranges, wanted.signals, wanted.name }, std::move (callback), [=] (Library& library)
     {
+        // Without a key, saveCombination() would add a new combination.
         auto combination = wanted;
-        const auto result = key.empty() ? notFound : saveCombination (library, userId, combination);   // Without a key, it would be added as new.
+        const auto result = key.empty() ? notFound : saveCombination (library, userId, combination);
         return result == accepted ? successAnswer() : refusalFor (result);
     });
 }
 
-// Finds the shares in some blocks that gave all of some signals lately. Answers with `count` of them, beginning with number `first`, counted from 1.
+// Finds the shares in some blocks (such as an industry) that gave all of the wanted signals lately (patterns in prices
+// and trade). Answers with at most `count` of them, from number `first` on. They are counted from 1.
 void oneKeyCombinations::getResult (const std::string& blockIds, const std::string& encodedSignals, bool excludeST, JsonCallback callback,
                                     unsigned first, unsigned count)
 {
@@ -235,6 +267,8 @@ void oneKeyCombinations::getResult (const std::string& blockIds, const std::stri
     answer ("yjsd::getResult", loggedArguments, std::move (callback), [=] (Library& library)
     {
         const auto codes = findShares (library, blockIds, encodedSignals, excludeST);
+
+        // A wrong 0 counts as 1, as the unsigned number 0 - 1 would be huge.
         const auto skippedCount = std::max (1u, first) - 1;
         json::Array list;
         for (const auto& code : codes | std::views::drop (skippedCount) | std::views::take (count))

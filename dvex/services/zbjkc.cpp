@@ -23,15 +23,20 @@ constexpr Room rooms[] { { 0, "twkzbj", "盘中热点梳理", "陈知远", live,
 
 int64_t makeUniqueId (int64_t hourOfLesson, const Room& room) { return hourOfLesson * 10 + room.number; }
 
-// The lesson in a live room, made up so that it always begins equally far from now. It is empty if there is no such room.
+// In a live room, a teacher explains the market to users. The lessons are made up, and each room is always at the same
+// stage: in one, the lesson is running, in another, it begins with the next hour, and in the others, it is over.
 json::Object lessonOf (const service::Library& library, const std::string& channel)
 {
+    // If there is no such room, the lesson is empty.
     const auto room = std::ranges::find (rooms, channel, &Room::channel);
     if (room == std::end (rooms))
         return { { "title", "" }, { "nickname", "" }, { "start", "" }, { "end", "" }, { "url", "" }, { "status", none }, { "hasvod", 0 } };
 
+    // A lesson lasts from one full hour to the next.
     const auto presentHour = library.exchange.now() / hour, hourOfLesson = presentHour + room->hoursUntilStart;
     const auto start = hourOfLesson * hour, end = start + hour;
+
+    // "hasvod" tells whether the lesson was recorded. The recording ("rid") has the same number as the lesson ("id").
     const auto lessonId = makeUniqueId (hourOfLesson, *room);
     return { { "title", room->title }, { "nickname", room->teacher }, { "start", market::clockText (start) }, { "end", market::clockText (end) },
              { "url", "http://live.tarnwick.test/room" }, { "status", room->status }, { "hasvod", room->isRecorded ? 1 : 0 },

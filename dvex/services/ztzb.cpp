@@ -21,18 +21,24 @@ json::Value recordOf (const market::LimitSector& sector)
                           { "naturalLimitUpCounter", sector.reachedAfterOpening }, { "leaderStock", sector.leader }, { "indexCode", sector.code } };
 }
 
-// Records of the shares that reached or left their upper limit since a former state of the day. On a new day, all are new.
+// Finds what has happened since an earlier look at the trading day: each `event` is a share whose price has reached its
+// upper limit, or left it again. The exchange lets no price rise further than this limit on one day.
 std::vector<json::Value> newEvents (const Day& former, const Day& present)
 {
+    // During a day, events are only added at the end. On another day, all events are new.
     const bool isSameDay = former.midnight == present.midnight;
     const size_t firstNew = isSameDay ? former.events.size() : 0;
+
+    // The events of a day are numbered from 1 on.
     std::vector<json::Value> records;
     for (size_t i = firstNew; i < present.events.size(); ++i)
         records.push_back (recordOf (present.events[i], i + 1));
     return records;
 }
 
-// Records of the sectors whose limit-ups changed since a former state of the day. On a new day, all are new.
+// A sector is a group of shares, such as an industry. Makes records of the sectors in which shares have
+// reached the highest price allowed on a day, or fallen from it, since a former state of the day. On a new
+// day, all sectors count as new.
 std::vector<json::Value> newSectors (const Day& former, const Day& present)
 {
     const bool isSameDay = former.midnight == present.midnight;
@@ -57,7 +63,9 @@ public:
         : path (nodePath), findNew (functionForNew),
           feed (name, [this] (service::Library& library, const service::Arguments&, service::CheckTimes) { pushNew (library); }) {}
 
-    // Sends the program records of today's limit-ups, the shares that reached the highest price allowed. Later pushes bring only what is new.
+    // Answers the program with today's limit-ups, which are shares that have reached the highest price allowed
+    // on a day, or with the groups of shares that they belong to. Later messages ("pushes") bring only what is
+    // new since this answer.
     void sendAll (const char* request, JsonCallback callback)
     {
         service::answer (request, service::Arguments(), std::move (callback), [this] (service::Library& library)
@@ -79,14 +87,20 @@ private:
     // Compared with an empty day, all limit-ups are new.
     std::vector<json::Value> recordsOfAll (const Day& day) const { return findNew (Day(), day); }
 
-    // Pushes the limit-ups that are new since the last check. The first check only notes those that are there.
+    // Runs every few seconds, and tells the program what is new about limit-ups. These are shares whose price has risen
+    // as far as the exchange allows on one day.
     void pushNew (service::Library& library)
     {
+        // Remembers the present state of the day for the next check. The result is the state at the last check.
         const auto present = library.limitUps.today();
-        const auto former = replaceCheckedDay (present); // returns what was checked before; null: there was no check yet
+        const auto former = replaceCheckedDay (present);
+
+        // The first check has no former state to compare with. today() returns the same object until something happens.
         const bool isFirstCheck = former == nullptr, isUnchanged = former == present;
         if (isFirstCheck || isUnchanged)
             return;
+
+        // The records are about single shares or about groups of them. By `path`, the program knows which.
         const auto records = findNew (*former, *present);
         if (! records.empty())
             feed.pushToAllSubscribers (service::nodeMessage (path, service::keyedByNumber (records).text()));

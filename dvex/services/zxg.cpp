@@ -47,17 +47,23 @@ UserLists<WatchList>& savedWatchLists()
 bool isValidName (const std::string& name) { return ! name.empty() && name.find_first_of (" /\\") == std::string::npos; }
 std::string refuseUnknownList() { return refusal (notFound, "没有这个板块"); }
 
-// Changes the watch lists of a user, and answers with what `edit` returns. The arguments begin with his id and the name of a list.
+// Changes the watch lists of a user. Each list has a name, and holds shares that he follows. `edit` makes the change,
+// and returns the answer that the callback gets.
 void changeWatchLists (const std::string& call, const runtime::Arguments& arguments, JsonCallback callback,
                        std::function<std::string (WatchLists& lists, const std::string& name)> edit)
 {
+    // The arguments always begin with these two. The name is encoded as in a web address, with "%E8%87%AA" for "自".
     const auto userId = arguments[0], name = runtime::decoded (arguments[1]);
+
+    // The change is made later, on another thread. `call` and `arguments` are recorded for testers.
     answerChange (call, arguments, std::move (callback), [userId, name, edit = std::move (edit)] (Library& library)
     {
         if (userId.empty())
             return refusal (notSignedIn, "请先登录");
         if (! isValidName (name))
             return refusal (invalidName, "板块名称无效");
+
+        // Also saves the changed lists.
         return savedWatchLists().change (library, userId, [&] (WatchLists& lists) { return edit (lists, name); });
     });
 }
@@ -136,15 +142,19 @@ void cloudWatchLists::remove (const std::string& userId, const std::string& list
     });
 }
 
-// Renames a watch list of the user, unless another of his lists has the new name.
+// Renames a watch list: one of the user's lists of shares that he follows. The callback gets the answer, which says
+// whether this was possible.
 void cloudWatchLists::rename (const std::string& userId, const std::string& encodedNewName, const std::string& encodedOldName, JsonCallback callback)
 {
-    changeWatchLists ("zxg::rename", { userId, encodedNewName, encodedOldName }, std::move (callback),      // decodes the new name itself
+    // Both names are encoded as in a web address. changeWatchLists() decodes the new one itself.
+    changeWatchLists ("zxg::rename", { userId, encodedNewName, encodedOldName }, std::move (callback),
                       [oldName = runtime::decoded (encodedOldName)] (WatchLists& lists, const std::string& newName)
     {
         const auto list = find (lists, oldName);
         if (list == lists.end())
             return refuseUnknownList();
+
+        // The user has another list with the new name.
         if (newName != oldName && find (lists, newName) != lists.end())
             return refusal (nameTaken, "存在同名板块");
         list->name = newName;
@@ -152,9 +162,11 @@ void cloudWatchLists::rename (const std::string& userId, const std::string& enco
     });
 }
 
-// Replaces the codes in a watch list of the user. If he has no list of this name, he gets one.
+// Replaces the shares in a watch list of the user. If he has no list of this name, he gets one.
 void cloudWatchLists::replace (const std::string& userId, const std::string& rawName, const std::vector<std::string>& codes, JsonCallback callback)
 {
+    // changeWatchLists() decodes the name ("%20" is a blank), lets the function change the user's lists, and saves
+    // them. The joined codes are only for the log.
     changeWatchLists ("zxg::replace", { userId, rawName, runtime::joined (codes, ",") }, std::move (callback),
                       [codes] (WatchLists& listsOfUser, const std::string& decodedName)
     {

@@ -106,33 +106,47 @@ struct DesktopWindows::Interceptor
         return peer.getComponent().isVisible() && ! isTrayIcon (window) && ! DialogOwners::isMinimisedWithOwner (window);
     }
 
-    // Opens a window, or brings it back if it is minimised. Puts a dialog that is open already above the window that the user works in.
+    // Shows a window when the program asks for that. The window may be closed, minimised or open already.
     void openOrBringBack (Window window, juce::ComponentPeer& peer)
     {
+        // Next, the toolkit may ask to bring the window to the front. bringToFront() does so only if it was just shown.
         windowJustShown = window;
+
+        // X11 calls a closed window "unmapped". If a dialog is open already, it goes above the window in which the user
+        // works. But while minimised windows are coming back, dialogs stay in place.
         if (isMinimised (window))
             activate (window);
         else if (getMapState (window) == IsUnmapped)
             prepareToOpen (window, peer);
-        else if (! minimisedWindows.areComingBack())     // the window is open already; dialogs that come back with the main window stay in place
+        else if (! minimisedWindows.areComingBack())
             dialogOwners.putAboveWindowInUse (peer);
-        XMapWindow (getDisplay(), window);               // opens the window if it is closed
+
+        // Opens the window if it is closed.
+        XMapWindow (getDisplay(), window);
     }
 
-    // Prepares what is needed when a window opens: whether it gets the keyboard, its icon, its owner and its place.
+    // Prepares a window that is about to open: whether it gets the keyboard, its icon, and where it lies. Much of this
+    // is told to the window manager, the program that arranges all windows on the screen.
     void prepareToOpen (Window window, juce::ComponentPeer& peer)
     {
+        // Some windows take no keys. For them, the window manager leaves the keyboard where it is.
         if (! takesKeys (peer))
         {
-            XWMHints hints { .flags = InputHint, .input = False };               // the window manager leaves the keyboard where it is
+            XWMHints hints { .flags = InputHint, .input = False };
             XSetWMHints (getDisplay(), window, &hints);
         }
         if (programIcon.isValid())
             peer.setIcon (programIcon);
-        preventFocusStealing (window, windowKeys.getLastPress());                // another program may keep the keyboard
+
+        // If the user is working in another program, that one keeps the keyboard.
+        preventFocusStealing (window, windowKeys.getLastPress());
+
+        // The owner of a dialog is the window above which it always lies.
         dialogOwners.chooseOwner (peer);
         windowPlaces.willOpen (window);
-        minimisedWindows.keepInFrontOfReturningWindows (peer.getComponent());    // minimised windows just coming back would cover the new one
+
+        // Otherwise, minimised windows that are just coming back would cover the new one.
+        minimisedWindows.keepInFrontOfReturningWindows (peer.getComponent());
     }
 
     void hide (Window window) { close (window, XUnmapWindow); }
@@ -165,14 +179,17 @@ struct DesktopWindows::Interceptor
         return surroundingWindow != nullptr ? getWindow (*surroundingWindow) : dialogOwners.findNextActiveWindow (closingWindow);
     }
 
-    // The toolkit often asks to bring a window to the front when the user doesn't want it. So this is done only for menus, and for a window
-    // that was shown right before the request, while the user works in this program.
+    // The toolkit often asks to bring a window to the front when the user doesn't want it. So this is done only for
+    // menus, and for a window that was shown right before the request, while the user works in this program.
     void bringToFront (const XClientMessageEvent& request)
     {
+        // A "peer" is the toolkit's object for a window. Menus are pop-ups.
         auto* peer = findPeer (request.window);
         if (peer != nullptr && isPopUp (*peer))
             return bringPopUpForward (*peer);
-        const bool wasJustShown = request.window == std::exchange (windowJustShown, 0);  // only this first request counts
+
+        // Only the first request after a window was shown counts. So this also resets windowJustShown.
+        const bool wasJustShown = request.window == std::exchange (windowJustShown, 0);
         if (wasJustShown && ! isOtherProgramInUse (request))
             activate (request.window);
     }
@@ -234,10 +251,13 @@ struct DesktopWindows::Interceptor
         noteThatUserWorksIn (window);
     }
 
-    // The user works in this window from now on.
+    // The user has clicked or typed in this window, or in a part of it (in X11, a child). Notes that he works there.
     void noteThatUserWorksIn (Window windowOrChild)
     {
-        minimisedWindows.forgetFormerFrontWindow();      // which the program would bring to the front again when minimised windows come back
+        // While minimised windows come back, the former front window is kept in front. This ends when the user acts.
+        minimisedWindows.forgetFormerFrontWindow();
+
+        // Dialogs that open next will lie above this window. Menus and other pop-ups don't count.
         if (const auto* peer = findPeer (windowOrChild); peer != nullptr && ! isPopUp (*peer))
             dialogOwners.windowUsed (getWindow (*peer));
     }
@@ -264,18 +284,26 @@ struct DesktopWindows::Interceptor
         return next.type == MotionNotify && next.xmotion.window == event.xmotion.window && next.xmotion.state == event.xmotion.state;
     }
 
-    // Prepares a window that has just appeared on the screen, or closes it if the program has hidden it meanwhile.
+    // A window has just appeared on the screen. This puts it in order with the other windows, unless it is a pop-up
+    // such as a menu.
     void windowOpened (Window window)
     {
+        // `peer` is the toolkit's object for the window. It is null if the window belongs to another program.
         auto* peer = findPeer (window);
         if (peer == nullptr || isPopUp (*peer))
             return;
+
+        // The program has hidden the window again before it appeared.
         if (! peer->getComponent().isVisible())
             return hide (window);
         windowPlaces.opened (window);
+
+        // While the window opened, it may have had to leave the keyboard to another program. Now the user decides.
         letTakeKeyboard (window);
+
+        // The user must answer a modal window before he goes on. Menus that are open wait until then, below it.
         if (peer->getComponent().isCurrentlyModal())
-            putWaitingMenusBelow (window);               // menus that are open wait until the user has answered this window
+            putWaitingMenusBelow (window);
         updateMinimised (window);
     }
 
@@ -316,8 +344,12 @@ struct DesktopWindows::Interceptor
         if (! minimisedWindows.hasChanged (window))
             return;
         minimisedWindows.noteChange (window);
-        makeToolkitCheckWindow (window);                 // the toolkit finds out whether the window is minimised
-        juce::MessageManager::callAsync ([window]        // runs after the toolkit's check
+
+        // The toolkit soon finds out whether the window is minimised.
+        makeToolkitCheckWindow (window);
+
+        // This runs after the toolkit's check. The window may be gone by then.
+        juce::MessageManager::callAsync ([window]
         {
             if (auto* peer = findPeer (window))
                 instance->updateWindowsAfterChangeOf (*peer);
@@ -339,12 +371,21 @@ struct DesktopWindows::Interceptor
         const auto window = getWindow (peer);
         if (peer.isMinimised())
             juce::PopupMenu::dismissAllActiveMenus();
-        const bool wasMinimisedWithOther = MinimisedWindows::isMainWindowMinimised() || getOwner (window) != 0;  // the main window, or its owner
+
+        // A window is minimised together with the main window, and a dialog also with its owner, the window below it.
+        // Otherwise, the user has minimised this window alone, and doesn't want it to be brought to the front again.
+        const bool wasMinimisedWithOther = MinimisedWindows::isMainWindowMinimised() || getOwner (window) != 0;
         if (peer.isMinimised() && ! wasMinimisedWithOther)
-            minimisedWindows.forgetFormerFrontWindow();  // It may be this window, which the user doesn't want in front now.
+            minimisedWindows.forgetFormerFrontWindow();
+
+        // Dialogs whose owner is minimised may get another one.
         dialogOwners.updateOwners();
-        minimisedWindows.rememberOrRaiseFrontWindow (dialogOwners);  // notes it when all are minimised, and raises it when they come back
-        const bool isStillOpen = findPeer (window) == &peer;     // a window that comes to the front may close others
+
+        // When all windows are minimised, this remembers the one in front. When they come back, it raises that one.
+        minimisedWindows.rememberOrRaiseFrontWindow (dialogOwners);
+
+        // A window that comes to the front may close others, and so also this one.
+        const bool isStillOpen = findPeer (window) == &peer;
         if (isStillOpen)
             WindowKeys::giveKeysToComponent (peer);
     }
@@ -541,14 +582,20 @@ void DesktopWindows::keepUncovered (juce::Component& window)
         Interceptor::instance->dialogOwners.loginWindow = &window;               // no other window asks for that
 }
 
-// The user has clicked a web page. The toolkit can't see that, as the page belongs to another process. So it is told that the window is in front.
+// The user has clicked a web page. The toolkit can't see that, as web pages belong to another process. So this does
+// what has to happen in the window around the page.
 void DesktopWindows::pageClicked (const juce::Component& page, juce::uint32 time)
 {
+    // `peer` is the toolkit's object for this window. If the window is a pop-up, it is in front already.
     auto* peer = page.getPeer();
-    if (Interceptor::instance == nullptr || peer == nullptr || isPopUp (*peer))  // a pop-up is in front already
+    if (Interceptor::instance == nullptr || peer == nullptr || isPopUp (*peer))
         return;
-    Interceptor::instance->doubleClicks.ignoreSecondPageClick (time);    // the second half of a double click could hit a window just opened
+
+    // The click may open a window under the mouse. The second half of a double click must not hit that window.
+    Interceptor::instance->doubleClicks.ignoreSecondPageClick (time);
     Interceptor::instance->noteThatUserWorksIn (getWindow (*peer));
+
+    // Tells the toolkit that the click has brought the window to the front.
     peer->handleBroughtToFront();
 }
 
@@ -559,19 +606,25 @@ void DesktopWindows::sendKeysToFocusedPart (const juce::Component& page)
         Interceptor::instance->windowKeys.pageShown (getWindow (*peer));
 }
 
-// Lets a web page show a full-screen video in front of a window that otherwise stays on top.
+// The user can keep a window on top of all others. If a web page in it shows a video that fills the screen, the window
+// would cover the video. So it doesn't stay on top until the video ends.
 void DesktopWindows::letVideoCoverWindow (const juce::Component& page, bool fillsScreen)
 {
+    // `peer` is the toolkit's object for the window.
     const auto* peer = page.getPeer();
     if (peer == nullptr || Interceptor::instance == nullptr)
         return;
     const auto window = getWindow (*peer);
+
+    // Notes the window, so that it can stay on top again after the video.
     auto& windowsBelowVideos = Interceptor::instance->windowsBelowVideos;
     if (fillsScreen && staysOnTop (window))
     {
         windowsBelowVideos.insert (window);
         setStaysOnTop (window, false);
     }
+
+    // On top again, the window would cover its own dialogs. So they are put above it.
     if (! fillsScreen && windowsBelowVideos.contains (window))
     {
         windowsBelowVideos.erase (window);

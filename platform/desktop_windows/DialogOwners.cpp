@@ -63,11 +63,18 @@ bool DialogOwners::isMinimisedWithOwner (Window window)
 // Whether a dialog should always lie above this window.
 bool DialogOwners::shouldLieAbove (juce::ComponentPeer& dialog, juce::ComponentPeer& window)
 {
+    // The window belongs to the dialog and lies above it already, or it isn't on the screen.
     if (belongsTo (getWindow (window), getWindow (dialog)) || isMinimised (getWindow (window)))
-        return false;                                    // the window lies above the dialog already, or is not on the screen
+        return false;
+
+    // Plain windows lie below all dialogs, and all windows below a dialog that the user must answer.
     if (! isDialog (window) || waitsForAnswer (dialog))
-        return true;                                     // plain windows lie below all dialogs, and other dialogs below one that must be answered
+        return true;
+
+    // So both are dialogs. `dialog` lies above if the user has opened it from `window`, which waits for his answer.
     const bool wasOpenedFromWaitingWindow = waitsForUser (window) && getWindow (window) == getLastUsedWindow();
+
+    // The login always stays in front of other windows, and must not hide the dialog.
     const bool wouldLoginHideDialog = isLogin (window) && window.getComponent().getScreenBounds().contains (dialog.getComponent().getScreenBounds());
     return wasOpenedFromWaitingWindow || wouldLoginHideDialog;
 }
@@ -93,26 +100,34 @@ Window DialogOwners::findOwner (juce::ComponentPeer& dialog)
     return 0;
 }
 
-// Puts an opening dialog above the window that it was opened from. Other windows stand alone.
+// Chooses the owner of a window that opens. A dialog always lies above its owner, usually the window from which it was
+// opened. Windows that aren't dialogs have none.
 void DialogOwners::chooseOwner (juce::ComponentPeer& newWindow)
 {
+    // The owner depends on where the user was before. So the new window is taken out of this list until the end.
     const Window window = getWindow (newWindow), noOwner = 0;
-    std::erase (windowsInOrderOfUse, window);            // the owner is the window that the user was in before
+    std::erase (windowsInOrderOfUse, window);
     setOwner (window, isDialog (newWindow) ? findOwner (newWindow) : noOwner);
     windowsInOrderOfUse.push_back (window);
 }
 
-// The user has asked again for a window that is open already. If it is a dialog, this puts it above the window that he works in.
+// The user has asked again for a window that is open already. If it is a dialog, this puts it above the window in which
+// he works. That window becomes its owner: a dialog always lies above its owner.
 void DialogOwners::putAboveWindowInUse (juce::ComponentPeer& requested)
 {
+    // A dialog that the user must answer keeps its owner. So does one that takes no keys, as it only serves its owner.
     const auto requestedWindow = getWindow (requested), windowInUse = getLastUsedWindow();
-    const bool mustKeepOwner = waitsForAnswer (requested) || ! takesKeys (requested);    // a dialog that takes no keys only serves its owner
+    const bool mustKeepOwner = waitsForAnswer (requested) || ! takesKeys (requested);
     if (! isDialog (requested) || mustKeepOwner || windowInUse == requestedWindow)
         return;
+
+    // Two windows can't own each other. If the dialog owns the window in use, its own owner takes over that window.
     const bool ownsWindowInUse = windowInUse != 0 && getOwner (windowInUse) == requestedWindow;
-    if (ownsWindowInUse)                                 // two windows can't own each other
+    if (ownsWindowInUse)
         setOwner (windowInUse, getOwner (requestedWindow));
-    chooseOwner (requested);                             // makes the window in use the owner, as it is the foremost one
+
+    // Chooses the window in use, as it is the foremost one.
+    chooseOwner (requested);
 }
 
 // Keeps an open window above its new owner: some window managers wouldn't put it there themselves.
@@ -122,17 +137,23 @@ static void keepAbove (Window window, Window owner)
     setOwner (window, owner);
 }
 
-// Whether a dialog needs another owner, because its own was closed, or keeps it minimised.
+// A dialog always lies above another window, its owner, and is minimised with it. This tells whether the dialog needs
+// another owner, because its own was closed, or keeps it minimised.
 static bool hasLostOwner (juce::ComponentPeer& dialog)
 {
+    // The owner may be the desktop's file dialog, which the toolkit doesn't know. So findPeer() wouldn't find it.
     const auto window = getWindow (dialog), owner = getOwner (window);
     if (isFileDialogOnScreen (owner))
         return false;
+
+    // The owner was closed, or there was none.
     auto* ownerPeer = findPeer (owner);
     if (ownerPeer == nullptr || ! ownerPeer->getComponent().isVisible())
-        return true;                                     // the owner was closed, or there was none
-    const bool willOwnerStayMinimised = ! isDialog (*ownerPeer) && isMinimised (owner);  // a minimised dialog is brought back by the program
-    return willOwnerStayMinimised && isMinimised (window);   // with another owner, the dialog can come back to the screen
+        return true;
+
+    // The program brings back a minimised dialog, but no other window. With another owner, this dialog can come back.
+    const bool willOwnerStayMinimised = ! isDialog (*ownerPeer) && isMinimised (owner);
+    return willOwnerStayMinimised && isMinimised (window);
 }
 
 // Shows a dialog again. Some window managers do so only after the program itself has asked to minimise the dialog.

@@ -21,15 +21,20 @@ public:
     static bool isWheel (const XButtonEvent& click) { return click.button > Button3; }
     void ignoreRepeats() { areRepeatsIgnored = true; }   // clicks that soon follow the latest one
 
-    // The user has clicked a web page, which may open a window under the mouse. If he double-clicks, the second click must not hit that window.
+    // The user has clicked a web page, which may open a window under the mouse. If he double-clicks, the second click
+    // must not hit that window.
     void ignoreSecondPageClick (Time time)
     {
+        // Clicks on web pages aren't reported here as others are. So this notes where the latest one was.
         const auto mouse = getMousePosition();
         latestClick = { .time = time, .x_root = mouse.x, .y_root = mouse.y, .button = Button1 };
-        ignoreRepeats();                                 // a click that comes soon after latestClick, at the same place, is ignored
+
+        // A click that comes soon after latestClick, at the same place, is ignored.
+        ignoreRepeats();
     }
 
-    // Whether to ignore a click as the second one of a double click: after ignoreRepeats(), or if the first click has opened a window there.
+    // Whether to ignore a click because it is the second one of a double click. This is so after a call of
+    // ignoreRepeats(), or if the first click has opened a window under the mouse, which the second one must not hit.
     bool shouldIgnore (const XEvent& event)
     {
         if (event.type != ButtonPress)
@@ -37,7 +42,9 @@ public:
         const auto& click = event.xbutton;
         const bool isInOtherWindow = click.window != latestClick.window;
         const bool isIgnored = repeatsLatestClick (click) && (areRepeatsIgnored || isInOtherWindow);
-        areRepeatsIgnored = isIgnored;                   // after an ignored click, a quick third one is ignored, too
+
+        // After an ignored click, a quick third one is ignored, too.
+        areRepeatsIgnored = isIgnored;
         if (! isIgnored)
             noteClick (click);
         return isIgnored;
@@ -61,14 +68,20 @@ private:
         setWindowProperty (DefaultRootWindow (getDisplay()), pressProperty, XA_CARDINAL, { click.time, x, y });
     }
 
-    // Whether a click follows soon after the latest one, with the same button and at the same place. Turns of the wheel are no clicks.
+    // Whether a click is the second one of a double click: it follows soon after the latest one, with the same button
+    // and at the same place.
     bool repeatsLatestClick (const XButtonEvent& click) const
     {
-        constexpr int largestDistance = 7;               // pixels between the two clicks, as in the toolkit
+        // The mouse may move by some pixels between the two clicks. The toolkit allows as many.
+        constexpr int largestDistance = 7;
         const bool isNear = std::abs (click.x_root - latestClick.x_root) <= largestDistance
                             && std::abs (click.y_root - latestClick.y_root) <= largestDistance;
+
+        // X11 counts milliseconds in 32 bits, and begins again at 0 after 50 days. In 32 bits, the difference is right.
         const auto timeBetween = static_cast<uint32_t> (click.time - latestClick.time);
         const bool isSoon = timeBetween < static_cast<uint32_t> (juce::MouseEvent::getDoubleClickTimeout());
+
+        // X11 also reports turns of the mouse wheel as clicks. These don't count.
         return ! isWheel (click) && click.button == latestClick.button && isNear && isSoon;
     }
 

@@ -9,26 +9,32 @@ namespace platform
 class MenuMouse
 {
 public:
-    // Tells the toolkit where the mouse is. Leaves out tiny steps in a menu beside its open submenu: the toolkit might close the submenu.
+    // The toolkit calls this instead of XQueryPointer, by which X11 tells where the mouse is. While a submenu is open,
+    // tiny steps in the menu beside it are left out: the toolkit might close the submenu because of them.
     static Bool queryPointer (::Display* display, Window window, Window* root, Window* child,
                               int* x, int* y, int* xInside, int* yInside, unsigned* buttons)
     {
+        // X11 writes its answer to these pointers: x and y get the place on the screen, `child` the window there.
         const auto result = XQueryPointer (display, window, root, child, x, y, xInside, yInside, buttons);
         const juce::Point place (*x, *y);
         const Window windowUnderMouse = *child;
         if (! isTinyStepBySubmenu (place, windowUnderMouse))
             notePlace (place);
+
+        // After a tiny step, the toolkit gets the place before it.
         *x = notedPlace.x;
         *y = notedPlace.y;
         return result;
     }
 
-    // A menu ignores clicks while the mouse seems to be on its way to a submenu. So this tells the menu for a moment that the mouse is far away.
+    // A menu ignores clicks while the mouse seems to be on its way to an open submenu. So before the menu gets a click,
+    // this tells it for a moment that the mouse is far away.
     static void letMenuAcceptClick (Window window)
     {
         if (auto* menu = findMenu (window))
         {
-            tellTruePlaceNextTime();                     // when the menu itself asks where the mouse is, already during the next step
+            // During the next step, the menu itself also asks where the mouse is. Then it must hear the truth.
+            tellTruePlaceNextTime();
             pretendMouseMovesAway (*menu);
         }
     }
@@ -53,11 +59,14 @@ private:
         return place != notedPlace && place.getDistanceFrom (notedPlace) < tinyStep;
     }
 
-    // Tells a menu that the mouse is far above it, and so not on its way to a submenu. With no button held, the menu could take this for a release.
+    // Tells a menu that the mouse is far above it, and so not on its way to an open submenu.
     static void pretendMouseMovesAway (juce::Component& menu)
     {
+        // During this call, the left button counts as held. Or else the menu could believe that it was just released.
         const juce::ModifierKeys leftButton (juce::ModifierKeys::leftButtonModifier);
         const juce::ScopedValueSetter<juce::ModifierKeys> held (juce::ModifierKeys::currentModifiers, leftButton);
+
+        // The report of a mouse move also has room for the pressure and the angles of a pen.
         const juce::Point farAboveMenu (-1.0f, -100000.0f);
         const auto mouse = juce::Desktop::getInstance().getMainMouseSource();
         const auto now = juce::Time::getCurrentTime();

@@ -37,13 +37,15 @@ static juce::Component* findFrontWindow (DialogOwners& owners)
     return nullptr;
 }
 
-// Remembers which window was in front when all were minimised, and raises it as they come back.
+// All windows are minimised together with the main window. This remembers which one was in front, and brings it to the
+// front again when they come back.
 void MinimisedWindows::rememberOrRaiseFrontWindow (DialogOwners& owners)
 {
+    // Each window that comes back may cover the former front window. So that is raised each time, until the user acts.
     if (isMainWindowMinimised() && formerFrontWindow == nullptr)
         formerFrontWindow = findFrontWindow (owners);
     else if (! isMainWindowMinimised() && formerFrontWindow != nullptr && formerFrontWindow->isVisible())
-        formerFrontWindow->toFront (true);               // again after each window that comes back, until the user does something
+        formerFrontWindow->toFront (true);
 }
 
 }

@@ -50,15 +50,19 @@ static juce::Rectangle<double> getDesktopArea()
     return size.size() < 2 ? juce::Rectangle<double>() : juce::Rectangle (size[0], size[1]).toDouble();
 }
 
-// The part of the desktop that its panels leave free, in pixels. Empty: the desktop doesn't tell it.
+// The part of the desktop that its panels, such as a task bar, leave free for windows. It is in pixels, and empty if
+// the desktop doesn't tell it.
 static juce::Rectangle<int> getFreePixels()
 {
     const auto area = getWindowProperty (DefaultRootWindow (getDisplay()), "_NET_WORKAREA", XA_CARDINAL);
     if (area.size() < 4)
         return {};
     const auto freePart = juce::Rectangle (area[0], area[1], area[2], area[3]).toDouble();
-    const auto desktopInUnits = getDesktopArea();        // a unit is several pixels if the desktop enlarges everything
-    const bool isPartInPixels = ! desktopInUnits.contains (freePart);    // Plasma 5 tells the free part in pixels: more than the desktop has units
+
+    // If the desktop enlarges everything, it counts in units of several pixels. But Plasma 5 tells the free part in
+    // pixels even then. One notices it as this part is larger than the whole desktop in units.
+    const auto desktopInUnits = getDesktopArea();
+    const bool isPartInPixels = ! desktopInUnits.contains (freePart);
     return isPartInPixels ? freePart.toNearestInt() : toPixels (freePart, desktopInUnits.getWidth());
 }
 
@@ -72,26 +76,33 @@ juce::Rectangle<int> getWorkArea()
     return freePart.isEmpty() ? screen->totalArea : freePart;
 }
 
-// The toolkit opens windows on the primary screen. If the main window is on another one, this moves a new window there, to the same place.
+// If the computer has several screens, the toolkit opens windows on the primary one. This moves a new window from there
+// to the screen with the main window.
 void moveToMainScreen (juce::Component& window)
 {
     const auto* primary = juce::Desktop::getInstance().getDisplays().getPrimaryDisplay();
     const auto* main = getMainScreen();
     const auto centre = window.getBounds().getCentre();
+
+    // The window keeps its distance from the middle of the screen.
     if (primary != nullptr && main != nullptr && primary != main && primary->totalArea.contains (centre))
         window.setCentrePosition (centre + main->userArea.getCentre() - primary->userArea.getCentre());
 }
 
 constexpr double plainDpi = 96, scaleStep = 0.25;        // scales between two steps would make lines uneven
 
-// The desktop's resolution for texts, in dots per inch: 96 is plain, more means larger texts. The scale of the whole desktop isn't in it.
+// How large the desktop shows texts, in dots per inch (DPI): 96 is usual, and more means larger texts. If the desktop
+// enlarges everything, and not only texts, this isn't counted here.
 static double readTextDpi()
 {
+    // Most desktops have a setting with one of these names.
     constexpr double unitsPerDpi = 1024;
     for (const auto* name : { "Gdk/UnscaledDPI", "Xft/DPI" })
         if (const int setting = readDesktopSetting (name); setting > 0)
             return setting / unitsPerDpi;
-    const double dpi = juce::String (XGetDefault (getDisplay(), "Xft", "dpi")).getDoubleValue();         // 0: it isn't set
+
+    // Others use an older list of settings, which X11 keeps. The result is 0 if it isn't there either.
+    const double dpi = juce::String (XGetDefault (getDisplay(), "Xft", "dpi")).getDoubleValue();
     return dpi > 0 ? dpi : plainDpi;
 }
 

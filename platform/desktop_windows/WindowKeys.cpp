@@ -27,16 +27,22 @@ static bool isOpenPopUp (Window window) { return findPeer (window) != nullptr &&
 static bool isOnWayland() { return std::getenv ("WAYLAND_DISPLAY") != nullptr; }
 static bool doesDesktopMissFocus() { return getActiveWindow() == Window { 0 }; }
 
-// Gives the keyboard to a window. X refuses if another window has got the keyboard after `time`. With CurrentTime, X never refuses.
+// Gives the keyboard to a window, if it takes keys. X11 refuses if another window has got the keyboard after `time`.
+// With CurrentTime instead of a real time, X11 never refuses.
 void WindowKeys::giveFocus (Window window, int revert, Time time)
 {
     const auto* peer = findPeer (window);
     if (peer != nullptr && ! takesKeys (*peer))
         return;
+
+    // Only menus and other pop-ups may get the keyboard in any case. For other windows, the last real time replaces
+    // CurrentTime. So X11 refuses if another window has got the keyboard since then.
     if (time != CurrentTime)
         lastFocusTime = time;
-    else if (! isOpenPopUp (window))                     // menus and call-outs get the keyboard in any case
-        time = lastFocusTime;                            // X refuses if another window has got the keyboard since then
+    else if (! isOpenPopUp (window))
+        time = lastFocusTime;
+
+    // `revert` tells X11 who gets the keyboard when the window disappears.
     XSetInputFocus (getDisplay(), findKeyReceiver (window), revert, time);
 }
 
@@ -47,22 +53,27 @@ void WindowKeys::giveFocusBack (Window callOut, Window opener)
         giveFocus (opener, RevertToParent, lastPress);
 }
 
-// A Wayland desktop may miss that a call-out has got the keyboard. Then this gives it to the call-out's opener, and at once to the call-out again.
+// A call-out is a small window that pops up beside a button, for instance. A desktop that uses Wayland may miss that it
+// has got the keyboard. So this gives the keyboard to the call-out's opener, and at once to the call-out again.
 void WindowKeys::ensureCallOutGetsKeys (Window opener)
 {
     if (opener == 0 || ! isOnWayland() || ! doesDesktopMissFocus())
         return;
+
+    // This is done only once for each call-out, because the last two lines make the program call this function again.
     const auto callOut = getFocused();
     if (! isOpenPopUp (callOut) || callOut == latestRefocusedCallOut)
         return;
-    latestRefocusedCallOut = callOut;                    // only once for each call-out: the next two lines make the program call this function again
+    latestRefocusedCallOut = callOut;
     XSetInputFocus (getDisplay(), opener, RevertToParent, CurrentTime);
     XSetInputFocus (getDisplay(), callOut, RevertToParent, CurrentTime);
 }
 
-// Tells the former window that it has lost the keyboard to a new one, while the toolkit still knows which component had it.
+// The keyboard has gone from one window of the program to another. This tells the former window, while the toolkit
+// still knows which component in it had the keyboard.
 void WindowKeys::tellFormerWindow (Window newWindow)
 {
+    // A "peer" is the toolkit's object for a window.
     const auto* newPeer = findPeer (newWindow);
     const auto* focused = juce::Component::getCurrentlyFocusedComponent();
     auto* formerPeer = focused != nullptr ? focused->getPeer() : nullptr;
@@ -86,27 +97,33 @@ static juce::ComponentPeer& findWindowInUse (juce::ComponentPeer& dialog, Window
     return belongsToDialog ? *lastUsedPeer : dialog;
 }
 
-// A window has got the keyboard. If a dialog must be answered first, the keyboard goes on to the dialog, or to a window opened from the dialog.
+// A window has got the keyboard. But if the user must answer a dialog first, the keyboard goes on to the dialog, or to
+// a window opened from the dialog if he was there last.
 static void passKeyboardOn (juce::ComponentPeer& window, Window lastUsedWindow)
 {
     auto* blockingDialog = window.getComponent().isCurrentlyBlockedByAnotherModalComponent() ? findWaitingDialog() : nullptr;
+
+    // By now, the user may have gone on to another window. Then `window` doesn't have the keyboard any more.
     if (blockingDialog == nullptr)
         WindowKeys::giveKeysToComponent (window);
-    else if (window.isFocused())                         // the user may have gone on to another window by now
+    else if (window.isFocused())
         findWindowInUse (*blockingDialog, lastUsedWindow).grabFocus();
 }
 
 static void callWhenToolkitIsDone (std::function<void()> action) { juce::MessageManager::callAsync (std::move (action)); }
 
-// A window has got the keyboard. A web page in the window must not take it. If a dialog must be answered first, the keyboard goes on to the dialog.
+// A window has got the keyboard. This makes sure that the keys go where the user expects them.
 void WindowKeys::keyboardArrived (Window window, Window lastUsedWindow)
 {
+    // If the mouse is over a web page in the window, X11 would give the keys to the page.
     if (doesPageGetKeys (window))
         takeKeysFromPage (window);
+
+    // If the user must answer a dialog first, the keyboard goes on to it, or to lastUsedWindow if that belongs to it.
     callWhenToolkitIsDone ([window, lastUsedWindow]
     {
         if (auto* peer = findPeer (window))
-            passKeyboardOn (*peer, lastUsedWindow);      // if a dialog must be answered: to it, or to lastUsedWindow if opened from the dialog
+            passKeyboardOn (*peer, lastUsedWindow);
     });
 }
 
@@ -121,16 +138,21 @@ static Time getServerTime()
     return change.xproperty.time;
 }
 
-// Keeps a new web page from taking the keys that the user types for the window around it.
+// A web page has appeared in a window. If the mouse is over it, X11 would give it the keys that the user types for the
+// window. This prevents that.
 void WindowKeys::pageShown (Window window)
 {
+    // X11 ignores the first try if the page has got the keys after lastFocusTime.
     if (! doesPageGetKeys (window))
         return;
-    takeKeysFromPage (window);                           // X ignores this if the page has got the keys after lastFocusTime
+    takeKeysFromPage (window);
     if (! doesPageGetKeys (window))
         return;
-    lastFocusTime = getServerTime();                     // the present time, with which X accepts the second try
-    if (doesPageGetKeys (window))                        // another window may have got the keys while getServerTime() waited
+
+    // With the present time, X11 accepts the second try. It isn't needed if another window has got the keys while
+    // getServerTime() waited for the time.
+    lastFocusTime = getServerTime();
+    if (doesPageGetKeys (window))
         takeKeysFromPage (window);
 }
 
@@ -138,8 +160,8 @@ static KeySym getSymbol (XKeyEvent key) { return XLookupKeysym (&key, 0); }
 static bool isReturn (KeySym symbol) { return symbol == XK_Return || symbol == XK_KP_Enter; }
 static bool isUserInText() { return dynamic_cast<juce::TextInputTarget*> (juce::Component::getCurrentlyFocusedComponent()) != nullptr; }
 
-// Tells the toolkit which of Shift, Ctrl and Alt are held, because it misses the release of a key in another window, as after Alt+Tab.
-// When Return or Escape ends a text, none counts as held: a fast typist may still hold Shift, and the toolkit ignores Return with Shift.
+// Tells the toolkit which of the keys Shift, Ctrl and Alt are held. The toolkit doesn't notice when the user releases
+// one of them in another window, as after Alt+Tab.
 void WindowKeys::updateModifiers (const XKeyEvent& press)
 {
     using Keys = juce::ModifierKeys;
@@ -147,16 +169,25 @@ void WindowKeys::updateModifiers (const XKeyEvent& press)
     const int ctrl = (press.state & ControlMask) != 0 ? Keys::ctrlModifier : 0;
     const int alt = (press.state & Mod1Mask) != 0 ? Keys::altModifier : 0;
     const auto mouseButtons = Keys::currentModifiers.withOnlyMouseButtons();
+
+    // When Return or Escape ends a text, none of the three counts as held: somebody who types fast may still hold
+    // Shift, and the toolkit ignores Return with Shift.
     const bool endsText = isUserInText() && (isReturn (getSymbol (press)) || getSymbol (press) == XK_Escape);
     Keys::currentModifiers = endsText ? mouseButtons : mouseButtons.withFlags (shift | ctrl | alt);
 }
 
-// Whether a key comes from the input method: a text, which has no key code, or a key that it hasn't used and gives back with its old time.
+// The input method is the program that makes Chinese characters of the user's keys. Returns whether a key comes from
+// there, and not straight from the user: it brings finished text, or the input method hasn't used it and gives it back.
 static bool isFromInputMethod (const XKeyEvent& key, const XKeyEvent& latestKeyOfUser)
 {
-    constexpr int32_t greatestAge = 5000;                // milliseconds; the input method gives keys back sooner
-    const auto age = static_cast<int32_t> (latestKeyOfUser.time - key.time);     // negative: the user has pressed or released the key just now
-    const bool isText = key.keycode == 0, isGivenBack = age >= 0 && age < greatestAge;
+    // Finished text comes as a key without a key code.
+    const bool isText = key.keycode == 0;
+
+    // A key that is given back still has its old time, a few seconds old at most. A new key of the user is later than
+    // latestKeyOfUser, so its age is negative.
+    constexpr int32_t greatestAgeInMilliseconds = 5000;
+    const auto age = static_cast<int32_t> (latestKeyOfUser.time - key.time);
+    const bool isGivenBack = age >= 0 && age < greatestAgeInMilliseconds;
     return isText || isGivenBack;
 }
 
@@ -181,40 +212,53 @@ static bool typesCharacter (XKeyEvent press)
     return XLookupString (&press, &character, 1, nullptr, nullptr) == 1 && character > ' ';
 }
 
-// Notes a key that was pressed or released, and whether the user holds it down.
+// Notes a key that was pressed or released, and whether the user holds it down. A key that is held down is reported
+// again and again, but mustn't carry out a command, such as pressing a button, more than once.
 void WindowKeys::noteKey (const XKeyEvent& key)
 {
     isHeldDown = false;
-    auto& latest = key.type == keyPress ? latestPress : latestRelease;
-    if (isFromInputMethod (key, latest))                 // such a key has an old time, and doesn't show what the user holds down
+    auto& latestOfSameType = key.type == keyPress ? latestPress : latestRelease;
+
+    // The input method, which makes Chinese characters, also sends keys. They don't show what the user holds down.
+    if (isFromInputMethod (key, latestOfSameType))
         return;
-    latest = key;
-    // X reports a held key again and again as released and pressed at the same moment. A first press has another time than the last release.
+    latestOfSameType = key;
+
+    // A key that is held down is reported as released and pressed again at the same moment. No user is that quick.
     isHeldDown = latestPress.keycode == latestRelease.keycode && latestPress.time == latestRelease.time;
 }
 
-// Whether a key would carry out a command again by mistake, because the user holds it down, or because the last command isn't done yet.
+// Whether a key would carry out a command, such as pressing a button, once more by mistake. Then it is ignored.
 bool WindowKeys::repeatsCommand (const XEvent& event) const
 {
     if (event.type != keyPress)
         return false;
-    const auto symbol = getSymbol (event.xkey);
+    const auto key = getSymbol (event.xkey);
+
+    // While the user holds a key down, it is reported again and again. Escape is no command, but if it has opened a
+    // question, the held key would also close that.
     if (isHeldDown)
-        return isCommand (symbol) || symbol == XK_Escape;        // a held Escape would also close the question that it has opened
-    return isCommandPending && isCommand (symbol);
+        return isCommand (key) || key == XK_Escape;
+
+    // While a command is pending, the toolkit hasn't carried it out yet, and the user may have pressed the key twice.
+    return isCommandPending && isCommand (key);
 }
 
-// Notes whether the toolkit is about to carry out a command, such as pressing a button. Until that is done, repeatsCommand() rejects further ones.
+// The toolkit is about to handle a key. If this carries out a command, such as pressing a button, the command is
+// pending until the toolkit is done. Meanwhile, repeatsCommand() rejects further commands.
 void WindowKeys::willHandle (const XKeyEvent& press)
 {
-    const auto symbol = getSymbol (press);
-    if (isCommand (symbol))
+    const auto key = getSymbol (press);
+    if (isCommand (key))
     {
         isCommandPending = true;
         callWhenToolkitIsDone ([] { isCommandPending = false; });
+        return;
     }
-    else if (symbol == XK_Escape || typesCharacter (press))
-        isCommandPending = false;                        // the user has done something else, so the next command is no mistake
+
+    // The user has done something else, so his next command is no mistake.
+    if (key == XK_Escape || typesCharacter (press))
+        isCommandPending = false;
 }
 
 // Tells a window that it has the keyboard, if the toolkit has overlooked that.

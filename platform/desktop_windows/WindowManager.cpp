@@ -138,17 +138,24 @@ Window getOwner (Window window)
     return XGetTransientForHint (getDisplay(), window, &owner) != 0 ? owner : 0;
 }
 
-// Has the window manager keep a window above its owner, and minimise both together. If the owner stays on top of all windows, so does the window.
+// Tells the desktop's window manager to which owner a window belongs, or that it has none (0). The window then lies
+// above its owner, and is minimised with it. If the owner stays on top of all windows, so does the window.
 void setOwner (Window window, Window owner)
 {
-    if (owner != 0)                                      // 0: the window has no owner
+    // X has another word for this: the window is "transient for" its owner.
+    const bool hasOwner = owner != 0;
+    if (hasOwner)
         XSetTransientForHint (getDisplay(), window, owner);
     else
         XDeleteProperty (getDisplay(), window, XA_WM_TRANSIENT_FOR);
-    setWindowType (window, owner != 0);                  // a window with an owner is usually a dialog
+
+    // A window with an owner is usually a dialog.
+    setWindowType (window, hasOwner);
+
+    // Asks only for a real change, because some window managers bring the window forward at each request.
     const bool isOnTop = hasAtom (window, "_NET_WM_STATE", "_NET_WM_STATE_ABOVE");
     const bool shouldBeOnTop = shouldStayOnTop (window);
-    if (shouldBeOnTop != isOnTop)                        // each request makes some window managers bring the window forward
+    if (shouldBeOnTop != isOnTop)
         setStaysOnTop (window, shouldBeOnTop);
 }
 
@@ -199,10 +206,13 @@ static bool isOtherProgramInUse()
     return active != 0 && getMapState (active) == IsViewable && ! isOfThisProgram (active);
 }
 
-// While the user works in another program, tells the window manager when he last used this one. An opening window then doesn't take the keyboard.
+// Keeps an opening window from taking the keyboard while the user works in another program. The desktop's window
+// manager sees that from the time when he last pressed a key or a mouse button in this program.
 void preventFocusStealing (Window openingWindow, Time lastPress)
 {
-    if (isOtherProgramInUse() && lastPress != 0)         // 0: that time isn't known
+    // While he works in this program, the time isn't told. It may be too old then, as presses in web pages are missing.
+    const bool isLastPressKnown = lastPress != 0;
+    if (isOtherProgramInUse() && isLastPressKnown)
         setWindowProperty (openingWindow, lastPressProperty, XA_CARDINAL, { lastPress });
     else
         letTakeKeyboard (openingWindow);

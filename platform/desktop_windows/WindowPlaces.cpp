@@ -24,17 +24,23 @@ static bool fillsScreen (juce::Rectangle<int> pixels)
     return false;
 }
 
-// Moves a window as the toolkit asks, unless it stays maximised. After maximising a window, the toolkit sends its old bounds once: they are ignored.
+// The toolkit wants to give a window other bounds (its place and size). This does so, unless the window stays
+// maximised, or the bounds are old: after maximising a window, the toolkit sends its former bounds once.
 void WindowPlaces::toolkitMoves (Window window, juce::Rectangle<int> bounds)
 {
+    // Pop-ups, such as menus, are never maximised and simply move. So do windows without a peer, the toolkit's object.
     const auto* peer = findPeer (window);
     if (peer == nullptr || isPopUp (*peer))
         return moveWindow (window, bounds);
     auto& place = places[window];
-    const bool staysMaximised = peer->isFullScreen() && place.shouldBeMaximised;         // the toolkit calls a maximised window full-screen
+
+    // The toolkit calls a maximised window full-screen.
+    const bool staysMaximised = peer->isFullScreen() && place.shouldBeMaximised;
     if (! staysMaximised && ! areToolkitBoundsOld (place))
         moveOrMaximise (window, bounds);
-    place.areNextBoundsOld = false;                      // only the first bounds after maximising are old
+
+    // Only the first bounds after maximising are old.
+    place.areNextBoundsOld = false;
 }
 
 // Moves a window to these bounds, or maximises it if they fill the screen: window managers keep unmaximised windows of that size above all others.
@@ -63,13 +69,19 @@ void WindowPlaces::toolkitMaximises (Window window, bool maximised)
     setMaximised (window, maximised);
 }
 
-// Tells the window manager whether to open a window maximised.
+// A window is about to open. Tells the desktop's window manager whether to open it maximised.
 void WindowPlaces::willOpen (Window window)
 {
     auto& place = places[window];
     place.isOpening = true;
-    place.waitsToBeMaximised = place.shouldBeMaximised;  // until the window manager has maximised it
-    place.wasMaximised = place.shouldBeMaximised;        // so that opening it maximised doesn't count as a change
+
+    // The window waits until the window manager has maximised it.
+    place.waitsToBeMaximised = place.shouldBeMaximised;
+
+    // If it opens maximised, that doesn't count as a change, of which the toolkit would have to be told.
+    place.wasMaximised = place.shouldBeMaximised;
+
+    // A closed window is marked for how it will open. isMaximised() reads this mark, which is changed only if wrong.
     if (isMaximised (window) != place.shouldBeMaximised)
         requestMaximised (window, place.shouldBeMaximised);
 }
@@ -112,41 +124,55 @@ static void keepSize (XSizeHints& hints)
     hints.min_height = hints.max_height = hints.height;
 }
 
-// Tells the window manager which sizes a window may have.
+// A peer is the toolkit's object for a window. Adds to the window's hints, which the desktop's window manager reads,
+// what sizes the user may give it.
 void WindowPlaces::addSizeLimits (juce::ComponentPeer& peer, XSizeHints& hints)
 {
     const auto* window = dynamic_cast<const juce::ResizableWindow*> (&peer.getComponent());
+    const bool canBeResized = window != nullptr && window->isResizable();
     const bool canBeMaximised = (peer.getStyleFlags() & juce::ComponentPeer::windowHasMaximiseButton) != 0;
-    if (window != nullptr && window->isResizable())
+
+    // A window that the user can't resize keeps its size. But if it can be maximised, it must be able to grow.
+    if (canBeResized)
         addSmallestSize (peer, hints);
     else if (! canBeMaximised)
         keepSize (hints);
 }
 
-// Whether a window will fill the screen. The toolkit's hints may hold the size that the window had before it was maximised.
+// Whether a window will fill the screen. The peer is the toolkit's object for the window. The hints tell its place and
+// size, but these may still be the ones from before it was maximised.
 bool WindowPlaces::willFillScreen (juce::ComponentPeer& peer, const XSizeHints& hints)
 {
     const auto& place = places[getWindow (peer)];
-    const bool maySizeBeOld = areToolkitBoundsOld (place) || peer.isFullScreen();        // the toolkit calls a maximised window full-screen
-    return maySizeBeOld ? place.shouldBeMaximised : fillsScreen ({ hints.x, hints.y, hints.width, hints.height });
+
+    // The toolkit calls a maximised window full-screen.
+    const bool maySizeBeOld = areToolkitBoundsOld (place) || peer.isFullScreen();
+    if (maySizeBeOld)
+        return place.shouldBeMaximised;
+    return fillsScreen ({ hints.x, hints.y, hints.width, hints.height });
 }
 
-// Tells the window manager how small the user may make a window, if a window of that size fits each screen.
-// A window that fills the screen gets no such limit, because some window managers don't maximise windows that have one.
+// A peer is the toolkit's object for a window. Adds to the window's hints, which the desktop's window manager reads,
+// how small the user may make it.
 void WindowPlaces::addSmallestSize (juce::ComponentPeer& peer, XSizeHints& hints)
 {
+    // Some window managers don't maximise a window that has such a limit, so one that fills the screen gets none. Nor
+    // does a window whose smallest size is too large for one of the screens.
     const auto* limits = peer.getConstrainer();
     if (limits == nullptr || willFillScreen (peer, hints) || ! fitsEachScreen (*limits))
         return;
+
+    // The window manager counts in pixels. The program's own units are larger by this factor.
     const auto scale = peer.getComponent().getDesktopScaleFactor();
     hints.flags |= PMinSize;
     hints.min_width = static_cast<int> (limits->getMinimumWidth() * scale);
     hints.min_height = static_cast<int> (limits->getMinimumHeight() * scale);
 }
 
-// Tells the toolkit when the window manager has maximised a window, or undone that, but nothing while a new window still waits to be maximised.
+// The desktop's window manager has changed a window. Tells the toolkit if it was maximised, or if that was undone.
 void WindowPlaces::windowChanged (Window window)
 {
+    // The window is unknown, or it isn't on the screen.
     const auto found = places.find (window);
     if (found == places.end() || getMapState (window) != IsViewable)
         return;
@@ -154,8 +180,11 @@ void WindowPlaces::windowChanged (Window window)
     const bool isNowMaximised = isMaximised (window);
     if (isNowMaximised)
         place.waitsToBeMaximised = false;
+
+    // A new window may appear before the window manager has maximised it. The toolkit doesn't hear of that, unless the
+    // program no longer wants the window maximised.
     const bool hasChanged = isNowMaximised != place.wasMaximised;
-    const bool stillWaits = place.waitsToBeMaximised && place.shouldBeMaximised;         // the program may want it small again by now
+    const bool stillWaits = place.waitsToBeMaximised && place.shouldBeMaximised;
     if (! hasChanged || stillWaits)
         return;
     place.wasMaximised = isNowMaximised;
@@ -163,13 +192,17 @@ void WindowPlaces::windowChanged (Window window)
     tellToolkit (window, isNowMaximised);
 }
 
-// Tells the toolkit whether a window is maximised, and has the window arrange its content for that.
+// The desktop's window manager has maximised a window, or undone that. Tells the toolkit, and has the window arrange
+// its content for that.
 void WindowPlaces::tellToolkit (Window window, bool isMaximised)
 {
+    // The window has closed, or the toolkit knows already. It calls a maximised window full-screen.
     auto* peer = findPeer (window);
-    if (peer == nullptr || peer->isFullScreen() == isMaximised)                  // the toolkit calls a maximised window full-screen
+    if (peer == nullptr || peer->isFullScreen() == isMaximised)
         return;
-    const juce::ScopedValueSetter telling (isTellingToolkit, true);
+
+    // setBounds() also makes the toolkit ask for the window to be moved. With isTellingToolkit, that is ignored.
+    const juce::ScopedValueSetter setUntilReturn (isTellingToolkit, true);
     peer->setBounds (peer->getBounds(), isMaximised);
     peer->getComponent().resized();
 }
@@ -182,14 +215,21 @@ void WindowPlaces::forEachUnmaximised (Action action)
             action (peer->getComponent(), place);
 }
 
-// Called before the toolkit handles a change of the screens, which may move windows. Puts them back afterwards, and once more later.
+// The screens or the desktop's panels have changed. The toolkit will handle that next, and may move windows. This puts
+// them back afterwards, to where the user had them.
 void WindowPlaces::screensChanged()
 {
-    if (! isTimerRunning())                              // otherwise, the windows are still moving because of an earlier change
+    // While the timer runs, the windows are still moving because of an earlier change.
+    if (! isTimerRunning())
         rememberPositions();
+
+    // restorePositions() is called as soon as the toolkit has handled the change.
     juce::MessageManager::callAsync ([self = juce::WeakReference<WindowPlaces> (this)] { if (self != nullptr) self->restorePositions(); });
-    mustRestoreAgain = true;                             // when the timer calls, because the window manager may move windows until then
-    startTimer (500);                                    // milliseconds
+
+    // The desktop's window manager may still move windows after that, so the timer puts them back once more.
+    constexpr int delayInMilliseconds = 500;
+    mustRestoreAgain = true;
+    startTimer (delayInMilliseconds);
 }
 
 // Remembers where each window stands, if it is new, or if the user has moved it since the last change of the screens.

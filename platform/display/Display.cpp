@@ -15,15 +15,22 @@ static void defineNames (Display* display)
     XSync (display, False);
 }
 
-// Connects with the X server, and defines names (atoms) there without which the toolkit would end the program. False: no server answers.
+// Prepares the X server, which shows the program's windows, before the toolkit starts. Without certain names (atoms) in
+// the server, the toolkit would end the program. False: no server answers.
 bool platform::prepareDisplay()
 {
-    setenv ("LIBX11_ENABLE_FABRICATED_ORDER", "0", 1);   // or Xlib may keep an input method waiting for ever when a text field closes
+    // Otherwise, Xlib (the library for X) may keep an input method waiting for ever when a text field closes. An input
+    // method makes Chinese characters of the user's keys.
+    setenv ("LIBX11_ENABLE_FABRICATED_ORDER", "0", 1);
+
+    // A server that restarts refuses the first attempt.
     auto* display = XOpenDisplay (nullptr);
     if (display == nullptr)
-        display = XOpenDisplay (nullptr);                // a server that restarts refuses the first attempt
+        display = XOpenDisplay (nullptr);
     if (display == nullptr)
         return false;
-    defineNames (display);                               // the connection stays open, because the server forgets the names when it closes
+
+    // The connection stays open, because the server forgets the names when it closes.
+    defineNames (display);
     return true;
 }

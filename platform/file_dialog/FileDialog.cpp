@@ -18,14 +18,16 @@ bool isInstalled (const char* program)
     });
 }
 
-// Where the dialog begins: a folder with a slash at the end, followed by the proposed name if a file is to be saved.
+// Where a file dialog begins: a folder with a slash at the end, followed by the proposed name if a file is to be saved.
 juce::String getStart (const FileQuestion& question)
 {
+    // question.start is a folder, or else the file that is proposed.
     const bool isFolder = question.start.isDirectory();
     auto folder = isFolder ? question.start : question.start.getParentDirectory();
     if (! folder.isDirectory())
         folder = juce::File::getSpecialLocation (juce::File::userHomeDirectory);
-    const auto proposedName = question.toSave && ! isFolder ? question.start.getFileName() : juce::String();
+    const bool proposesName = question.toSave && ! isFolder;
+    const auto proposedName = proposesName ? question.start.getFileName() : juce::String();
     return folder.getFullPathName() + "/" + proposedName;
 }
 
@@ -85,45 +87,62 @@ bool isNewFileDialog (Window window)
 
 int keepOnScreen (int position, int size, int screenSize) { return std::max (0, std::min (position, screenSize - size)); }
 
-// Puts a window over the middle of its owner, but keeps the window and its frame on the screen.
+// Puts a window over the middle of its owner, but keeps it on the screen, together with the frame that the desktop has
+// put around it.
 void centreOver (Window window, Window owner)
 {
     XWindowAttributes ofWindow {}, ofOwner {};
     if (XGetWindowAttributes (getDisplay(), window, &ofWindow) == 0 || XGetWindowAttributes (getDisplay(), owner, &ofOwner) == 0)
         return;
+
+    // The attributes only tell where a window is within its frame. This finds the owner's upper left corner on the
+    // screen, which X calls the root.
     int ownerX = 0, ownerY = 0;
     Window unused {};
     if (! XTranslateCoordinates (getDisplay(), owner, ofOwner.root, 0, 0, &ownerX, &ownerY, &unused))
         return;
     const int x = ownerX + (ofOwner.width - ofWindow.width) / 2, y = ownerY + (ofOwner.height - ofWindow.height) / 2;
-    const int leftBorder = ofWindow.x, titleBar = ofWindow.y;    // x and y are the window's place within its frame
-    XMoveWindow (getDisplay(), window, keepOnScreen (x, leftBorder + ofWindow.width, WidthOfScreen (ofOwner.screen)),
-                 keepOnScreen (y, titleBar + ofWindow.height, HeightOfScreen (ofOwner.screen)));
+
+    // The window's place within its frame is also the size of the frame's left border and title bar.
+    const int leftBorder = ofWindow.x, titleBar = ofWindow.y;
+    const int widthWithBorder = leftBorder + ofWindow.width, heightWithTitleBar = titleBar + ofWindow.height;
+    XMoveWindow (getDisplay(), window, keepOnScreen (x, widthWithBorder, WidthOfScreen (ofOwner.screen)),
+                 keepOnScreen (y, heightWithTitleBar, HeightOfScreen (ofOwner.screen)));
 }
 
-// Puts the desktop's file dialog above its owner, where it stays. False: the dialog isn't there yet.
+// The desktop's file dialog belongs to another program, which this one has started. Puts the dialog above its owner,
+// where it stays. False: the dialog isn't there yet.
 bool putFileDialogAbove (const juce::Component& owner)
 {
+    // A peer is the toolkit's object for a window of this program.
     const auto* ownerPeer = owner.getPeer();
     const auto windows = getWindowsFrontToBack();
     const auto fileDialog = std::ranges::find_if (windows, isNewFileDialog);
     if (ownerPeer == nullptr || fileDialog == windows.end())
         return false;
     setOwner (*fileDialog, getWindow (*ownerPeer));
-    centreOver (*fileDialog, getWindow (*ownerPeer));    // window managers don't do this for the file dialogs of GTK 4
+
+    // Window managers don't do this for the file dialogs of GTK 4.
+    centreOver (*fileDialog, getWindow (*ownerPeer));
+
+    // Sends the requests to the desktop at once.
     XFlush (getDisplay());
     return true;
 }
 
-// Lets the user type the file's name as soon as the dialog opens, and close the dialog by Escape.
+// Lets the user type the file's name as soon as the toolkit's file dialog opens, and close the dialog by Escape.
 void letUserTypeName (juce::Component* dialog)
 {
-    dialog->setWantsKeyboardFocus (false);               // so the toolkit gives the focus to the first field in the dialog
+    // So the toolkit gives the keyboard to the first field in the dialog, and not to the dialog itself.
+    dialog->setWantsKeyboardFocus (false);
+
+    // The field for the name is the only text editor in the dialog. It becomes the first field.
+    constexpr int first = 1, cancelled = 0;
     for (auto* part : juce::KeyboardFocusTraverser().getAllComponents (dialog))
-        if (auto* nameField = dynamic_cast<juce::TextEditor*> (part))            // the dialog has no other text editor
+        if (auto* nameField = dynamic_cast<juce::TextEditor*> (part))
         {
-            nameField->setExplicitFocusOrder (1);
-            nameField->onEscapeKey = [dialog] { dialog->exitModalState (0); };
+            nameField->setExplicitFocusOrder (first);
+            nameField->onEscapeKey = [dialog] { dialog->exitModalState (cancelled); };
         }
 }
 

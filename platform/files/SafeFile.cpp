@@ -91,16 +91,24 @@ static bool renameIfDamaged (const std::string& path, bool isKnownAsDamaged)
     return ! mustBeKept || safe_file::setAside (path) || errno == ENOENT;
 }
 
-// Replaces a file only once its new content is on the disk. A damaged old file is kept under another name. False, with errno: it isn't replaced.
+// Replaces the content of a file. A full disk or a crash can't cost the old content, because the new one is first
+// written to another file. A damaged old file is kept under another name. False, with errno: the file isn't replaced.
 bool safe_file::replace (const std::string& path, std::string_view content, int mode, bool isOldFileDamaged)
 {
+    // If the folder can't be made, writeNewFile() fails and tells why.
     std::error_code ignored;
     std::filesystem::create_directories (std::filesystem::path (path).parent_path(), ignored);
+
+    // A crash may have left a file of this name.
     const auto newFile = path + ".tmp";
-    ::unlink (newFile.c_str());                          // a crash may have left such a file
-    if (writeNewFile (newFile, content, mode) && renameIfDamaged (path, isOldFileDamaged) && ::rename (newFile.c_str(), path.c_str()) == 0)
+    ::unlink (newFile.c_str());
+    const bool isReplaced = writeNewFile (newFile, content, mode) && renameIfDamaged (path, isOldFileDamaged)
+                            && ::rename (newFile.c_str(), path.c_str()) == 0;
+    if (isReplaced)
         return true;
-    const int error = errno;                             // which unlink may change
+
+    // Removing the new file may change errno, which must still tell why the file isn't replaced.
+    const int error = errno;
     ::unlink (newFile.c_str());
     errno = error;
     return false;

@@ -33,18 +33,22 @@ void HelperChannel::send (const ChannelMessage& message)
     flush();
 }
 
-// Sends as much as the other program takes without waiting. The next call sends the rest.
+// Sends what waits in `outgoing`, or as much of it as the other program takes at once. The next call sends the rest.
 void HelperChannel::flush()
 {
     while (sentBytes < outgoing.size())
     {
-        const auto count = ::send (descriptor, outgoing.data() + sentBytes, outgoing.size() - sentBytes, MSG_NOSIGNAL);
-        if (count >= 0)
-            sentBytes += static_cast<size_t> (count);
+        // Without MSG_NOSIGNAL, the system would end this program if the other one has ended.
+        const auto newlySent = ::send (descriptor, outgoing.data() + sentBytes, outgoing.size() - sentBytes, MSG_NOSIGNAL);
+
+        // EAGAIN means that the other program must read first, and EINTR that a signal has interrupted send(), which is
+        // then repeated. After any other error, the other program has ended, so the rest is dropped.
+        if (newlySent >= 0)
+            sentBytes += static_cast<size_t> (newlySent);
         else if (errno == EAGAIN)
-            return;                                      // The other program must read first.
+            return;
         else if (errno != EINTR)
-            break;                                       // The other program has ended, so the rest is dropped.
+            break;
     }
     outgoing.clear();
     sentBytes = 0;

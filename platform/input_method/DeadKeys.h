@@ -14,19 +14,26 @@ class DeadKeys
 public:
     explicit DeadKeys (Window anyWindow) : window (anyWindow) {}
 
-    // Passes a key to Xlib, which makes one sign of several, as é of ' and e. True: the key belongs to such a sign, perhaps not as its last key.
+    // A dead key types nothing by itself: on some keyboards, ' and then e make the sign é. Xlib, the library for X,
+    // puts such signs together. True: the key belongs to one. `sign` is set as soon as the sign is finished.
     bool take (const XEvent& press, juce::String& sign)
     {
         const auto key = getSymbol (press);
+
+        // The context is what Xlib needs for such signs. It reads a long table, so it is opened only for the first one.
         if (context == nullptr && beginsSign (key))
-            openContext();                               // not earlier: it reads a long table, which most keyboards don't need
-        const int waitingEvents = XQLength (getDisplay());       // Xlib adds an event when a sign is finished
+            openContext();
+
+        // Xlib reports a finished sign by one more event.
+        const int waitingEvents = XQLength (getDisplay());
         if (context == nullptr || ! passToXlib (press))
             return false;
         const auto formerKey = std::exchange (latestKey, key);
         const bool isSignFinished = XQLength (getDisplay()) != waitingEvents;
+
+        // Not every key continues a sign: after the dead key ', a t is typed as usual.
         if (! isSignFinished)
-            return continuesSign (formerKey, key);       // a t after the dead key ' doesn't, for instance
+            return continuesSign (formerKey, key);
         sign = readSign();
         return true;
     }

@@ -54,25 +54,36 @@ private:
             endWait();
     }
 
-    // The input method doesn't answer Xlib. This sends wrong answers in its place, so that Xlib gives up, and the program can go on.
+    // The program waits in Xlib, the library for X, for an answer of the input method, which hangs. This sends wrong
+    // answers in its place, so that Xlib gives up, and the program can go on.
     void endWait() const
     {
-        auto* newConnection = XOpenDisplay (nullptr);    // the program's usual connection is blocked while Xlib waits
+        // The program's usual connection to X is blocked while Xlib waits.
+        auto* newConnection = XOpenDisplay (nullptr);
         if (newConnection == nullptr)
             return;
-        const Window wrongWindow = DefaultRootWindow (newConnection);            // a right answer would name a window of the input method
+
+        // If Xlib is just connecting with the input method, it waits for this answer. A right one would name a window
+        // of the input method.
+        const Window wrongWindow = DefaultRootWindow (newConnection);
         sendAnswer (newConnection, "_XIM_XCONNECT", { wrongWindow });
+
+        // Later, Xlib always waits for an answer of this type. It announces a text of 4 bytes, which Xlib won't find.
         constexpr unsigned long textLength = 4;
         const Atom missingText = XInternAtom (newConnection, "_XIM_NO_ANSWER", False);
-        sendAnswer (newConnection, "_XIM_PROTOCOL", { textLength, missingText });        // announces a text of 4 bytes, which Xlib won't find
+        sendAnswer (newConnection, "_XIM_PROTOCOL", { textLength, missingText });
         XCloseDisplay (newConnection);
     }
 
-    // Gives Xlib the answer for which it waits, in place of the input method. Xlib doesn't check who has sent an answer.
+    // Xlib, the library for X, waits for an answer of the input method, which hangs. This sends one in its place. Xlib
+    // doesn't check who has sent an answer.
     void sendAnswer (::Display* connection, const char* type, std::initializer_list<unsigned long> content) const
     {
+        // The message goes to hiddenWindow, as that belongs to the connection that waits.
+        constexpr int bitsPerNumber = 32;
         XEvent event {};
-        event.xclient = { .type = ClientMessage, .window = hiddenWindow, .message_type = XInternAtom (connection, type, False), .format = 32 };
+        event.xclient = { .type = ClientMessage, .window = hiddenWindow, .message_type = XInternAtom (connection, type, False),
+                          .format = bitsPerNumber };
         std::copy (content.begin(), content.end(), event.xclient.data.l);
         XSendEvent (connection, hiddenWindow, False, NoEventMask, &event);
     }
@@ -84,11 +95,15 @@ private:
     int secondsWaited = 0;
 };
 
-// The focused component, if it is an editor whose text the input method may write: no password, and no field for numbers and codes.
+// The input method makes Chinese characters of the user's keys. Returns the focused component if it is an editor for
+// such text. The result is null for a password, and for a field that takes numbers or codes.
 juce::TextInputTarget* findEditorForInputMethod (juce::Component* focused)
 {
+    // A field for numbers and codes asks for another keyboard than textKeyboard.
     auto* editor = dynamic_cast<juce::TextInputTarget*> (focused);
     const bool isForAnyText = editor != nullptr && editor->isTextInputActive() && editor->getKeyboardType() == juce::TextInputTarget::textKeyboard;
+
+    // Only a password has a character that is shown in place of the typed ones.
     const auto* textEditor = dynamic_cast<juce::TextEditor*> (focused);
     const bool isPassword = textEditor != nullptr && textEditor->getPasswordCharacter() != 0;
     return isForAnyText && ! isPassword ? editor : nullptr;
@@ -103,34 +118,50 @@ struct InputMethod::Bridge : private juce::Timer
     // The connection with the input method ends with the program. To close it here would wait for the method, which may have ended as well.
     ~Bridge() override { instance = nullptr; }
 
-    // Reads the next event for the toolkit, in place of XNextEvent. Events that the input method or a dead key uses are replaced by empty ones.
+    // Reads the next event, such as a key, for the toolkit, which calls this in place of the X function XNextEvent. If
+    // the event is used to type a Chinese character or an é, the toolkit gets an empty one.
     int readEvent (::Display* connection, XEvent* event)
     {
         const int result = xNextEvent.original (connection, event);
-        latestEvent = *event;                            // kept for repeatLatestKey(): a key that opens a text field is also typed there
-        const bool isEmpty = event->type == 0;           // the program has emptied it before, to ignore a repeated key for instance
+
+        // This is kept for repeatLatestKey(): a key that opens a text field is also typed there.
+        latestEvent = *event;
+
+        // The program may have emptied the event already, to ignore a repeated key for instance.
+        const bool isEmpty = event->type == 0;
         if (! isEmpty && isUsedForTyping (*event))
             *event = {};
         return result;
     }
 
-    // Offers an event to the input method, and a key also to the dead keys. True: one of them has used the event, so the toolkit must not see it.
+    // Whether an event is used for typing, so that the toolkit must not see it. The input method makes Chinese
+    // characters of keys, and the dead keys make signs such as é, of ' and e.
     bool isUsedForTyping (XEvent& event)
     {
         if (isFromUser (event))
             noteThatUserIsActive();
-        updateConnection (event);                        // the event may tell that an input method has started or ended
+
+        // The event may tell that an input method has started or ended.
+        updateConnection (event);
+
+        // Dead keys work without an input method, too.
         if (isKey (event))
-            return offerKey (event);                     // dead keys work without an input method, too
+            return offerKey (event);
+
+        // Other events may be messages of the input method.
         return inputMethod != nullptr && doesInputMethodUse (event);
     }
 
-    // Lets the input method or else the dead keys make text of a key. False: the toolkit should handle the key.
+    // Offers a key to the input method, which makes Chinese characters of keys, or else to the dead keys, which make
+    // signs such as é, of ' and e. False: the toolkit should handle the key.
     bool offerKey (XEvent& event)
     {
-        const bool isUsed = inputMethod != nullptr && offerToInputMethod (event);        // the input method also needs to know of released keys
+        // The input method also needs to know of released keys.
+        const bool isUsed = inputMethod != nullptr && offerToInputMethod (event);
+
+        // The toolkit must see each released key, or it would believe that the user still holds it.
         if (event.type == keyRelease)
-            return false;                                // the toolkit needs it, or would believe that the user still holds the key
+            return false;
         return isUsed || offerToDeadKeys (event);
     }
 
@@ -154,44 +185,68 @@ struct InputMethod::Bridge : private juce::Timer
     bool isEndOfMethod (const XEvent& event) const { return event.type == DestroyNotify && event.xdestroywindow.window == askedMethodWindow; }
     bool isAnswer (const XSelectionEvent& event) const { return event.requestor == hiddenWindow && event.property != noProperty; }
 
-    // Offers the input method a key. Text that the method has made of earlier keys also comes as a key, and is inserted. True: the key was used.
+    // Offers a key to the input method, which makes Chinese characters of the user's keys. True: the key was used, and
+    // the toolkit shouldn't handle it.
     bool offerToInputMethod (XEvent& event)
     {
+        // The input method gets keys only while the user is in a text field.
         tellInputMethodAboutFocus();
         if (windowWithTextField == noWindow)
             return false;
         lastKeyTime = juce::Time::getMillisecondCounter();
+
+        // The input method doesn't need this key. It is either an ordinary one, or brings text that the input method
+        // has made of earlier keys, and that is inserted now.
         if (! doesInputMethodUse (event))
-            return isTextFromInputMethod (event) && insertText (event);          // false: an ordinary key that the input method doesn't need
+            return isTextFromInputMethod (event) && insertText (event);
+
+        // The key writes text. So it is no command, as Return and Space can be when they press a button.
         if (event.type == keyPress)
-            WindowKeys::forgetCommand();                 // the key writes text, so it doesn't press a button, as Return or Space can
+            WindowKeys::forgetCommand();
         return true;
     }
 
-    // Shows an event to the input method by XFilterEvent, which returns whether the method uses it.
+    // Shows an event to the input method, which makes Chinese characters of the user's keys. Returns whether the input
+    // method uses the event.
     bool doesInputMethodUse (XEvent& event)
     {
-        const Window window = isKey (event) ? contextWindow : noWindow;          // noWindow: XFilterEvent takes the window that the event names
-        const bool isFirstKey = isNewField && isKey (event) && event.xkey.keycode != 0;  // keycode 0: text from the input method
+        // A key counts for the window in which the user types. noWindow stands for the window that the event names.
+        const Window window = isKey (event) ? contextWindow : noWindow;
+
+        // Xlib, the library for X, may overlook the first key in a text field, so it is shown up to two times. A key
+        // with the code 0 doesn't count, as it brings text from the input method.
+        const bool isFirstKey = isNewField && isKey (event) && event.xkey.keycode != 0;
         if (isFirstKey)
             isNewField = false;
-        const int attempts = isFirstKey ? 2 : 1;         // Xlib may overlook the first key in a text field
+        const int attempts = isFirstKey ? 2 : 1;
+
+        // XFilterEvent waits for the input method, which may hang.
         bool isUsed = false;
-        callWithTimeLimit ([&] { for (int i = 0; i < attempts && ! isUsed; ++i) isUsed = XFilterEvent (&event, window) != 0; });
+        callWithTimeLimit ([&]
+        {
+            for (int i = 0; i < attempts && ! isUsed; ++i)
+                isUsed = XFilterEvent (&event, window) != 0;
+        });
         return isUsed;
     }
 
-    // Puts signs that take several keys, as é does, into the focused text, also into passwords. False: the key belongs to no such sign.
+    // Some signs take several keys: first a dead key, such as ', which types nothing by itself, and then e make é. Puts
+    // such signs into the focused text, also into passwords. False: the key belongs to no such sign.
     bool offerToDeadKeys (const XEvent& event)
     {
+        // Finished text from the input method also comes as a key, but is no dead key.
         auto* target = dynamic_cast<juce::TextInputTarget*> (juce::Component::getCurrentlyFocusedComponent());
-        if (target == nullptr || ! target->isTextInputActive() || isTextFromInputMethod (event)) // finished text can't be a dead key
+        if (target == nullptr || ! target->isTextInputActive() || isTextFromInputMethod (event))
             return false;
         juce::String sign;
         if (! deadKeys.take (event, sign))
             return false;
-        WindowKeys::forgetCommand();                     // the key writes text, so it doesn't press a button, as the space bar can
-        if (sign.isNotEmpty())                           // empty: the sign needs another key
+
+        // The key writes text. So it is no command, as the space bar can be when it presses a button.
+        WindowKeys::forgetCommand();
+
+        // The sign is empty as long as it needs another key.
+        if (sign.isNotEmpty())
             target->insertTextAtCaret (sign);
         return true;
     }
@@ -216,7 +271,8 @@ struct InputMethod::Bridge : private juce::Timer
         juce::Timer::callAfterDelay (pauseAfterSilence, [] { if (instance != nullptr) instance->lookForMethodAgain(); });
     }
 
-    // The input method has ended or doesn't answer. Its contexts stay open, because Xlib would wait for it to close them.
+    // The input method, which makes Chinese characters of the user's keys, has ended or doesn't answer. Each window had
+    // a context there. These stay open, because Xlib (the library for X) would wait for the input method to close them.
     void forgetMethod()
     {
         inputMethod = nullptr;
@@ -246,15 +302,21 @@ struct InputMethod::Bridge : private juce::Timer
         return true;
     }
 
-    // Looks for an input method, or tells the connected one where the user types.
+    // Called several times a second. Looks for an input method, which makes Chinese characters of the user's keys, or
+    // tells the connected one where he types.
     void timerCallback() override
     {
+        // These are events that Xlib, the library for X, has read while it waited for an answer of the input method.
         handleWaitingEvents();
+
+        // The timer calls less often while the user does nothing.
         setTimerInterval (isUserAway() ? restingInterval : usualInterval);
         if (inputMethod == nullptr)
             return lookForMethod();
         tellInputMethodAboutFocus();
-        if (! isTyping())                                // while the user types, this could change the order of the letters
+
+        // While the user types, telling the place of the caret could change the order of the letters.
+        if (! isTyping())
             tellPlaceOfCaret();
     }
 
@@ -273,16 +335,20 @@ struct InputMethod::Bridge : private juce::Timer
 
     juce::String getName (Atom atom) const { auto* text = XGetAtomName (display, atom); const juce::String name (text); XFree (text); return name; }
 
-    // The name of the input method, "@im=fcitx" for instance: from the environment, else from the input method that has announced itself.
+    // Finds the name of the input method, which makes Chinese characters of the user's keys: "@im=fcitx", for instance.
+    // It is set in the environment, or else an input method has announced itself to the X server.
     juce::String findMethodName() const
     {
         const juce::String fromEnvironment (std::getenv ("XMODIFIERS"));
         if (fromEnvironment.contains ("@im="))
             return fromEnvironment;
+
+        // The X server lists all that have announced themselves, even if they don't run any more. Each has a name such
+        // as "@server=fcitx", for which an atom (a number) stands.
         for (const Atom server : getWindowProperty (DefaultRootWindow (display), "XIM_SERVERS", XA_ATOM))
         {
             const bool isRunning = XGetSelectionOwner (display, server) != noWindow;
-            const auto name = isRunning ? getName (server) : juce::String();     // "@server=fcitx"
+            const auto name = isRunning ? getName (server) : juce::String();
             if (name.startsWith ("@server="))
                 return "@im=" + name.fromFirstOccurrenceOf ("=", false, false);
         }
@@ -421,17 +487,23 @@ struct InputMethod::Bridge : private juce::Timer
         XFree (settings);
     }
 
-    // The lower end of the caret, in pixels of its window. Nothing: no text field has the focus.
+    // Finds the lower end of the caret, in pixels of its window. There, the input method opens its list of Chinese
+    // characters. The result is empty if no text field has the focus.
     static std::optional<juce::Point<int>> findCaret()
     {
+        // As an editor, the focused component knows its caret. A peer is the toolkit's object for a window.
         auto* focused = juce::Component::getCurrentlyFocusedComponent();
-        auto* editor = findEditorForInputMethod (focused);                       // the same component as an editor, which knows its caret; or null
+        auto* editor = findEditorForInputMethod (focused);
         auto* peer = focused != nullptr ? focused->getPeer() : nullptr;
         if (editor == nullptr || peer == nullptr)
             return {};
         const auto caretInEditor = editor->getCaretRectangleForCharIndex (editor->getCaretPosition());
         const auto caretInWindow = peer->getComponent().getLocalArea (focused, caretInEditor);
-        return (caretInWindow.getBottomLeft().toFloat() * focused->getDesktopScaleFactor()).roundToInt();
+
+        // The program's own units are larger than pixels by this factor.
+        const auto lowerEnd = caretInWindow.getBottomLeft().toFloat();
+        const auto scale = focused->getDesktopScaleFactor();
+        return (lowerEnd * scale).roundToInt();
     }
 
     static constexpr juce::uint32 lookInterval = 1000, typingPause = 150, awayAfter = 2000;      // milliseconds

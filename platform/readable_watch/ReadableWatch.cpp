@@ -45,16 +45,21 @@ public:
     JUCE_DECLARE_SINGLETON (Watches, false)
 
 private:
-    // The message loop lists the callbacks of all readable descriptors. The program could crash if the list grew during a callback, so it grows here.
+    // The message loop lists the callbacks of all descriptors that can be read, and calls them. The program could crash
+    // if this list needed more memory during a callback, so it gets enough here.
     static void lengthenCallbackList()
     {
+        // Makes 16 descriptors that can be read at once, with callbacks that do nothing.
+        constexpr int readableAtOnce = 1;
         std::array<int, 16> readableDescriptors {};
         for (auto& descriptor : readableDescriptors)
         {
-            descriptor = eventfd (1, EFD_CLOEXEC);       // 1: it can be read at once
+            descriptor = eventfd (readableAtOnce, EFD_CLOEXEC);
             juce::LinuxEventLoop::registerFdCallback (descriptor, [] (int) {});
         }
-        juce::MessageManager::getInstance()->runDispatchLoopUntil (0);           // lists the 16 callbacks, and keeps the list's memory
+
+        // The message loop runs once and lists the 16 callbacks. The list keeps its memory after that.
+        juce::MessageManager::getInstance()->runDispatchLoopUntil (0);
         for (const int descriptor : readableDescriptors)
         {
             juce::LinuxEventLoop::unregisterFdCallback (descriptor);

@@ -53,16 +53,21 @@ int acceptConnection (int listeningSocket)
     return -1;
 }
 
-// Makes the mask of a mouse pointer: a bit for each point, which is set where the pointer can be seen. The caller frees the mask with free().
+// Makes the mask of a mouse pointer for the VNC library, which shows the screen to another program. It has a bit for
+// each point, which is set where the pointer can be seen. The caller frees the mask with free().
 unsigned char* makePointerMask (const PointerShape& shape)
 {
+    // Each row of the mask begins with a new byte.
     const size_t width = shape.width, height = shape.height, bytesPerRow = (width + 7) / 8;
     auto* mask = static_cast<unsigned char*> (std::calloc (bytesPerRow, height));
     for (size_t y = 0; y < height; ++y)
         for (size_t x = 0; x < width; ++x)
         {
-            constexpr uint32_t hardlyVisible = 1;        // of 255
+            // The highest 8 bits of a pixel tell how opaque it is, from 0 to 255.
+            constexpr uint32_t hardlyVisible = 1;
             const auto opacity = shape.pixels[y * width + x] >> 24;
+
+            // The highest bit of a byte stands for the leftmost of its 8 points.
             const auto bitOfPoint = static_cast<unsigned char> (0x80 >> (x % 8));
             if (opacity > hardlyVisible)
                 mask[y * bytesPerRow + x / 8] |= bitOfPoint;
@@ -90,20 +95,32 @@ void setPointerShape (rfbScreenInfoPtr vncServer, const PointerShape& shape)
 char* pixelsOf (SharedScreen& screen) { return reinterpret_cast<char*> (screen.getPixels()); }
 SharedScreen& screenOf (rfbClientPtr viewer) { return *static_cast<SharedScreen*> (viewer->screen->screenData); }
 
-// Prepares the VNC library to show a screen to viewers who know one of the passwords.
+// Prepares the VNC library to show a screen to viewers who know one of the passwords. A viewer is another program,
+// which sends back what its user does with mouse and keys.
 rfbScreenInfoPtr makeVncServer (SharedScreen& screen, char** passwords)
 {
     auto* vncServer = rfbGetScreen (nullptr, nullptr, screen.getWidth(), screen.getHeight(), bitsPerColour, coloursPerPixel, bytesPerPixel);
+
+    // screenOf() finds the screen here.
     vncServer->screenData = &screen;
     vncServer->frameBuffer = pixelsOf (screen);
-    vncServer->port = vncServer->ipv6port = 0;           // not over the network
-    vncServer->authPasswdData = passwords;               // not copied
+
+    // Without a port, nobody can connect over the network.
+    constexpr int noPort = 0;
+    vncServer->port = vncServer->ipv6port = noPort;
+
+    // The library doesn't copy the passwords, so the caller must keep them.
+    vncServer->authPasswdData = passwords;
     vncServer->passwordCheck = rfbCheckPasswordByList;
+
+    // The library calls this for the viewer's mouse. Its own function moves the pointer in the viewer's picture.
     vncServer->ptrAddEvent = [] (int buttons, int x, int y, rfbClientPtr viewer)
     {
         screenOf (viewer).movePointer (x, y, buttons);
-        rfbDefaultPtrAddEvent (buttons, x, y, viewer);   // moves the pointer in the viewer's picture
+        rfbDefaultPtrAddEvent (buttons, x, y, viewer);
     };
+
+    // The library calls this for the viewer's keys.
     vncServer->kbdAddEvent = [] (rfbBool isDown, rfbKeySym symbol, rfbClientPtr viewer) { screenOf (viewer).pressKey (symbol, isDown != 0); };
     rfbInitServer (vncServer);
     return vncServer;

@@ -60,47 +60,64 @@ struct ScreenViewer::Session
             events.onEnd (hadPicture);
     }
 
-    // Receives pictures and sends what the user does with mouse and keys. In the end, the VNC library closes the connection.
+    // Receives pictures of another program's screen, and sends what the user does there with mouse and keys. In the
+    // end, the VNC library closes the connection.
     void followScreen (int connection, const std::stop_token& stopToken)
     {
+        // If this fails, the library has already closed the connection and freed vncClient.
         auto* vncClient = makeVncClient (connection);
         if (! rfbInitClient (vncClient, nullptr, nullptr))
             return;
         while (! stopToken.stop_requested())
         {
-            constexpr unsigned longestWait = 10000;      // microseconds
-            const int messageCount = WaitForMessage (vncClient, longestWait);
-            if (messageCount < 0)
-                break;
-            if (messageCount > 0 && ! HandleRFBServerMessage (vncClient))
+            // The wait is short, because what the user does is sent only after it.
+            constexpr unsigned longestWaitInMicroseconds = 10000;
+            const int messageCount = WaitForMessage (vncClient, longestWaitInMicroseconds);
+            const bool isConnectionLost = messageCount < 0 || (messageCount > 0 && ! HandleRFBServerMessage (vncClient));
+            if (isConnectionLost)
                 break;
             for (const auto& message : takeUnsentMessages())
                 message (vncClient);
         }
-        vncClient->frameBuffer = nullptr;                // This memory belongs to `picture`.
+
+        // This memory belongs to `picture`, and not to the library.
+        vncClient->frameBuffer = nullptr;
         rfbClientCleanup (vncClient);
     }
 
-    // Prepares the VNC library to use this connection, and to call this session when it needs the password or has received something.
+    // Prepares the VNC library to receive the pictures of another program's screen over this connection. The library
+    // calls this session when it needs the password or has received something.
     rfbClient* makeVncClient (int connection)
     {
         constexpr int bitsPerColour = 8, coloursPerPixel = 3, bytesPerPixel = 4;
         auto* vncClient = rfbGetClient (bitsPerColour, coloursPerPixel, bytesPerPixel);
-        vncClient->appData.encodingsString = "copyrect raw";     // without compression, since both sides are on the same computer
 
-        constexpr unsigned longestPauseInMessage = 10;           // seconds
-        vncClient->readTimeout = longestPauseInMessage;
+        // The pictures come without compression, since both programs are on the same computer.
+        vncClient->appData.encodingsString = "copyrect raw";
+
+        // If a message stops for longer than this, the connection counts as lost.
+        constexpr unsigned longestPauseInSeconds = 10;
+        vncClient->readTimeout = longestPauseInSeconds;
+
+        // Without listenSpecified, the library would look for a server itself, and not use this connection.
         vncClient->sock = connection;
-        vncClient->listenSpecified = TRUE;               // Otherwise, the library would look for a server itself.
+        vncClient->listenSpecified = TRUE;
+
+        // The screen may change its size.
         vncClient->canHandleNewFBSize = TRUE;
 
+        // sessionOf() finds this session here. The library frees the copy of the password itself.
         rfbClientSetClientData (vncClient, nullptr, this);
         vncClient->GetPassword = [] (rfbClient* client) { return strdup (sessionOf (client).password.c_str()); };
+
+        // The library asks for memory for a picture of a new size.
         vncClient->MallocFrameBuffer = [] (rfbClient* client) -> rfbBool
         {
             client->frameBuffer = reinterpret_cast<uint8_t*> (sessionOf (client).makePicture (client->width, client->height));
             return TRUE;
         };
+
+        // A change of the picture comes as several areas. Once all have come, the session shows them together.
         vncClient->GotFrameBufferUpdate = [] (rfbClient* client, int x, int y, int width, int height)
         {
             auto& session = sessionOf (client);

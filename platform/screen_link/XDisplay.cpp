@@ -33,13 +33,19 @@ XIOErrorHandler usualHandler = nullptr;                  // ends the program whe
 int endProgramUnlessDisplayMayEnd (Display* display) { return display == displayThatMayEnd ? 0 : usualHandler (display); }
 void setToTrue (Display*, void* flag) { *static_cast<std::atomic<bool>*> (flag) = true; }
 
-// Lets the program go on when this display ends, and sets hasEnded to true then. Usually, the X library ends the program.
+// A display is a connection to an X server, which shows windows. When one ends, the X library usually ends the program.
+// This lets the program go on when this display ends, and sets hasEnded to true then.
 void surviveEndOf (Display* display, std::atomic<bool>& hasEnded)
 {
     displayThatMayEnd = display;
+
+    // The library has one handler for the end of any display. XSetIOErrorHandler returns the former one, which goes on
+    // serving the other displays. A second call would return the new handler itself.
     static std::once_flag isHandlerSet;
-    std::call_once (isHandlerSet, [] { usualHandler = XSetIOErrorHandler (endProgramUnlessDisplayMayEnd); });    // returns the former handler
-    XSetIOErrorExitHandler (display, setToTrue, &hasEnded);                      // the library calls this after the handler, instead of exit()
+    std::call_once (isHandlerSet, [] { usualHandler = XSetIOErrorHandler (endProgramUnlessDisplayMayEnd); });
+
+    // After the handler, the library calls setToTrue for this display, instead of exit().
+    XSetIOErrorExitHandler (display, setToTrue, &hasEnded);
 }
 
 // Puts the pictures of all windows together. In a Wayland session, the X server has no picture of the whole screen.
@@ -50,9 +56,12 @@ public:
     WindowPictures (Display* itsDisplay, int itsWidth, int itsHeight) : display (itsDisplay), width (itsWidth), height (itsHeight)
     {
         const int screen = DefaultScreen (display);
-        pixmap = XCreatePixmap (display, DefaultRootWindow (display), static_cast<unsigned> (width), static_cast<unsigned> (height),
-                                static_cast<unsigned> (DefaultDepth (display, screen)));
-        screenPicture = XRenderCreatePicture (display, pixmap, XRenderFindVisualFormat (display, DefaultVisual (display, screen)), 0, nullptr);
+        const auto colourDepth = static_cast<unsigned> (DefaultDepth (display, screen));
+        pixmap = XCreatePixmap (display, DefaultRootWindow (display), static_cast<unsigned> (width), static_cast<unsigned> (height), colourDepth);
+
+        // To paint into the pixmap, X needs a "picture", which also knows the format of its colours.
+        const auto* colourFormat = XRenderFindVisualFormat (display, DefaultVisual (display, screen));
+        screenPicture = XRenderCreatePicture (display, pixmap, colourFormat, 0, nullptr);
     }
 
     ~WindowPictures() { XRenderFreePicture (display, screenPicture); XFreePixmap (display, pixmap); }
@@ -78,14 +87,17 @@ private:
         XRenderFillRectangle (display, PictOpSrc, screenPicture, &black, 0, 0, static_cast<unsigned> (width), static_cast<unsigned> (height));
     }
 
-    // Paints a window, if it can be seen, over the windows below it.
+    // Paints a window, if it can be seen, into the picture of the screen, over the windows below it.
     void paint (Window window)
     {
         XWindowAttributes attributes;
         if (XGetWindowAttributes (display, window, &attributes) == 0 || attributes.map_state != IsViewable)
             return;
+
+        // GNOME puts all minimised windows below a transparent one that covers the screen. They mustn't be in the
+        // picture, so it is cleared. Other transparent windows (InputOnly) have nothing to paint.
         if (hidesAll (attributes))
-            clearPicture();                              // GNOME puts all minimised windows below a transparent one: they mustn't be in the picture
+            clearPicture();
         else if (attributes.c_class != InputOnly)
             copyToPicture (window, attributes);
     }
@@ -116,10 +128,12 @@ private:
 class XScreen final : public SharedScreen
 {
 public:
-    // Prepares to show a display to a viewer. The program's own display may belong to a Wayland session. Any other one may end before the program.
+    // Prepares to show an X display, which is the screen of an X server, to a viewer in another program. Only the
+    // program's own display may belong to a Wayland session, in which the X server only knows single windows.
     XScreen (Display* itsDisplay, bool isOwnDisplay, bool withMouseAndKeys) : display (itsDisplay), root (DefaultRootWindow (itsDisplay)),
         takesMouseAndKeys (withMouseAndKeys), isWayland (isOwnDisplay && std::getenv ("WAYLAND_DISPLAY") != nullptr)
     {
+        // Any other display may end before the program, which then goes on.
         if (! isOwnDisplay)
             surviveEndOf (display, isDisplayLost);
     }
@@ -147,15 +161,19 @@ public:
     int getHeight() const override { return height; }
     uint32_t* getPixels() override { return reinterpret_cast<uint32_t*> (memory.shmaddr); }
 
-    // Brings the picture up to date, and returns the area that has changed since the last call.
+    // Brings the picture of the screen up to date, and returns the area that has changed since the last call.
     ScreenArea refresh() override
     {
+        // While this reads, it may turn out that the display has ended.
         const auto changes = readChanges();
         if (isDisplayLost)
             return {};
-        if (changes.width != width || changes.height != height)
+        const bool hasNewSize = changes.width != width || changes.height != height;
+        if (hasNewSize)
             return changeSize (changes.width, changes.height);
-        return isWayland ? copyWindows() : copyScreen (changes.area);            // in a Wayland session, the X server only knows single windows
+
+        // In a Wayland session, the X server only knows single windows, and not the whole screen.
+        return isWayland ? copyWindows() : copyScreen (changes.area);
     }
 
     // The shape of the mouse pointer, if it has changed since the last call.
@@ -192,15 +210,18 @@ public:
         XFlush (display);
     }
 
-    // The viewer has pressed or released a key. The key is known by its symbol, such as "a" or Return, since it may lie elsewhere on this keyboard.
+    // The viewer, who sees this screen in another program, has pressed or released a key. The symbol tells what the key
+    // types, such as "a" or Return. On this keyboard, that may be another key.
     void pressKey (uint32_t symbol, bool isDown) override
     {
         if (! takesMouseAndKeys)
             return;
         const auto heldKey = heldKeys.find (symbol);
         const bool wasDown = heldKey != heldKeys.end();
+
+        // A key that the viewer holds down comes again and again, and is repeated here.
         if (isDown && wasDown)
-            sendKey (heldKey->second.code, true);        // A key that is held down repeats.
+            sendKey (heldKey->second.code, true);
         else if (isDown)
             holdDown (symbol);
         else if (wasDown)
@@ -208,6 +229,8 @@ public:
             release (heldKey->second);
             heldKeys.erase (heldKey);
         }
+
+        // Otherwise, the X library might send the keys to the X server only later.
         XFlush (display);
     }
 
@@ -254,12 +277,14 @@ private:
     bool isChangeOfPointer (const XEvent& event) const { return event.type == firstFixesEvent + XFixesCursorNotify; }
     static ScreenArea getChangedArea (const XDamageNotifyEvent& event) { return { event.area.x, event.area.y, event.area.width, event.area.height }; }
 
-    // The part of an area that lies on the screen. If the screen has just become smaller, a changed area may reach beyond its edges.
+    // Finds the part of an area that lies on the screen. If the screen has just become smaller, an area that has
+    // changed may reach beyond its edges.
     ScreenArea findPartOnScreen (const ScreenArea& area) const
     {
         const int left = std::max (area.x, 0), right = std::min (area.x + area.width, width);
         const int top = std::max (area.y, 0), bottom = std::min (area.y + area.height, height);
-        if (left >= right || top >= bottom)
+        const bool isOutside = left >= right || top >= bottom;
+        if (isOutside)
             return {};
         return { left, top, right - left, bottom - top };
     }
@@ -396,11 +421,16 @@ private:
     {
         width = newWidth;
         height = newHeight;
+
+        // The X server writes the picture into memory that it shares with the program.
         if (! makeSharedMemory())
             return false;
-        if (isWayland)                                   // the X server has no picture of the whole screen then, only of each window
+
+        // In a Wayland session, the X server has no picture of the whole screen (root), but only of each window. So
+        // these are painted into one picture.
+        if (isWayland)
             windowPictures = std::make_unique<WindowPictures> (display, width, height);
-        const Drawable source = isWayland ? windowPictures->paintWindows() : root;       // root: the whole screen
+        const Drawable source = isWayland ? windowPictures->paintWindows() : root;
         copyRows (source, 0, height);
         return true;
     }

@@ -50,16 +50,23 @@ std::vector<int> findOtherProcessesOf (const juce::File& program)
 {
     const auto programPath = program.getFullPathName();
     std::vector<int> processes;
+
+    // The system has a folder for each process in /proc. Its name is the number of the process.
     for (const auto& entry : juce::RangedDirectoryIterator (juce::File ("/proc"), false, "*", juce::File::findDirectories))
     {
+        // Other folders there have names without a number, which give 0.
         const auto folder = entry.getFile();
-        const int process = folder.getFileName().getIntValue();          // 0: this folder isn't about a process
+        const int process = folder.getFileName().getIntValue();
         if (process == 0 || process == getpid())
             continue;
+
+        // The process has just ended, or it belongs to another user.
         struct stat information {};
         if (stat (folder.getFullPathName().toRawUTF8(), &information) != 0 || information.st_uid != getuid())
             continue;
-        // If an update has replaced the file since the process started, the system adds a mark to the path.
+
+        // "exe" is a link to the file that the process runs. If an update has replaced this file since the process
+        // started, the system adds a mark to the path.
         const auto path = folder.getChildFile ("exe").getNativeLinkedTarget();
         if (path == programPath || path == programPath + " (deleted)")
             processes.push_back (process);
@@ -82,22 +89,28 @@ static FolderLock tryToLockRunFolder()
     return errno == EWOULDBLOCK ? FolderLock::ofAnotherCopy : FolderLock::none;
 }
 
-// Whether another copy of the program keeps the folder locked for longer than a second. A copy that has just ended doesn't.
+// A running copy of the program keeps the program's folder locked. Returns whether another copy does so for longer than
+// a second. One that is just ending doesn't.
 static bool doesAnotherCopyKeepLock()
 {
-    constexpr int longestWait = 1000, pause = 20;        // milliseconds
-    for (int waited = 0; waited < longestWait && tryToLockRunFolder() == FolderLock::ofAnotherCopy; waited += pause)
+    constexpr int longestWaitInMilliseconds = 1000, pause = 20;
+    for (int waited = 0; waited < longestWaitInMilliseconds && tryToLockRunFolder() == FolderLock::ofAnotherCopy; waited += pause)
         juce::Thread::sleep (pause);
-    return tryToLockRunFolder() == FolderLock::ofAnotherCopy;                    // if this copy has the lock already, it just keeps it
+
+    // If this copy has got the lock by now, it just keeps it.
+    return tryToLockRunFolder() == FolderLock::ofAnotherCopy;
 }
 
 // Whether another copy of the program runs, started by this user or by another one.
 bool isAnotherInstanceRunning()
 {
-    if (tryToLockRunFolder() == FolderLock::ours)        // only one copy gets the lock, and none if the folder is read-only
+    // Only one copy can lock the program's folder. If the folder is read-only, none can.
+    if (tryToLockRunFolder() == FolderLock::ours)
         return false;
     const bool hasUserStartedAnother = ! findOtherProcessesOf (thisProgram()).empty();
-    return hasUserStartedAnother || doesAnotherCopyKeepLock();                   // another user's copy can only be noticed by its lock
+
+    // Another user's copy can only be noticed by its lock.
+    return hasUserStartedAnother || doesAnotherCopyKeepLock();
 }
 
 // Asks processes to quit, and kills those that still run after this time. False: some can't be ended.
@@ -117,30 +130,39 @@ bool endProcesses (const std::vector<int>& processes, int milliseconds)
     return waitForEndOf (processes, longestWaitAfterKill);
 }
 
-// Ends this user's other copies of the program, and the processes of their web pages. False: a copy still runs, perhaps that of another user.
+// Ends this user's other copies of the program. False: a copy still runs, perhaps that of another user.
 bool terminateOtherInstances()
 {
+    // The web pages in the program's windows run in processes of their own, from a file beside the program.
     const auto program = thisProgram();
     const bool haveBrowsersEnded = endProcesses (findOtherProcessesOf (program.getSiblingFile ("QZ_Browser")));
     const bool haveCopiesEnded = endProcesses (findOtherProcessesOf (program));
+
+    // Another user's copy can't be ended. It is noticed by its lock on the program's folder.
     return haveBrowsersEnded && haveCopiesEnded && ! doesAnotherCopyKeepLock();
 }
 
-// From now on, `onQuit` is called on the message thread when a signal asks the program to quit.
+// From now on, `onQuit` is called when a signal of the system asks the program to quit. The call comes on the message
+// thread, which handles all that happens in the program's windows.
 QuitRequests::QuitRequests (std::function<void()> onQuit)
 {
-    jassert (quitSignalEvent < 0);                       // There may be only one such object.
+    // There may be only one such object.
+    jassert (quitSignalEvent < 0);
+
+    // A signal may interrupt any function, so handleQuitSignal() does nothing but write to this descriptor. The message
+    // thread watches it.
     quitSignalEvent = eventfd (0, EFD_CLOEXEC | EFD_NONBLOCK);
     if (quitSignalEvent < 0)
         return;
     watch = std::make_unique<ReadableWatch> (quitSignalEvent, [onQuit = std::move (onQuit)]
     {
+        // Unless the descriptor is read, this is called again at once.
         eventfd_t signalCount = 0;
-        eventfd_read (quitSignalEvent, &signalCount);    // Otherwise, this would be called again at once.
+        eventfd_read (quitSignalEvent, &signalCount);
         onQuit();
     });
-    for (const int number : quitSignals)
-        std::signal (number, handleQuitSignal);
+    for (const int quitSignal : quitSignals)
+        std::signal (quitSignal, handleQuitSignal);
 }
 
 QuitRequests::~QuitRequests()

@@ -12,14 +12,18 @@ Figure rectangle (const FigureInput& input)
     return Figure ({ a, { a.x, b.y }, b, { b.x, a.y }, a });
 }
 
-// Writes the change of the price beside a box: the difference at the first corner, the percentage at the second.
+// Writes beside a box on the chart how much the price changes from its first corner to the opposite one.
+// The difference stands at the height of the first corner, the percentage at the height of the other.
 static void addPriceChange (Figure& figure, const FigureInput& input, float textHeight)
 {
-    const auto a = input.at (0), b = input.at (1);
-    const float left = std::max (a.x, b.x) + 1, top = std::min (a.y, b.y), bottom = std::max (a.y, b.y);
-    const juce::Rectangle<float> upperPlace (left, top, Figure::widthOfText, textHeight);
-    const juce::Rectangle<float> lowerPlace (left, bottom - textHeight, Figure::widthOfText, textHeight);
-    const bool isFirstUpper = a.y < b.y;
+    // Both texts stand at the right of the box, one at its upper edge and one at its lower edge.
+    const auto firstCorner = input.at (0), secondCorner = input.at (1);
+    const float textLeft = std::max (firstCorner.x, secondCorner.x) + 1;
+    const float top = std::min (firstCorner.y, secondCorner.y), bottom = std::max (firstCorner.y, secondCorner.y);
+    const juce::Rectangle<float> upperPlace (textLeft, top, Figure::widthOfText, textHeight);
+    const juce::Rectangle<float> lowerPlace (textLeft, bottom - textHeight, Figure::widthOfText, textHeight);
+    const bool isFirstUpper = firstCorner.y < secondCorner.y;
+
     const double firstPrice = input.points[0].price, difference = input.points[1].price - firstPrice;
     figure.addLabel (input.chart.formatPrice (difference), isFirstUpper ? upperPlace : lowerPlace);
     if (firstPrice != 0)
@@ -58,28 +62,37 @@ void fitBox (Points& points, const FigureChart& chart)
     lowerRight->price = lowest.low;
 }
 
-// Tells the number of bars, the change from the first close to the last, the range of prices in percent of the lowest, and the average close.
+// Describes the bars of the chart that lie in a box. Each bar shows the prices of one period, such as a day, and its
+// `close` is the last of them.
 static juce::String describeBars (const std::vector<_KLINEDATA>& bars, const FigureInput& input)
 {
-    const auto percent = [] (double part, double whole) { return whole != 0 ? formatFixed (part / whole * 100, 2) + "%" : juce::String ("--"); };
-    const auto [lowest, highest] = std::minmax ({ input.points[0].price, input.points[1].price });  // fitBox() has put the points at these prices
+    const auto toPercent = [] (double part, double whole) { return whole != 0 ? formatFixed (part / whole * 100, 2) + "%" : juce::String ("--"); };
+
+    // fitBox() has put the corners of the box at the lowest and the highest price of the bars.
+    const auto [lowest, highest] = std::minmax ({ input.points[0].price, input.points[1].price });
     const double firstClose = bars.front().close, lastClose = bars.back().close;
-    double sum = 0;
+    double sumOfCloses = 0;
     for (const auto& bar : bars)
-        sum += bar.close;
-    return "K线:"_s + juce::String (bars.size()) + " 涨跌幅"_s + percent (lastClose - firstClose, firstClose)
-         + " 振幅"_s + percent (highest - lowest, lowest) + " 均"_s + input.chart.formatPrice (sum / static_cast<double> (bars.size()));
+        sumOfCloses += bar.close;
+
+    // The number of bars, the change from the first close to the last, the range of all prices, and the average close.
+    return "K线:"_s + juce::String (bars.size()) + " 涨跌幅"_s + toPercent (lastClose - firstClose, firstClose)
+         + " 振幅"_s + toPercent (highest - lowest, lowest) + " 均"_s + input.chart.formatPrice (sumOfCloses / static_cast<double> (bars.size()));
 }
 
-// The place for a text below a box. If the box is in view, the text is, too: it stands above the box if there is no room below.
+// Finds the place for the text that belongs to a box on the chart: below the box, or above it if that has no room.
 static juce::Rectangle<float> findTextPlace (const juce::Rectangle<float>& box, float width, float height, const juce::Rectangle<float>& chart)
 {
+    // If the user has scrolled the box out of view, the text stays with it.
     const juce::Rectangle<float> below (box.getX(), box.getBottom(), width, height);
     const bool isBoxInView = box.intersects (chart);
     if (! isBoxInView)
         return below;
+
+    // Otherwise, all of the text is in view, even if only a part of the box is.
     const bool hasRoomBelow = below.getBottom() <= chart.getBottom();
-    return (hasRoomBelow ? below : below.withY (box.getY() - height)).constrainedWithin (chart);
+    const auto place = hasRoomBelow ? below : below.withY (box.getY() - height);
+    return place.constrainedWithin (chart);
 }
 
 // A box between two points, with a text about the bars in it.
@@ -144,14 +157,17 @@ Points completeWaves (const FigureInput& input)
     return points;
 }
 
-// A zigzag line through all turning points of a wave pattern. The user draws only the first wave, and the others are made from it.
+// Draws a wave pattern on the chart: a zigzag line on which the price goes up and down in a typical way.
+// The user draws only the first wave, from one turning point to the next, and the others are made from it.
 Figure waves (const FigureInput& input)
 {
-    const auto points = input.numPoints() == 2 ? completeWaves (input) : input.points;       // 2: the start and the end of the first wave
-    std::vector<Point> turns;
+    // While he draws, there are only the two ends of the first wave. A finished drawing has all points.
+    const bool hasOnlyFirstWave = input.numPoints() == 2;
+    const auto points = hasOnlyFirstWave ? completeWaves (input) : input.points;
+    std::vector<Point> turningPoints;
     for (const auto& point : points)
-        turns.emplace_back (point.x, point.y);
-    return Figure (std::move (turns));
+        turningPoints.emplace_back (point.x, point.y);
+    return Figure (std::move (turningPoints));
 }
 
 enum class ArrowDirection { up, down };
@@ -209,26 +225,36 @@ struct Bubble { Point tip; juce::Rectangle<float> box; std::vector<Point> points
 constexpr float halfPointer = 6;                         // half the width of the pointer where it leaves the box
 constexpr float margin = 5;                              // around the text
 
-// A speech bubble above or below the tip of its pointer. The pointer starts in the middle of the lower or upper edge of the box.
+// Makes the speech bubble of a note on the chart: a box with a pointer, whose tip touches what the note is about.
+// This box stands above or below the tip. The pointer leaves it in the middle of an edge, at `pointerStart`.
 Bubble makeBubbleAboveOrBelow (Point tip, Point pointerStart, float width, float height)
 {
     const bool isAboveTip = pointerStart.y < tip.y;
     const juce::Rectangle<float> box (pointerStart.x - width / 2, isAboveTip ? pointerStart.y - height : pointerStart.y, width, height);
     const float left = box.getX(), right = box.getRight();
-    const float pointerY = isAboveTip ? box.getBottom() : box.getY(), farY = isAboveTip ? box.getY() : box.getBottom();     // the opposite edge
-    const Point pointerLeft (pointerStart.x - halfPointer, pointerY), pointerRight (pointerStart.x + halfPointer, pointerY);
-    return { tip, box, { pointerLeft, { left, pointerY }, { left, farY }, { right, farY }, { right, pointerY }, pointerRight } };  // around the box
+    const float pointerEdgeY = isAboveTip ? box.getBottom() : box.getY(), oppositeEdgeY = isAboveTip ? box.getY() : box.getBottom();
+    const Point pointerLeft (pointerStart.x - halfPointer, pointerEdgeY), pointerRight (pointerStart.x + halfPointer, pointerEdgeY);
+
+    // The outline leads from the left side of the pointer around the box to the right side of the pointer.
+    return { tip, box, { pointerLeft, { left, pointerEdgeY }, { left, oppositeEdgeY },
+                         { right, oppositeEdgeY }, { right, pointerEdgeY }, pointerRight } };
 }
 
-// A speech bubble left or right of the tip of its pointer. The pointer starts at the corner of the box that is nearest to the tip.
+// Makes the speech bubble of a note on the chart: a box with a pointer, whose tip touches what the note is about.
+// This box stands left or right of the tip. The pointer leaves it at the corner that is nearest to the tip.
 Bubble makeBubbleBeside (Point tip, Point pointerStart, float width, float height)
 {
     const bool isLeftOfTip = pointerStart.x < tip.x, isAboveTip = pointerStart.y < tip.y;
-    const float pointerX = pointerStart.x, farX = isLeftOfTip ? pointerX - width : pointerX + width;    // the opposite side
-    const Point pointerTop (pointerX, pointerStart.y - halfPointer), pointerBottom (pointerX, pointerStart.y + halfPointer);
-    const float top = isAboveTip ? pointerBottom.y - height : pointerTop.y, bottom = top + height;      // a box above the tip ends at pointerBottom
-    const juce::Rectangle<float> box (std::min (pointerX, farX), top, width, height);
-    return { tip, box, { pointerTop, { pointerX, top }, { farX, top }, { farX, bottom }, { pointerX, bottom }, pointerBottom } };  // around the box
+    const float pointerSideX = pointerStart.x, oppositeSideX = isLeftOfTip ? pointerSideX - width : pointerSideX + width;
+    const Point pointerTop (pointerSideX, pointerStart.y - halfPointer), pointerBottom (pointerSideX, pointerStart.y + halfPointer);
+
+    // A box above the tip ends where the pointer ends. Any other box begins where the pointer begins.
+    const float top = isAboveTip ? pointerBottom.y - height : pointerTop.y, bottom = top + height;
+    const juce::Rectangle<float> box (std::min (pointerSideX, oppositeSideX), top, width, height);
+
+    // The outline leads from the upper side of the pointer around the box to the lower side of the pointer.
+    return { tip, box, { pointerTop, { pointerSideX, top }, { oppositeSideX, top },
+                         { oppositeSideX, bottom }, { pointerSideX, bottom }, pointerBottom } };
 }
 
 // Moves the box of a speech bubble onto the chart, unless the user has scrolled the whole bubble out of view.
@@ -244,9 +270,11 @@ void keepOnChart (Bubble& bubble, const FigureChart& figureChart)
         point += shift;
 }
 
-// A speech bubble that is large enough for the lines of a text. Its pointer leads from the edge of the box to the tip.
+// Makes the speech bubble of a note on the chart, large enough for the lines of its text.
+// A pointer leads from the box to the tip, which touches what the note is about.
 Bubble makeBubble (Point tip, Point pointerStart, const juce::StringArray& lines, const juce::Font& font, float lineHeight)
 {
+    // This is the size of a note without text.
     float width = 80, height = 30;
     if (! lines.isEmpty())
     {
@@ -255,6 +283,7 @@ Bubble makeBubble (Point tip, Point pointerStart, const juce::StringArray& lines
             width = std::max (width, std::ceil (getExactTextWidth (font, line)) + 2 * margin);
         height = lineHeight * static_cast<float> (lines.size()) + 2 * margin;
     }
+
     const bool isAboveOrBelowTip = std::abs (pointerStart.x - tip.x) < width / 2;
     return isAboveOrBelowTip ? makeBubbleAboveOrBelow (tip, pointerStart, width, height) : makeBubbleBeside (tip, pointerStart, width, height);
 }

@@ -169,7 +169,8 @@ struct CSetBrush::ColourLook final : juce::LookAndFeel_V3
         g.fillPath (arrow);
     }
 
-    // Paints a colour in the menu. Its text is the value of the colour, such as "0xffff0000".
+    // Paints an entry of the menu in which the user chooses the colour of a brush. The entry shows the colour itself
+    // instead of its text, which is the value of the colour, such as "0xffff0000" for red.
     void drawPopupMenuItem (juce::Graphics& g, const juce::Rectangle<int>& area, bool, bool, bool, bool, bool,
                             const juce::String& text, const juce::String&, const juce::Drawable*, const juce::Colour*) override
     {
@@ -181,12 +182,15 @@ struct CSetBrush::ColourLook final : juce::LookAndFeel_V3
     const Brush& brush;
 };
 
-// A panel in which the user chooses the width and the colour of a brush. Each choice changes the brush at once.
+// Makes the panel in which the user chooses the width and the colour of the brush, with which he draws on the chart by
+// hand. Each choice changes the brush at once.
 CSetBrush::CSetBrush (Brush& brush) : look (std::make_unique<ColourLook> (brush))
 {
     for (const int thickness : { 1, 2, 3 })
     {
         auto& button = *widthButtons.emplace_back (std::make_unique<WidthButton> (thickness));
+
+        // A click also releases the button of the former width. The toolkit then calls `onClick` of both buttons.
         button.onClick = [&brush, &button]
         {
             if (button.getToggleState())
@@ -194,9 +198,14 @@ CSetBrush::CSetBrush (Brush& brush) : look (std::make_unique<ColourLook> (brush)
         };
         addAndMakeVisible (button);
     }
-    colours.setLookAndFeel (look.get());                 // paints the colour that an entry names, instead of the text "0xffff0000"
-    for (const auto colour : brushColours)               // entries have numbers from 1 on
+
+    // The text of an entry is the value of its colour, such as "0xffff0000". `look` paints the colour instead.
+    // The entries have numbers from 1 on, as 0 means to the toolkit that none is chosen.
+    colours.setLookAndFeel (look.get());
+    for (const auto colour : brushColours)
         colours.addItem ("0x" + juce::String::toHexString ((int) colour), colours.getNumItems() + 1);
+
+    // This hides the text of the chosen entry, too.
     colours.setColour (juce::ComboBox::textColourId, juce::Colours::transparentBlack);
     colours.onChange = [this, &brush] { brush.setColour (brushColours[colours.getSelectedItemIndex()]); };
     addAndMakeVisible (colours);

@@ -80,13 +80,16 @@ private:
 };
 }
 
-// Lets the user choose the colour and width of the brush. The strokes show each choice at once, and go back to their former style if he cancels.
+// Opens a window in which the user chooses the colour and width of the brush, with which he draws on the chart by hand.
+// What he has drawn shows each choice at once, and goes back to its former style if he cancels.
 void letUserChangeStyle (Brush& brush)
 {
     const auto formerStyle = brush.getStyle();
-    const juce::Component::SafePointer<Brush> edited (&brush);                   // the user may close the palette with its brush meanwhile
+
+    // The user may close the brush while the window is open. This pointer is null then.
+    const juce::Component::SafePointer<Brush> brushIfStillOpen (&brush);
     Set_Brush settings (brush);
     const bool isConfirmed = runComponentInDialog (settings, "画线设置"_s, { 300, 200 }) == dialogOk;
-    if (! isConfirmed && edited != nullptr)
-        edited->setStyle (formerStyle);
+    if (! isConfirmed && brushIfStillOpen != nullptr)
+        brushIfStillOpen->setStyle (formerStyle);
 }

@@ -10,10 +10,12 @@ constexpr float atRight = 0, atBottom = pi / 2, atLeft = pi, atTop = -pi / 2;   
 constexpr float rightHalf = atTop, lowerHalf = atRight, leftHalf = atBottom, upperHalf = atLeft;      // the angles at which they begin
 constexpr float fibonacciRatios[] { 0.382f, 0.618f, 1.0f, 1.382f, 1.618f, 2.0f, 2.382f, 2.618f, 4.236f, 6.853f, 11.088f };
 
-// A polyline that looks like an ellipse, or like the part of it between two angles. Angles begin at the right and run clockwise.
+// Finds points on an ellipse, or on the part of it between two angles. The angles begin at the right and run clockwise.
+// Joined by straight lines, the points look like a curve.
 std::vector<Point> ellipsePoints (Point centre, float radiusX, float radiusY, float fromAngle = 0, float toAngle = 2 * pi)
 {
-    const int steps = juce::jlimit (24, 360, juce::roundToInt (std::max (radiusX, radiusY)));   // a large ellipse needs more to look round
+    // A large ellipse needs more steps to look round.
+    const int steps = juce::jlimit (24, 360, juce::roundToInt (std::max (radiusX, radiusY)));
     std::vector<Point> points;
     for (int i = 0; i <= steps; ++i)
     {
@@ -51,22 +53,33 @@ static Figure halfEllipse (float startAngle, Point centre, float radiusX, float 
     return Figure (ellipsePoints (centre, radiusX, radiusY, startAngle, startAngle + pi), Figure::Stroke::solid);
 }
 
-// Half an ellipse. The curve begins at the first point and runs counter-clockwise. The second point is halfway along the curve.
+// Draws half an ellipse on the chart. The curve begins at the first point that the user has placed, and runs
+// counter-clockwise. The second point is halfway along the curve.
 Figure arc (const FigureInput& input)
 {
+    // No ellipse fits between two points that are straight above or beside each other.
     const auto start = input.at (0), halfway = input.at (1);
     if (haveSameXOrY (start, halfway))
         return {};
+
     const float radiusX = std::abs (start.x - halfway.x), radiusY = std::abs (start.y - halfway.y);
     const bool goesUp = halfway.y < start.y, goesRight = halfway.x > start.x;
     const Point centreBesideStart (halfway.x, start.y), centreAboveOrBelowStart (start.x, halfway.y);
+
+    // A curve like ")" starts at the bottom.
     if (goesUp && goesRight)
-        return halfEllipse (rightHalf, centreAboveOrBelowStart, radiusX, radiusY);       // like ")": starts at the bottom, below the centre
+        return halfEllipse (rightHalf, centreAboveOrBelowStart, radiusX, radiusY);
+
+    // A curve like an arch starts at the right.
     if (goesUp)
-        return halfEllipse (upperHalf, centreBesideStart, radiusX, radiusY);             // like an arch: starts at the right, beside the centre
+        return halfEllipse (upperHalf, centreBesideStart, radiusX, radiusY);
+
+    // A curve like a bowl starts at the left.
     if (goesRight)
-        return halfEllipse (lowerHalf, centreBesideStart, radiusX, radiusY);             // like a bowl: starts at the left, beside the centre
-    return halfEllipse (leftHalf, centreAboveOrBelowStart, radiusX, radiusY);            // like "(": starts at the top, above the centre
+        return halfEllipse (lowerHalf, centreBesideStart, radiusX, radiusY);
+
+    // A curve like "(" starts at the top.
+    return halfEllipse (leftHalf, centreAboveOrBelowStart, radiusX, radiusY);
 }
 
 // Ellipses around one centre, in sizes of the Fibonacci ratios. The first point is above or below the centre, and the second beside it.
@@ -83,39 +96,54 @@ Figure fibonacciEllipses (const FigureInput& input)
     return figure;
 }
 
-// Half circles around the first point: upper halves if the second point is higher, lower halves if it is lower. The largest meets the second point.
+// Draws half circles on the chart around the first point that the user has placed. The largest one meets the second
+// point. They are upper halves if the second point is higher than the first, and lower halves if it is lower.
 Figure arcs (const FigureInput& input)
 {
     const auto centre = input.at (0), outermost = input.at (1);
     if (centre.y == outermost.y)
         return {};
+
+    // Each half circle runs clockwise: an upper one from the left, a lower one from the right.
     const float largestRadius = centre.getDistanceFrom (outermost);
-    const float startAngle = outermost.y < centre.y ? atLeft : atRight;          // each half runs clockwise from there
+    const float startAngle = outermost.y < centre.y ? atLeft : atRight;
     Figure figure (Line (centre, outermost), Figure::Stroke::dashed);
-    for (const float part : { 0.333f, 0.375f, 0.5f, 0.625f, 0.667f, 1.0f })      // thirds and eighths of the largest radius
+
+    // The other radii are thirds and eighths of the largest one.
+    for (const float part : { 0.333f, 0.375f, 0.5f, 0.625f, 0.667f, 1.0f })
         figure.addPath (ellipsePoints (centre, part * largestRadius, part * largestRadius, startAngle, startAngle + pi), Figure::Stroke::solid);
     return figure;
 }
 
-// One branch of a parabola: from its vertex, the first point, through the second one to the edge of the chart.
+// Draws one half of a parabola on the chart. It begins at its turning point (`vertex`), the first point that the user
+// has placed, and runs through the second point to the edge of the chart.
 Figure parabola (const FigureInput& input)
 {
-    const auto vertex = input.at (0), through = input.at (1);
-    if (vertex.x == through.x)
+    // No such curve joins two points that are straight above each other.
+    const auto vertex = input.at (0), secondPoint = input.at (1);
+    if (vertex.x == secondPoint.x)
         return {};
-    const float factor = (through.y - vertex.y) / juce::square (through.x - vertex.x);
+
+    const float factor = (secondPoint.y - vertex.y) / juce::square (secondPoint.x - vertex.x);
     const auto yAt = [&] (float x) { return vertex.y + factor * juce::square (x - vertex.x); };
-    return through.x > vertex.x ? plot (vertex.x, input.chart.width, input.chart, yAt) : plot (0, vertex.x, input.chart, yAt);
+    const bool runsRight = secondPoint.x > vertex.x;
+    return runsRight ? plot (vertex.x, input.chart.width, input.chart, yAt) : plot (0, vertex.x, input.chart, yAt);
 }
 
-// Draws the parabola through three points by Newton's interpolation, up to the right edge of the chart. Two points give a straight line.
+// Draws a curve on the chart, a parabola through the three points that the user places. It begins at the leftmost point
+// and runs to the right edge of the chart.
 Figure curveOfThree (const FigureInput& input)
 {
+    // Until the third point is placed, a straight line joins the first two.
     if (input.numPoints() < 3)
         return segment (input);
+
+    // No such curve joins points that are straight above each other.
     const auto a = input.at (0), b = input.at (1), c = input.at (2);
     if (a.x == b.x || a.x == c.x || b.x == c.x)
         return {};
+
+    // By Newton's interpolation, the straight line from `a` to `b` is bent just so much that it also meets `c`.
     const double slopeToB = (b.y - a.y) / (b.x - a.x), slopeToC = (c.y - a.y) / (c.x - a.x);
     const double curvature = (slopeToC - slopeToB) / (c.x - b.x);
     const auto yAt = [&] (float x) { return static_cast<float> (a.y + (x - a.x) * (slopeToB + curvature * (x - b.x))); };
@@ -135,21 +163,26 @@ Figure sine (const FigureInput& input)
     });
 }
 
-// A logarithmic spiral around the first point, from the second one outwards. With each turn, its radius grows by the golden ratio.
+// Draws a spiral on the chart around the first point that the user has placed, from the second point outwards.
+// With each turn, its radius grows by the golden ratio, 1.618.
 Figure spiral (const FigureInput& input)
 {
+    // A straight line joins the two points. If they are less than a pixel apart, there is no spiral.
     const auto centre = input.at (0), start = input.at (1);
     const float startRadius = centre.getDistanceFrom (start), startAngle = std::atan2 (start.y - centre.y, start.x - centre.x);
     Figure figure (Line (centre, start), Figure::Stroke::solid);
     if (startRadius < 1)
         return figure;
 
-    constexpr float radiansPerStep = 0.05f, growthPerRadian = 0.0765872f;        // the logarithm of 1.618, divided by a full turn
-    const auto getRadius = [&] (float turned) { return startRadius * std::exp (growthPerRadian * turned); };
+    // The growth is the logarithm of 1.618, divided by the radians of a full turn.
+    constexpr float radiansPerStep = 0.05f, growthPerRadian = 0.0765872f;
+    const auto getRadius = [&] (float radiansTurned) { return startRadius * std::exp (growthPerRadian * radiansTurned); };
+
+    // The spiral ends when its radius is as large as the chart is wide.
     std::vector<Point> points { start };
-    for (float turned = radiansPerStep; getRadius (turned) <= input.chart.width; turned += radiansPerStep)
+    for (float radiansTurned = radiansPerStep; getRadius (radiansTurned) <= input.chart.width; radiansTurned += radiansPerStep)
     {
-        const float radius = getRadius (turned), angle = startAngle - turned;
+        const float radius = getRadius (radiansTurned), angle = startAngle - radiansTurned;
         points.emplace_back (centre.x + radius * std::cos (angle), centre.y + radius * std::sin (angle));
     }
     figure.addPath (std::move (points), Figure::Stroke::solid);

@@ -15,12 +15,15 @@ namespace
 constexpr int titleHeight = 30, iconSize = 24, arrowWidth = 8, gap = 6, uprightRowHeight = 40;       // an upright palette has two buttons a row
 constexpr int iconStrip = 8, litIconStrip = 9, arrowPicture = 10, litArrowPicture = 11, closePicture = 12, litClosePicture = 13;
 
-// Cuts the icon of an entry out of a picture in which the icons of all entries stand side by side. All icons are squares.
+// Finds the icon of an entry on the palette of drawing tools. The icons of all entries stand side by side in one
+// picture, which the program contains under the number `pictureOfAllIcons`.
 juce::Image cutIcon (const PaletteEntry& entry, int pictureOfAllIcons)
 {
+    // All icons are squares, as high as the picture.
     const auto allIcons = getEmbeddedImage (pictureOfAllIcons);
     const int side = allIcons.getHeight();
-    return allIcons.isValid() ? cutPicture (allIcons, { entry.iconNumber * side, 0, side, side }) : juce::Image();
+    const juce::Rectangle<int> iconArea (entry.iconNumber * side, 0, side, side);
+    return allIcons.isValid() ? cutPicture (allIcons, iconArea) : juce::Image();
 }
 }
 
@@ -91,17 +94,22 @@ private:
         repaint();
     }
 
-    // Offers the other tools of the group in a menu, which opens right of an upright palette, or below a level one.
+    // This button on the palette of drawing tools stands for a group of tools, and shows only one of them (`current`).
+    // The menu offers the others. It opens at the right of an upright palette, or below a level one.
     void showMenu()
     {
         juce::PopupMenu menu;
         for (const auto& entry : entries)
             if (entry.id != current.id)
-                menu.addItem (entry.id, entry.caption, true, false, cutIcon (entry, iconStrip));
-        const auto palette = owner.getScreenBounds(), button = getScreenBounds();    // A menu opens below its target area, at the left edge of it.
+                menu.addItem (entry.id, entry.caption, /*isEnabled*/ true, /*isTicked*/ false, cutIcon (entry, iconStrip));
+
+        // The toolkit opens a menu below its target area, at the left edge of it.
+        const auto palette = owner.getScreenBounds(), button = getScreenBounds();
         const juce::Rectangle<int> pointAtRightEdge (palette.getRight(), button.getY(), 1, 1);
         const juce::Rectangle<int> stripToBottomEdge (button.getX(), button.getY(), 1, palette.getBottom() - button.getY());
         const auto targetArea = owner.isUpright ? pointAtRightEdge : stripToBottomEdge;
+
+        // The user chooses after this function has returned. If the button is gone by then, nothing happens.
         menu.showMenuAsync (juce::PopupMenu::Options().withTargetScreenArea (targetArea).withStandardItemHeight (30),
                             toMessageThread (*this, [] (CDrawItem& self, int id) { self.choose (id); }));
     }
@@ -269,17 +277,22 @@ void CDrawLineTools::turn()
 // Presses the button of the brush if the brush is open. Any click on another button has released it.
 void CDrawLineTools::updateBrushButton() { findItem (freeBrush)->setPressed (brush != nullptr); }
 
-// Opens a free-hand brush over the whole page of the chart, with a panel for its width and colour.
+// Lets the user draw by hand on the whole page of the chart. Opens a brush over the page, and a panel for the width and
+// colour of the brush beside this palette of drawing tools.
 void CDrawLineTools::openBrush()
 {
     auto* page = getParentComponent();
     if (page == nullptr)
         return;
-    closeBrush();                                        // there may be a hidden brush
+
+    // There may be a hidden brush.
+    closeBrush();
     brush = std::make_unique<Brush>();
+
+    // The eraser only serves for one stroke. Then its button is released, and that of the brush is pressed again.
     brush->onErased = [this]
     {
-        releaseTool (deleteOneLine);                     // releases the button of the eraser, which only serves for one stroke
+        releaseTool (deleteOneLine);
         updateBrushButton();
     };
     brush->setBounds (page->getLocalBounds());
@@ -288,8 +301,10 @@ void CDrawLineTools::openBrush()
     page->addAndMakeVisible (*brushPanel);
     placeBrushPanel();
     updateBrushButton();
-    toFront (false);
-    brushPanel->toFront (false);
+
+    // The brush covers the page. The palette and the panel lie above it, so that the user can still click on them.
+    toFront (/*takesKeyboard*/ false);
+    brushPanel->toFront (/*takesKeyboard*/ false);
 }
 
 bool CDrawLineTools::isBrushShown() const { return brush != nullptr && brush->isVisible(); }

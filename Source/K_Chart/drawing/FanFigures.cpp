@@ -7,12 +7,16 @@ namespace
 {
 bool isSlanted (const Line& line) { return line.getStartX() != line.getEndX() && line.getStartY() != line.getEndY(); }
 
-// Adds rays from the start of a diagonal. Each is steeper or flatter than the diagonal by one of the factors.
+// Adds a fan of lines to a figure on the chart. All run from the start of a diagonal to the edge of the chart, and each
+// is steeper or flatter than the diagonal by one of the factors.
 void addFan (Figure& figure, const Line& diagonal, std::initializer_list<float> slopeFactors, Figure::Stroke stroke, const FigureChart& chart)
 {
-    const auto corner = diagonal.getStart(), opposite = diagonal.getEnd();
+    const auto start = diagonal.getStart(), end = diagonal.getEnd();
     for (const float factor : slopeFactors)
-        figure.addLine (extendRay ({ corner, { opposite.x, corner.y + factor * (opposite.y - corner.y) } }, chart), stroke);
+    {
+        const Point pointOnRay (end.x, start.y + factor * (end.y - start.y));
+        figure.addLine (extendRay ({ start, pointOnRay }, chart), stroke);
+    }
 }
 
 Line moved (const Line& line, Point way) { return { line.getStart() + way, line.getEnd() + way }; }
@@ -21,26 +25,35 @@ Point mirrorAtHeight (float height, Point point) { return { point.x, 2 * height 
 bool isShorterThanPixel (Point way) { return way.getDotProduct (way) < 1; }
 float measureInSteps (Point from, Point to, Point step) { return (to - from).getDotProduct (step) / step.getDotProduct (step); }
 
-// Parallels stand 1, 2, 3 ... steps from a line, and -1, -2, -3 ... on its other side. Finds the lowest and the highest number on the chart.
+// Numbers the parallels of a line, and finds the lowest and the highest number on the chart. The parallels stand 1, 2,
+// 3 ... steps from the line, and -1, -2, -3 ... on its other side.
 std::pair<int, int> findParallelsOnChart (const Line& line, Point step, const FigureChart& chart)
 {
     const Point start = line.getStart(), topLeft, topRight (chart.width, 0), bottomLeft (0, chart.height), bottomRight (chart.width, chart.height);
-    // Of all points on the chart, a corner has the lowest number, and another one the highest.
-    const auto stepsToCorners = { measureInSteps (start, topLeft, step), measureInSteps (start, topRight, step),
-                                  measureInSteps (start, bottomLeft, step), measureInSteps (start, bottomRight, step) };
-    return { static_cast<int> (std::ceil (std::min (stepsToCorners))), static_cast<int> (std::floor (std::max (stepsToCorners))) };
+
+    // No point on the chart has a lower or a higher number than all corners. Parallels stand only at whole numbers.
+    const auto numbersOfCorners = { measureInSteps (start, topLeft, step), measureInSteps (start, topRight, step),
+                                    measureInSteps (start, bottomLeft, step), measureInSteps (start, bottomRight, step) };
+    const float lowest = std::min (numbersOfCorners), highest = std::max (numbersOfCorners);
+    return { static_cast<int> (std::ceil (lowest)), static_cast<int> (std::floor (highest)) };
 }
 
-// Fills the chart with parallels of a line at equal distances. The parallel next to the line passes through a given point.
+// Fills the chart with parallels of a line at equal distances. The parallel next to the line passes through `point`.
 void addParallels (Figure& figure, const Line& line, Point point, const FigureChart& chart)
 {
+    // A step leads from each parallel to the next one. If it is shorter than a pixel, they can't be told apart.
     const auto step = getShortestWay (line, point);
     if (isShorterThanPixel (step))
         return;
+
+    // However close the parallels are, the figure gets no more than about 2000 lines.
+    constexpr int mostLines = 2000;
     const auto [first, last] = findParallelsOnChart (line, step, chart);
-    const int roomForLines = 2000 - static_cast<int> (figure.pieces.size());
+    const int roomForLines = mostLines - static_cast<int> (figure.pieces.size());
+
+    // Number 0 is the line itself, which the figure already has.
     for (int number = first; number <= std::min (last, first + roomForLines); ++number)
-        if (number != 0)                                 // 0 is the line itself
+        if (number != 0)
             figure.addLine (extendToBounds (moved (line, step * static_cast<float> (number)), chart));
 }
 }
@@ -58,49 +71,65 @@ static Figure rayWithFan (const FigureInput& input, std::initializer_list<float>
 Figure gannAngles (const FigureInput& input) { return rayWithFan (input, { 8, 4, 3, 2, 0.5f, 0.333f, 0.25f, 0.125f }, Figure::Stroke::dashed); }
 Figure speedLines (const FigureInput& input) { return rayWithFan (input, { 0.382f, 0.5f, 0.618f }, Figure::Stroke::userStyle); }
 
-// A box with rays along both diagonals. Around each of these stand dashed rays that are 4 times, twice, half and a quarter as steep.
+// Draws a box on the chart between two corners that the user has placed. Lines run along both diagonals to the edge of
+// the chart, each with a fan of dashed lines around it. Gann was a trader who expected prices to follow such lines.
 Figure gannBox (const FigureInput& input)
 {
-    const auto a = input.at (0), b = input.at (1);
-    const Line diagonal (a, b), otherDiagonal ({ a.x, b.y }, { b.x, a.y });
+    const auto corner = input.at (0), oppositeCorner = input.at (1);
+    const Point cornerBeside (oppositeCorner.x, corner.y), cornerAboveOrBelow (corner.x, oppositeCorner.y);
+    const Line diagonal (corner, oppositeCorner), otherDiagonal (cornerAboveOrBelow, cornerBeside);
     Figure figure (extendRay (diagonal, input.chart));
+
+    // If the diagonal isn't slanted, the box has no width or no height.
     if (! isSlanted (diagonal))
-        return figure;                                   // The box would have no width or no height.
+        return figure;
     figure.addLine (extendRay (otherDiagonal, input.chart));
-    figure.addPath ({ a, { b.x, a.y }, b, { a.x, b.y }, a });        // the box
-    for (const auto& each : { diagonal, otherDiagonal })
-        addFan (figure, each, { 4, 2, 0.5f, 0.25f }, Figure::Stroke::dashed, input.chart);
+    figure.addPath ({ corner, cornerBeside, oppositeCorner, cornerAboveOrBelow, corner });
+
+    // The dashed lines are 4 times, twice, half and a quarter as steep as their diagonal.
+    for (const auto& centreOfFan : { diagonal, otherDiagonal })
+        addFan (figure, centreOfFan, { 4, 2, 0.5f, 0.25f }, Figure::Stroke::dashed, input.chart);
     return figure;
 }
 
-// Adds parallel rays at equal distances. Those that begin at b and c look as the user has chosen, and the others are dashed.
+// Adds parallel lines to a figure on the chart, at equal distances on both sides of the middle between two points.
+// Those that begin at the points look as the user has chosen, and the others are dashed.
 static void addParallelRays (Figure& figure, Point direction, Point b, Point c, const FigureChart& chart)
 {
+    // Counted from the middle, `b` stands at -1, and `c` at 1.
     const auto middle = (b + c) / 2.0f, middleToC = c - middle;
-    for (const float factor : { -1.0f, 1.0f, -2.0f, -1.5f, -0.5f, 0.5f, 1.5f, 2.0f })
+    for (const float place : { -1.0f, 1.0f, -2.0f, -1.5f, -0.5f, 0.5f, 1.5f, 2.0f })
     {
-        const auto start = middle + middleToC * factor;
-        const bool beginsAtBOrC = std::abs (factor) == 1;
+        const auto start = middle + middleToC * place;
+        const bool beginsAtBOrC = std::abs (place) == 1;
         figure.addLine (extendRay ({ start, start + direction }, chart), beginsAtBOrC ? Figure::Stroke::userStyle : Figure::Stroke::dashed);
     }
 }
 
-// A ray from the first point through the middle between the other two, with parallels on both sides. It looks like a fork.
+// Draws a figure like a fork on the chart, from three points that the user places. Its handle runs from the first point
+// through the middle between the other two, and its prongs are parallels on both sides. Andrews, who invented the fork,
+// expected prices to return to the handle.
 Figure andrewsFork (const FigureInput& input)
 {
+    // Until the third point is placed, there is only a line between the first two. It stays afterwards.
     const auto a = input.at (0), b = input.at (1);
-    Figure figure (Line (a, b));                         // This line stays when the third point is there.
+    Figure figure (Line (a, b));
     if (input.numPoints() < 3)
         return figure;
+
+    // Two points in the same place make no fork.
     const auto c = input.at (2);
     figure.addLine ({ b, c });
     if (a == b || b == c)
         return figure;
+
     const auto middle = (b + c) / 2.0f;
     figure.addLine (extendRay ({ a, middle }, input.chart));
     addParallelRays (figure, middle - a, b, c, input.chart);
-    figure.addLine ({ b, b + (b - middle) }, Figure::Stroke::dashed);                // lengthens the line from c to b by half
-    figure.addLine ({ c, c + (c - middle) }, Figure::Stroke::dashed);                // lengthens the line from b to c by half
+
+    // Dashes lengthen the line between `b` and `c` at both ends, as far as the outermost prongs.
+    figure.addLine ({ b, b + (b - middle) }, Figure::Stroke::dashed);
+    figure.addLine ({ c, c + (c - middle) }, Figure::Stroke::dashed);
     return figure;
 }
 
@@ -129,17 +158,23 @@ Figure fence (const FigureInput& input)
     return figure;
 }
 
-// Fills the chart with diamonds. The user places the left or right corner of one diamond, and then its upper or lower corner.
+// Fills the chart with a grid of diamonds. The user places the left or right corner of one diamond (`first`), and then
+// its upper or lower corner (`second`). Gann was a trader who expected prices to follow such lines.
 Figure gannGrid (const FigureInput& input)
 {
-    const auto first = input.at (0), second = input.at (1), mirrored = mirrorAtHeight (first.y, second);  // mirrored: below if second is above
+    // If `second` is the upper corner, `mirrored` is the lower one, and the other way round.
+    const auto first = input.at (0), second = input.at (1), mirrored = mirrorAtHeight (first.y, second);
     const Line sideToSecond (first, second), sideToMirrored (first, mirrored);
+
+    // If this side isn't slanted, the diamond has no width or no height.
     Figure figure (extendToBounds (sideToSecond, input.chart));
     if (! isSlanted (sideToSecond))
         return figure;
-    addParallels (figure, sideToSecond, mirrored, input.chart);      // One of these is the opposite side, which begins at `mirrored`.
+
+    // The lines of the grid are parallels of two sides. The opposite side of the diamond lies on the nearest parallel.
+    addParallels (figure, sideToSecond, mirrored, input.chart);
     figure.addLine (extendToBounds (sideToMirrored, input.chart));
-    addParallels (figure, sideToMirrored, second, input.chart);      // One of these is the opposite side, which begins at `second`.
+    addParallels (figure, sideToMirrored, second, input.chart);
     return figure;
 }
 }

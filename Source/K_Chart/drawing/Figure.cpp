@@ -9,21 +9,27 @@ namespace
 bool isFinite (Point point) { return std::isfinite (point.x) && std::isfinite (point.y); }
 bool isFinite (const Line& line) { return isFinite (line.getStart()) && isFinite (line.getEnd()); }
 
-// The part of a line between two edges, from 0 (its start) to 1 (its end). Pass x values for a left and a right edge, y values for top and bottom.
+// Finds which part of a line lies between two edges. In the result, 0 is the start of the line, and 1 is its end.
+// All parameters are x values for a left and a right edge, and y values for an upper and a lower edge.
 juce::Range<float> findPartBetween (float firstEdge, float lastEdge, float lineStart, float lineEnd)
 {
     const juce::Range<float> wholeLine (0, 1), nothing;
     const float length = lineEnd - lineStart;
+
+    // A line that is parallel to the edges never crosses them: either all of it lies between them, or nothing.
     const bool isParallelToEdges = std::abs (length) < 1.0e-6f;
     if (isParallelToEdges)
         return lineStart >= firstEdge && lineStart <= lastEdge ? wholeLine : nothing;
+
+    // The line may cross the edges before its start or after its end, at less than 0 or more than 1.
     const float atFirstEdge = (firstEdge - lineStart) / length, atLastEdge = (lastEdge - lineStart) / length;
     return wholeLine.getIntersectionWith (juce::Range<float>::between (atFirstEdge, atLastEdge));
 }
 
-// The part of a line inside the area, or nothing if the line misses the area. Ranges run from 0, the start of the line, to 1, its end.
+// Cuts off what lies outside an area from a line. Returns nothing if the line misses the area.
 std::optional<Line> clip (const Line& line, juce::Rectangle<float> area)
 {
+    // In these ranges, 0 is the start of the line, and 1 is its end.
     const auto betweenSides = findPartBetween (area.getX(), area.getRight(), line.getStartX(), line.getEndX());
     const auto betweenTopAndBottom = findPartBetween (area.getY(), area.getBottom(), line.getStartY(), line.getEndY());
     const auto inside = betweenSides.getIntersectionWith (betweenTopAndBottom);
@@ -43,33 +49,46 @@ void continueAlong (juce::Path& path, const Line& line)
 
 void addSeparateLine (juce::Path& path, const Line& line) { path.startNewSubPath (line.getStart()); continueAlong (path, line); }
 
-// Extends the visible part of a line back to where the pattern of dashes last restarted. Thus the dashes stay in place when the chart scrolls.
-// The pattern runs on through all lines of a path. lengthBeforeLine: the length of the lines before this one.
+// Extends the visible part of a line back to where its pattern of dashes last began anew. If the dashes began at the
+// edge of the view instead, they would move along the line when the chart scrolls.
 Line extendToStartOfPattern (const Line& visiblePart, const Line& line, float lengthBeforeLine, float patternLength)
 {
-    if (patternLength <= 0)                              // The line is solid.
+    const bool isSolid = patternLength <= 0;
+    if (isSolid)
         return visiblePart;
-    const float visibleStart = line.getStart().getDistanceFrom (visiblePart.getStart());     // pixels from the start of the line
+
+    // The pattern runs on through all lines of a drawing. `lengthBeforeLine` is the length of those before this one.
+    const float visibleStart = line.getStart().getDistanceFrom (visiblePart.getStart());
     const float lengthOfBegunPattern = std::fmod (lengthBeforeLine + visibleStart, patternLength);
-    const float patternStart = std::max (visibleStart - lengthOfBegunPattern, 0.0f);         // also from the start of the line, and not before it
+
+    // Like `visibleStart`, this is a distance from the start of the line. It can't lie before this start.
+    const float patternStart = std::max (visibleStart - lengthOfBegunPattern, 0.0f);
     return { line.getPointAlongLine (patternStart), visiblePart.getEnd() };
 }
 
-// Joins points by lines, and adds their visible parts to the path. patternLength: after which the dashes repeat; 0: solid.
+// Joins the points of a drawing by straight lines, and adds the visible parts of these to the path to be painted.
+// `patternLength` is the length after which the dashes of the lines repeat, or 0 if the lines are solid.
 void addVisibleParts (juce::Path& path, const std::vector<Point>& points, juce::Rectangle<float> visibleArea, float patternLength)
 {
-    Point endOfPath (FLT_MAX, FLT_MAX);                  // nowhere yet
-    float lengthBeforeLine = 0;                          // The dashes run on from line to line, also out of view.
+    // The path is still empty. No line begins as far away as this.
+    Point endOfPath (FLT_MAX, FLT_MAX);
+
+    // The dashes run on from line to line, also out of view.
+    float lengthBeforeLine = 0;
     for (size_t i = 1; i < points.size(); ++i)
     {
+        // Calculated points can be infinitely far away.
         const Line line (points[i - 1], points[i]);
         if (! isFinite (line))
             continue;
+
+        // A line that begins where the path ends continues it. Any other line begins where a dash begins, so that the
+        // dashes stay in place when the chart scrolls.
         if (const auto visiblePart = clip (line, visibleArea))
         {
             if (endOfPath == visiblePart->getStart())
                 continueAlong (path, *visiblePart);
-            else                                         // starts where a dash starts, so that the dashes stay in place when the chart scrolls
+            else
                 addSeparateLine (path, extendToStartOfPattern (*visiblePart, line, lengthBeforeLine, patternLength));
             endOfPath = visiblePart->getEnd();
         }
@@ -101,11 +120,15 @@ juce::Path outlineOf (const Figure::Piece& piece)
 
 void fillShape (juce::Graphics& g, const Figure::Piece& shape, juce::Colour colour) { g.setColour (colour); g.fillPath (outlineOf (shape)); }
 
-// Paints the visible part of a line. If it is dashed, it begins with a whole pattern of dashes, so that these stay in place when the chart scrolls.
+// Paints the visible part of a line that the user has drawn on the chart. The line can have several corners, and can be
+// solid or dashed.
 void paintLine (juce::Graphics& g, const Figure::Piece& line, const LineOption& style, juce::Colour colour, juce::Rectangle<float> visible)
 {
+    // `dashes` holds the lengths of the dashes and gaps in a pattern, which then repeats. A solid line has none.
     const auto dashes = getDashes (line.stroke, style.lineMode);
     const float patternLength = std::accumulate (dashes.begin(), dashes.end(), 0.0f);
+
+    // A thick line that runs just outside the visible area still reaches into it.
     juce::Path path;
     addVisibleParts (path, line.points, visible.expanded (style.thick + 2), patternLength);
 
@@ -181,14 +204,17 @@ void Figure::paint (juce::Graphics& g, const LineOption& style, juce::Colour col
             drawText (g, label.text, label.area, label.justification);
 }
 
-// The endless line, as far as the chart reaches: a steep line from the upper edge to the lower, a flat line from the left edge to the right.
+// Extends a line in both directions over the whole chart: a steep line from the upper edge to the lower, and a flat
+// line from the left edge to the right.
 Line extendToBounds (const Line& line, const FigureChart& chart)
 {
+    // A line without length has no direction, so it becomes a diagonal one.
     const auto start = line.getStart();
     auto end = line.getEnd();
-    if (end == start)                                    // a single point gives a diagonal line
+    if (end == start)
         end += Point (1, 1);
 
+    // The division is by the larger part of the way, which is never 0.
     const auto way = end - start;
     const bool isSteep = std::abs (way.x) <= std::abs (way.y);
     if (isSteep)
@@ -200,17 +226,22 @@ Line extendToBounds (const Line& line, const FigureChart& chart)
     return { 0, yAt (0), chart.width, yAt (chart.width) };
 }
 
-// Extends a line to the edge of the chart: a steep line to the upper or lower edge, a flat line to the left or right edge.
+// Extends a line beyond its end to the edge of the chart: a steep line to the upper or lower edge, and a flat line to
+// the left or right edge.
 Line extendRay (const Line& line, const FigureChart& chart)
 {
+    // A line without length has no direction.
     const auto start = line.getStart(), way = line.getEnd() - start;
     if (way.isOrigin())
         return line;
 
+    // These are the edges towards which the line runs.
     const float edgeX = way.x > 0 ? chart.width : 0.0f, edgeY = way.y > 0 ? chart.height : 0.0f;
     const bool isSteep = std::abs (way.x) <= std::abs (way.y);
-    const float wayToEdge = isSteep ? (edgeY - start.y) / way.y : (edgeX - start.x) / way.x;
-    return wayToEdge > 0 ? Line (start, start + way * wayToEdge) : line;
+
+    // The distance to the edge is counted in lengths of the line. It is negative if the line begins beyond the edge.
+    const float lengthsToEdge = isSteep ? (edgeY - start.y) / way.y : (edgeX - start.x) / way.x;
+    return lengthsToEdge > 0 ? Line (start, start + way * lengthsToEdge) : line;
 }
 
 // The point of the endless line that is nearest to the place: the foot of the perpendicular.

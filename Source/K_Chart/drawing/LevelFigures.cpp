@@ -25,14 +25,16 @@ juce::String makeLabel (const FigureInput& input, double ratio, double price)
 // The price at a part of the way from the first price to the second: 0 is the first price, 1 is the second, and more lies beyond it.
 double getPriceBetween (double first, double second, float ratio) { return first - ratio * (first - second); }
 
-// Adds a horizontal line with a text below its left end. At the edge of the chart, the text leaves room for the handle that moves the line.
+// Adds a horizontal line that marks a price on the chart, with a text below its left end.
 void addLevel (Figure& figure, const Line& line, const juce::String& text, Figure::Stroke stroke)
 {
+    // At the edge of the chart, the text leaves room for the handle, a small square by which the user moves the line.
     const auto left = line.getStartX() < line.getEndX() ? line.getStart() : line.getEnd();
     const bool beginsAtEdge = left.x >= 0 && left.x < handleWidth;
+    const float textX = beginsAtEdge ? handleWidth : left.x;
     figure.addLine (line, stroke);
     if (text.isNotEmpty())
-        figure.addLabelAt (text, { beginsAtEdge ? handleWidth : left.x, left.y });
+        figure.addLabelAt (text, { textX, left.y });
 }
 
 // A horizontal line at a price, from the first point's bar to the second point's.
@@ -60,10 +62,14 @@ Figure shortLevelsOfPoints (const FigureInput& input)
 }
 }
 
-// Price levels as wide as the chart: at the prices of both points, and at the golden ratios of the way from the first price to the second.
+// Draws horizontal lines over the whole chart, at prices where traders expect the price to turn. Two lines are at the
+// prices that the user has chosen by two points. The others are at golden ratios of the way between these prices.
 Figure goldenLevels (const FigureInput& input)
 {
+    // These are the lines at both chosen prices.
     auto figure = wideLevelsOfPoints (input);
+
+    // Ratios such as 0.618 are parts of the way from the first price (0) to the second (1). More than 1 lies beyond it.
     const double first = input.points[0].price, second = input.points[1].price;
     if (first != second)
         for (const float ratio : goldenRatios)
@@ -89,10 +95,14 @@ Figure goldenMultiples (const FigureInput& input)
     return figure;
 }
 
-// Horizontal lines between the bars of both points: at their prices, and dashed at golden ratios of the way from the first price to the second.
+// Draws horizontal lines on the chart between two points that the user has placed, at prices where traders expect the
+// price to turn. Two lines are at the prices of the points. The others are at golden ratios of the way between these.
 Figure goldenSpan (const FigureInput& input)
 {
-    auto figure = shortLevelsOfPoints (input);           // the lines at both prices
+    // These are the lines at the prices of both points.
+    auto figure = shortLevelsOfPoints (input);
+
+    // Ratios such as 0.618 are parts of the way from the first price (0) to the second (1). More than 1 lies beyond it.
     const double first = input.points[0].price, second = input.points[1].price;
     if (first != second)
         for (const float ratio : spanRatios)
@@ -127,11 +137,15 @@ static juce::String describeLevel (const FigureInput& input, double price)
     return first != second ? makeLabel (input, (first - price) / (first - second), price) : juce::String();
 }
 
-// Horizontal lines at the two prices that the user has chosen, and dashed ones at calculated prices. A finished drawing stores them all.
+// Draws horizontal lines on the chart at two prices that the user has chosen, and dashed ones at prices calculated from
+// these: at 10%, 20% and other parts of the way from the first to the second.
 Figure percentLevels (const FigureInput& input)
 {
-    auto figure = wideLevelsOfPoints (input);            // the lines at the two chosen prices
-    const auto allPoints = input.isBeingPlaced ? completePercentLevels (input) : input.points;   // both begin with the chosen points
+    // These are the lines at the two chosen prices.
+    auto figure = wideLevelsOfPoints (input);
+
+    // A finished drawing also stores the calculated points. They stand behind the two that the user has placed.
+    const auto allPoints = input.isBeingPlaced ? completePercentLevels (input) : input.points;
     for (const auto& calculated : std::span (allPoints).subspan (2))
         addLevel (figure, horizontalAt (calculated.y, input.chart), describeLevel (input, calculated.price), Figure::Stroke::dashed);
     return figure;
@@ -167,21 +181,25 @@ Figure measureTarget (const FigureInput& input)
     return figure;
 }
 
-// Adds a scale of prices at the third point. The move from the first price to the second is 100%; each mark adds a part of it to the third price.
+// Adds a scale to three points on the chart, which shows how far the price may go on from the third one. On this scale,
+// 100% is as far as the price has moved from the first point to the second.
 static void addWaveScale (Figure& figure, const FigureInput& input)
 {
-    constexpr float halfMark = 10, textRise = 3;         // half the width of a mark, and how much higher its text begins
+    constexpr float halfWidthOfMark = 10, textAboveMark = 3;
     const double firstMove = input.points[1].price - input.points[0].price;
     const auto scaleStart = input.at (2);
     float scaleEndY = scaleStart.y;
     for (const float ratio : moveRatios)
     {
+        // Each mark is a short horizontal line with a text such as "50.00% 11.24" at its right end.
         const double price = input.points[2].price + ratio * firstMove;
-        const float y = input.yOf (price);
-        figure.addLine ({ scaleStart.x - halfMark, y, scaleStart.x + halfMark, y });
-        figure.addLabelAt (formatFixed (ratio * 100, 2) + "% " + input.chart.formatPrice (price), { scaleStart.x + halfMark, y - textRise });
-        scaleEndY = y;                                   // The last ratio is the largest: the vertical line ends at its mark.
+        const float y = input.yOf (price), markRight = scaleStart.x + halfWidthOfMark;
+        figure.addLine ({ scaleStart.x - halfWidthOfMark, y, markRight, y });
+        figure.addLabelAt (formatFixed (ratio * 100, 2) + "% " + input.chart.formatPrice (price), { markRight, y - textAboveMark });
+        scaleEndY = y;
     }
+
+    // The last ratio is the largest, so the vertical line of the scale ends at its mark.
     figure.addLine ({ scaleStart, { scaleStart.x, scaleEndY } });
 }
 
@@ -217,27 +235,36 @@ Figure waveRuler (const FigureInput& input)
 // The larger solution of the equation a * x * x + b * x + c = 0.
 static double findLargerSolution (double a, double b, double c) { return (-b + std::sqrt (std::max (0.0, b * b - 4 * a * c))) / (2 * a); }
 
-// Of the two places where two circles cross, finds the one that lies farther right. Their centres must have different heights.
+// Of the two places where two circles cross, finds the one that lies farther right. Their centres must have different
+// heights.
 static juce::Point<double> findCrossingFartherRight (juce::Point<double> centre1, double radius1, juce::Point<double> centre2, double radius2)
 {
+    // The equation of one circle less that of the other is a line through both crossings: y = offset - slope * x.
     const double x1 = centre1.x, y1 = centre1.y, x2 = centre2.x, y2 = centre2.y;
-    const double slope = (x1 - x2) / (y1 - y2);  // one circle's equation less the other's is a line through both crossings: y = offset - slope * x
+    const double slope = (x1 - x2) / (y1 - y2);
     const double offset = (radius2 * radius2 - radius1 * radius1 + x1 * x1 - x2 * x2 + y1 * y1 - y2 * y2) / (2 * (y1 - y2));
+
     // Put into the equation of the second circle, this y gives a * x * x + b * x + c = 0.
     const double a = 1 + slope * slope, b = -2 * (x2 + slope * (offset - y2)), c = x2 * x2 + juce::square (offset - y2) - radius2 * radius2;
     const double x = findLargerSolution (a, b, c);
     return { x, offset - slope * x };
 }
 
-// The third corner of a triangle with 105 degrees at the left corner and 45 at the right one. Of two such corners, it is the one farther right.
+// Finds the third corner of a triangle that has 105 degrees at its left corner and 45 degrees at its right corner.
+// Two places fit, one on each side of the line between the given corners. This is the one farther right.
 static Point findThirdCorner (Point left, Point right)
 {
+    // The angles of a triangle are 180 degrees together, so 30 degrees remain for the third corner.
     const double sineAtLeft = std::sin (juce::degreesToRadians (105.0)), sineAtRight = std::sin (juce::degreesToRadians (45.0));
-    const double sineAtThird = std::sin (juce::MathConstants<double>::pi / 6);   // 30 degrees remain
-    const float leftToRight = left.getDistanceFrom (right);          // Each side is proportional to the sine of the angle opposite it.
+    const double sineAtThird = std::sin (juce::MathConstants<double>::pi / 6);
+
+    // Each side is proportional to the sine of the angle opposite it.
+    const float leftToRight = left.getDistanceFrom (right);
     const double leftToThird = leftToRight * sineAtRight / sineAtThird, rightToThird = leftToRight * sineAtLeft / sineAtThird;
     const auto corner = findCrossingFartherRight (left.toDouble(), leftToThird, right.toDouble(), rightToThird);
-    return { static_cast<float> (std::trunc (corner.x)), static_cast<float> (std::trunc (corner.y)) };   // whole pixels, like places of the mouse
+
+    // The corner stands on a whole pixel, as the places of the mouse do.
+    return { static_cast<float> (std::trunc (corner.x)), static_cast<float> (std::trunc (corner.y)) };
 }
 
 // A triangle with fixed angles. The user places two corners. If their line is horizontal or vertical, only this line is shown.

@@ -35,17 +35,22 @@ juce::Font readFont (const juce::var& entry, const char* faceKey, const char* he
     return { face.isNotEmpty() ? face : juce::String ("Microsoft YaHei"), height, juce::Font::plain };
 }
 
-// The drawing as an entry of the security's file, where every value is a text. An entry that this program couldn't read goes back as it came.
+// Describes a drawing for the file that keeps what the user has drawn on the chart of a share. There, all values are
+// texts.
 juce::var Line_Data::toJson() const
 {
+    // What this program couldn't read from the file goes back as it came.
     if (! isReadable())
         return unreadableEntry;
 
+    // A point right of the newest bar of the chart has the time of this bar. "Offset" tells how many bars it is ahead.
     juce::Array<juce::var> points;
     for (const auto& point : keyPoints)
         points.add (makeObject ({ { "Time", juce::String (point.time) }, { "Price", toText (point.price) },
                                   { "Offset", juce::String (point.barsAhead) } }));
 
+    // `timePeriod` and `recoveryRight` tell on what kind of chart the drawing was made: how much time each of its bars
+    // spans, and how its prices were adjusted for dividends.
     return makeObject ({
         { "name", nameOf (*findTool (id)) }, { "Id", juce::String (id) }, { "Color", juce::String (static_cast<juce::int64> (style.colour)) },
         { "backgroundColor", juce::String (static_cast<juce::int64> (style.backgroundColour)) }, { "Text", text },

@@ -57,9 +57,11 @@ const _KLINEDATA& findLowestBar (const Bars& bars) { return *std::ranges::max_el
 
 namespace
 {
-// The line moved up or down until it, or its endless continuation, meets the place.
+// Moves a line up or down until it meets a place. If the place is left or right of the line, the endless continuation
+// of the line meets it.
 Line movedVerticallyTo (const Line& line, Point place)
 {
+    // An upright line has no single height at the place, so the height of its start counts.
     const auto start = line.getStart(), way = line.getEnd() - start;
     const float yAtPlace = way.x != 0 ? start.y + (place.x - start.x) * way.y / way.x : start.y;
     const float shift = place.y - yAtPlace;
@@ -198,15 +200,18 @@ Figure regressionChannel (const FigureInput& input)
     return figure;
 }
 
-// The regression line between two parallels: one standard deviation of the highs above it, and one of the lows below it.
+// Draws the regression line, the straight line that fits the prices between two points best, and a parallel on each
+// side. The parallels are one standard deviation away, which shows how much the prices vary.
 Figure deviationChannel (const FigureInput& input)
 {
+    // Each bar of the chart shows the prices of one period, such as a day. A single bar has no deviation.
     auto figure = regression (input);
     const auto regressionLine = getRegressionLine (input);
     const auto bars = barsAlong (regressionLine, input.chart);
     if (bars.size() < 2)
         return figure;
 
+    // The upper parallel goes by the highest price of each bar, the lower one by the lowest price.
     const float deviationOfHighs = getStandardDeviation (bars, [] (const auto& bar) { return bar.highPoint.y; });
     const float deviationOfLows = getStandardDeviation (bars, [] (const auto& bar) { return bar.lowPoint.y; });
     for (const float shiftDown : { -deviationOfHighs, deviationOfLows })

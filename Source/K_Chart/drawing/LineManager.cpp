@@ -68,22 +68,25 @@ static float getContrast (juce::Colour a, juce::Colour b) { return std::abs (a.g
 static bool isReadable (juce::Colour text, juce::Colour background) { return getContrast (text, background) >= 0.45f; }
 static bool isVisible (juce::Colour background) { return background.getFloatAlpha() >= 0.5f; }
 
-// Of a line colour, finds the value for dark or for light skins, whichever can be read better on the background. Other colours stay as they are.
+// Replaces a colour that can hardly be seen on a background. Each of the program's line colours has a value for dark
+// skins and one for light skins, and the one that can be seen better is taken. Other colours stay as they are.
 static juce::Colour makeReadable (juce::uint32 colour, juce::Colour background)
 {
     const auto* lineColour = findLineColour (colour);
     if (lineColour == nullptr)
         return juce::Colour (colour);
-    const juce::Colour dark (lineColour->dark), light (lineColour->light);
-    return getContrast (dark, background) < getContrast (light, background) ? light : dark;
+    const juce::Colour forDarkSkins (lineColour->dark), forLightSkins (lineColour->light);
+    return getContrast (forDarkSkins, background) < getContrast (forLightSkins, background) ? forLightSkins : forDarkSkins;
 }
 
-// The colour in which a drawing's lines and text can be read: the one that the user has chosen, or a similar one.
+// Finds the colour for the lines and the text of a drawing: the one that the user has chosen, or a similar one if that
+// can't be read.
 juce::Colour getInk (const LineOption& style)
 {
+    // Without a background of its own, the drawing stands on that of the chart, which depends on the program's skin.
     const juce::Colour background (style.backgroundColour), chosen (style.colour);
     if (! isVisible (background))
-        return inPresentSkin (style.colour);             // The drawing stands on the chart's own background, which depends on the skin.
+        return inPresentSkin (style.colour);
     return isReadable (chosen, background) ? chosen : makeReadable (style.colour, background);
 }
 
@@ -169,14 +172,19 @@ double CLine_Manager::findPrice (juce::Point<float> place) const
     return point.price;
 }
 
-// Asks the chart for what the drawings must know, for instance how far its bars are apart, and how high on the screen a price stands.
+// Asks the chart for what the drawings on it must know, for instance how far its bars are apart. A bar shows the prices
+// of one period, such as a day.
 FigureChart CLine_Manager::getChart() const
 {
+    // Drawings divide by the distance of the bars, so it is never 0.
     constexpr float narrowestStep = 0.01f;
+
+    // Drawings call these to find the height of a price on the screen, and the price at a place on the screen.
+    const auto findYOfPrice = [this] (const KeyPoint& point, double price) { return findY (point, price); };
+    const auto findPriceAt = [this] (juce::Point<float> place) { return findPrice (place); };
     return { .width = (float) getWidth(), .height = (float) getHeight(),
              .barStep = std::max (narrowestStep, requestBarStep().step), .decimals = findSecurity (code).getDecimal(),
-             .yOfPrice = [this] (const KeyPoint& point, double price) { return findY (point, price); },    // the point's height if it had this price
-             .priceAt = [this] (juce::Point<float> place) { return findPrice (place); }, .barsBetween = requestBarsBetween };
+             .yOfPrice = findYOfPrice, .priceAt = findPriceAt, .barsBetween = requestBarsBetween };
 }
 
 static Figure draw (const FigureInput& input)
@@ -230,12 +238,15 @@ void CLine_Manager::layOutFinishedLines()
         selectedLine = nullptr;                          // What isn't shown can't stay selected, except during a drag, which needs its drawing.
 }
 
-// Finds where the points of a drawing are on screen. While the user drags the drawing, they stay where he has moved them.
+// Finds where the points of a drawing are on screen now.
 std::vector<KeyPoint> CLine_Manager::findPlaces (const Line_Data& line)
 {
+    // While the user drags the drawing, only its picture follows the mouse. The drawing itself changes after the drag.
     if (drag && selectedLine.get() == &line)
         if (const auto* picture = findShownLine (&line))
-            return picture->points;                      // Only the picture follows the mouse. The drawing itself changes after the drag.
+            return picture->points;
+
+    // The drawing keeps the time and the price of each point. Its place on screen changes when the chart scrolls.
     auto points = line.keyPoints;
     for (auto& point : points)
         updatePlaceOnScreen (point);
@@ -251,9 +262,11 @@ void CLine_Manager::layOutDraft()
         drawDraft();
 }
 
-// Prepares the picture of a drawing whose points are at these places on screen. A box around bars is fitted anew, as the newest bar may have grown.
+// Prepares the picture of a drawing whose points are at these places on screen.
 CLine_Manager::ShownLine CLine_Manager::preparePicture (const std::shared_ptr<Line_Data>& drawing, std::vector<KeyPoint> points) const
 {
+    // Each bar of the chart shows the prices of one period, such as a day. A box around bars is always as high as they
+    // are, and the newest bar may have grown.
     const auto chart = getChart();
     const bool isBoxAroundBars = findTool (drawing->id)->rule == PointRule::boxOfBars;
     if (isBoxAroundBars)
@@ -283,9 +296,10 @@ void CLine_Manager::paint (juce::Graphics& g)
         paintHandles (g, *selected);
 }
 
-// Paints a small square at each point by which the user can move the drawing. Between narrow bars, only outlines leave the prices visible.
+// Paints the handles of a drawing on the chart: a small square at each point by which the user can move the drawing.
 void CLine_Manager::paintHandles (juce::Graphics& g, const ShownLine& item) const
 {
+    // The bars of the chart show the prices. Where they are narrow, a filled square would hide several of them.
     const bool areBarsNarrow = requestBarStep().step <= handleSize / 2;
     g.setColour (findColour (skin::kline::lineHandles));
     for (const auto& point : item.points)
@@ -350,9 +364,11 @@ void CLine_Manager::updateCursor (juce::Point<float> place)
         setMouseCursor (handCursor);
 }
 
-// Finds the bar and the price at a place on the chart. Returns nothing left of the oldest bar, and if mustBeOnBar, right of the newest one.
+// Finds the bar and the price at a place on the chart. A bar shows the prices of one period, such as a day.
+// Returns nothing left of the oldest bar, and if `mustBeOnBar`, right of the newest one.
 std::optional<KeyPoint> CLine_Manager::findKeyPoint (juce::Point<float> place, bool snapsToPrice, bool mustBeOnBar) const
 {
+    // If `snapsToPrice`, the point moves to the first, highest, lowest or last price of its bar when that is near.
     KeyPoint point { .x = place.x, .y = place.y };
     findTimeAndPrice (point, snapsToPrice);
     const bool isLeftOfOldestBar = ! hasTime (point), isRightOfNewestBar = point.barsAhead > 0;
@@ -361,34 +377,43 @@ std::optional<KeyPoint> CLine_Manager::findKeyPoint (juce::Point<float> place, b
     return point;
 }
 
-// A new drawing looks like an older one of its tool, or else as the settings say, or else it gets the tool's own or a random colour.
+// Chooses the style of a new drawing: that of an older drawing by the same tool, or else the one saved for the tool.
 LineOption CLine_Manager::chooseFirstStyle (const DrawingTool& tool) const
 {
     for (const auto& line : lines->getAll())
         if (line->id == tool.entry.id)
             return line->style;
-    auto& options = *LineOptionMgr::getInstance();
-    if (const auto option = options.getOption (tool.entry.id))
-        return *option;
+    auto& savedStyles = *LineOptionMgr::getInstance();
+    if (const auto savedStyle = savedStyles.getOption (tool.entry.id))
+        return *savedStyle;
 
+    // Some tools have a colour of their own. The others get a random one of the nine line colours, line1 to line9.
     constexpr int numberOfColours = skin::kline::line9 - skin::kline::line1 + 1;
-    const int randomColour = skin::kline::line1 + juce::Random::getSystemRandom().nextInt (numberOfColours);
+    const int randomColourId = skin::kline::line1 + juce::Random::getSystemRandom().nextInt (numberOfColours);
     LineOption style;
-    style.colour = tool.colour.value_or (findColour (randomColour).getARGB());
-    options.setOption (tool.entry.id, style);
+    style.colour = tool.colour.value_or (findColour (randomColourId).getARGB());
+
+    // The next drawings of this tool look the same.
+    savedStyles.setOption (tool.entry.id, style);
     return style;
 }
 
-// Begins a new drawing where the user has pressed the mouse. The first of several points stays there; a single point follows the mouse.
+// Begins a new drawing where the user has pressed the mouse on the chart. It is called a draft until all its points are
+// placed.
 void CLine_Manager::beginDraft (const DrawingTool& tool, juce::Point<float> place)
 {
+    // The chart shows no share on which the user could draw.
     if (lines == nullptr)
         return;
+
+    // `firstPoint` is empty where this tool can't begin, for instance left of the oldest prices.
     const auto firstPoint = findKeyPoint (place, tool.firstSnapsToPrice, tool.alwaysStaysOnBars());
     if (! firstPoint)
         return;
     deselect();
     draft = Draft { .tool = &tool, .data = { .id = tool.entry.id, .style = chooseFirstStyle (tool) }, .points = { *firstPoint } };
+
+    // The first of several points stays here. A single point follows the mouse until the user releases the button.
     const bool hasSeveralPoints = tool.pointsToPlace > 1;
     if (hasSeveralPoints)
         draft->countLastPointAsPlaced();
@@ -396,28 +421,37 @@ void CLine_Manager::beginDraft (const DrawingTool& tool, juce::Point<float> plac
     repaint();
 }
 
-// Lets an unfinished drawing follow the mouse, unless the chart still has to load the bars of its points.
+// Lets an unfinished drawing (`draft`) follow the mouse. The points that the user has already placed stay where they
+// are, and the next one moves.
 void CLine_Manager::moveDraft (juce::Point<float> mouse, bool mustBeOnBar)
 {
+    // Nothing moves where the point must not go, or while the chart still has to load the prices around other points.
     layOut();
     const auto point = findKeyPoint (mouse, draft->tool->dragSnapsToPrice, mustBeOnBar);
     if (! point || ! areOnLoadedBars (draft->points))
         return;
     const auto areaBefore = getArea (draft->figure, draft->points);
     draft->setPointUnderMouse (*point);
-    moveOtherPoints (*draft->tool, draft->points, *point, getChart());           // some tools keep all points on one bar, or at one price
-    drawDraft();                                         // makes the new draft->figure
+
+    // Some tools also move the other points, for instance to keep all of them at the same price.
+    moveOtherPoints (*draft->tool, draft->points, *point, getChart());
+
+    // drawDraft() makes the new `draft->figure`.
+    drawDraft();
     repaint (areaBefore.getUnion (getArea (draft->figure, draft->points)));
 }
 
-// Places the next point of an unfinished drawing where the user has released the mouse.
+// Places the next point of an unfinished drawing (`draft`) where the user has released the mouse on the chart.
 void CLine_Manager::placeDraftPoint (juce::Point<float> place)
 {
+    // The chart may still have to load the bars (the prices of each day, for instance) on which the other points stand.
     layOut();
     if (! areOnLoadedBars (draft->points))
         return;
     if (draft->tool->isDrawnInOneDrag())
         return finishDraggedDraft (place);
+
+    // The drawings of some tools must not leave the bars.
     const bool mustBeOnBar = draft->tool->alwaysStaysOnBars();
     if (mustBeOnBar && ! hasBarAt (place))
         return;
@@ -458,15 +492,18 @@ void CLine_Manager::finishDraft()
         showLineSettings (*this);
 }
 
-// Adds the points that follow from those that the user has placed, for instance the further waves of a pattern.
+// Adds the points that follow from those that the user has placed. Of a wave pattern, for instance, he only draws the
+// first wave.
 void CLine_Manager::addCalculatedPoints (Line_Data& drawing) const
 {
     const auto& tool = *findTool (drawing.id);
     if (tool.completePoints == nullptr)
         return;
     drawing.keyPoints = tool.completePoints ({ .points = drawing.keyPoints, .data = drawing, .chart = getChart() });
+
+    // Some calculated points only have a place on the screen yet.
     for (auto& point : drawing.keyPoints)
-        if (! hasTime (point))                           // a calculated point that only has a place on the chart yet
+        if (! hasTime (point))
             findTimeAndPrice (point, /*snapsToPriceOfBar*/ true);
 }
 
@@ -480,9 +517,11 @@ void CLine_Manager::mouseMove (const juce::MouseEvent& event)
     updateCursor (event.position);
 }
 
-// Begins a new drawing, or selects or erases the one under the mouse, depending on the tool. Further points of a new drawing come with mouseUp().
+// The user has pressed a mouse button on the chart. Depending on the tool that he has chosen, this begins a new
+// drawing, or erases or selects the one under the mouse.
 void CLine_Manager::mouseDown (const juce::MouseEvent& event)
 {
+    // Only the first point of a new drawing (`draft`) is placed here. mouseUp() places the others.
     lastMousePlace = event.position;
     const bool isLeftButton = event.mods.isLeftButtonDown();
     if (const auto* tool = getActiveDrawingTool())
@@ -499,6 +538,9 @@ void CLine_Manager::mouseDown (const juce::MouseEvent& event)
             deleteLine (item->line);
         return;
     }
+
+    // Without a tool, each button selects a drawing. The left one also drags it, and the right one opens its menu when
+    // it is released.
     if (item == nullptr)
         return deselect();
     select (item->line);
@@ -506,10 +548,12 @@ void CLine_Manager::mouseDown (const juce::MouseEvent& event)
         beginDrag (*item, event.position);
 }
 
-// Prepares to drag the point under the mouse, the text of a note, or else the whole drawing.
+// Prepares to drag a drawing on the chart. If the mouse is on one of its points, only this point moves. Otherwise, the
+// text of a note moves, or the whole of any other drawing.
 void CLine_Manager::beginDrag (const ShownLine& item, juce::Point<float> place)
 {
-    constexpr size_t pointOfText = 1;                    // a note has two points: that of its bar, and that of its text
+    // A note has two points: that of what it is about, and that of its text.
+    constexpr size_t pointOfText = 1;
     drag = Drag { .start = place, .points = item.points };
     if (const auto pointUnderMouse = findHandleAt (item.points, place))
         drag->movedPoints = { *pointUnderMouse };
@@ -532,15 +576,18 @@ void CLine_Manager::mouseDrag (const juce::MouseEvent& event)
 
 const DrawingTool& CLine_Manager::getToolOfMovedLine() const { return draft ? *draft->tool : *findTool (selectedLine->id); }
 
-// Moves a drawing with the mouse. One that must stay on the bars goes in small steps, so that even a fast mouse takes it as far as the last bar.
+// Moves a drawing on the chart with the mouse: an unfinished one (`draft`), or else the selected one.
 void CLine_Manager::followMouse (juce::Point<float> from, juce::Point<float> to)
 {
-    constexpr int stepLength = 4;                        // pixels
+    // Some drawings must stay on the bars, which show the prices of each day, for instance. They go in small steps, so
+    // that even a fast mouse takes them as far as the last bar.
+    constexpr int pixelsPerStep = 4;
     const auto way = to - from;
     const bool mustStayOnBars = getToolOfMovedLine().staysOnVisibleBarsWhileDragged();
     int steps = 1;
     if (mustStayOnBars)
-        steps += (int) way.getDistanceFromOrigin() / stepLength;
+        steps += (int) way.getDistanceFromOrigin() / pixelsPerStep;
+
     for (int step = 1; step <= steps; ++step)
     {
         const auto mouse = from + way * ((float) step / (float) steps);
@@ -568,38 +615,52 @@ void CLine_Manager::dragSelected (juce::Point<float> mouse, bool mustBeOnBar)
     repaint (areaBefore.getUnion (areaNow));
 }
 
-// Finds the bar and the price to which the user drags a point. Returns nothing if the point must not go there.
+// Finds where a point of a drawing goes when the user drags it to `place` on the chart: to which price, and to which
+// bar (a bar stands for a day, for instance). Returns nothing if the point must not go there.
 std::optional<KeyPoint> CLine_Manager::findDraggedPoint (const DrawingTool& tool, juce::Point<float> place) const
 {
+    // Some drawings may leave the view, but only if the user moves all of their points together.
     if (drag->movesAllPoints && tool.mayLeaveView)
-        return findKeyPoint (place);                     // Such a drawing may leave the view when the user moves all of it.
+        return findKeyPoint (place);
+
+    // A point that is dragged alone can snap to a price of its bar, such as the highest one.
     const bool snapsToPrice = tool.dragSnapsToPrice && ! drag->movesAllPoints;
     return findPointInView (tool, place, snapsToPrice);
 }
 
-// Finds the bar and price of a dragged point. Returns nothing where the tool's drawings must not go: beside the bars, or left of the visible ones.
+// Finds the price and the bar at the place to which the user drags a point of a drawing. A bar stands for a day, for
+// instance. Returns nothing if drawings of this tool must not go there.
 std::optional<KeyPoint> CLine_Manager::findPointInView (const DrawingTool& tool, juce::Point<float> place, bool snapsToPrice) const
 {
-    const auto point = findKeyPoint (place, snapsToPrice, /*mustBeOnBar*/ tool.alwaysStaysOnBars());
+    // Some tools don't draw in the future, right of the newest bar.
+    const bool mustBeOnBar = tool.alwaysStaysOnBars();
+    const auto point = findKeyPoint (place, snapsToPrice, mustBeOnBar);
+
+    // Older bars lie out of sight, left of the chart's edge at x = 0. With some tools, no point can be dragged there.
     const bool isLeftOfVisibleBars = point && point->x < 0;
     if (isLeftOfVisibleBars && tool.staysOnVisibleBarsWhileDragged())
         return std::nullopt;
     return point;
 }
 
-// Finds the points of the selected drawing after a drag of the mouse. Returns nothing if the drawing must not go there.
-std::optional<std::vector<KeyPoint>> CLine_Manager::findNewPoints (juce::Point<float> way) const
+// Finds the points of the selected drawing after the mouse has moved by `mouseMovement` since the user pressed it.
+// He drags the whole drawing or one of its points. Returns nothing if a point must not go there.
+std::optional<std::vector<KeyPoint>> CLine_Manager::findNewPoints (juce::Point<float> mouseMovement) const
 {
     const auto& tool = *findTool (selectedLine->id);
+
+    // Begin with the points as they were at the press, and move those that he drags.
     auto points = drag->points;
-    for (const size_t i : drag->movedPoints)
+    for (const size_t number : drag->movedPoints)
     {
-        const auto newPoint = findDraggedPoint (tool, juce::Point (points[i].x, points[i].y) + way);
+        const juce::Point<float> placeAtPress (points[number].x, points[number].y);
+        const auto newPoint = findDraggedPoint (tool, placeAtPress + mouseMovement);
         if (! newPoint)
             return std::nullopt;
-        points[i] = *newPoint;
+        points[number] = *newPoint;
     }
-    // Some tools keep all points on one bar, or at one price. Any of the moved points tells which.
+
+    // The others may have to follow: some tools keep all points at one price. Any of the moved points tells which.
     const auto movedPoint = points[drag->movedPoints.back()];
     moveOtherPoints (tool, points, movedPoint, getChart());
     return points;
@@ -686,11 +747,13 @@ void CLine_Manager::deleteLine (std::shared_ptr<Line_Data> unwanted)
     lines->remove ([&] (const Line_Data& line) { return &line == unwanted.get(); });
 }
 
-// Carries out a command from the palette of drawing tools: hides or shows all drawings on this chart, deletes them, or changes their style.
+// Carries out a command from the palette of drawing tools that concerns all drawings on this chart:
+// hides or shows them, deletes them, or lets the user change their style.
 void CLine_Manager::onPaletteAction (int id)
 {
     if (id == hideOrShowLines)
     {
+        // The button for this stays pressed as long as the drawings are hidden.
         const bool hide = CDrawLineTools::getInstance()->isHidePressed();
         for (const auto& line : getCurrentLines())
             line->isHidden = hide;
@@ -698,7 +761,10 @@ void CLine_Manager::onPaletteAction (int id)
     }
     else if (id == deleteAllLines)
     {
-        const juce::WeakReference self (this);           // the chart may be gone when the user answers
+        // The chart may be gone when the user has answered.
+        const juce::WeakReference self (this);
+
+        // `lines` also has drawings that belong to charts of other periods, such as weeks in place of days. They stay.
         if (askToDeleteAllLines() && self != nullptr && lines != nullptr)
             lines->remove ([this] (const Line_Data& line) { return isCurrent (line); });
     }
@@ -706,11 +772,15 @@ void CLine_Manager::onPaletteAction (int id)
         showLineSettings (*this);
 }
 
-// Gives the style of a drawing to all others of its tool.
+// Gives the style of one drawing (`model`), such as its colour, to all others of the same tool. These may be on several
+// charts of the same share or index. With `copiesVisibility`, they are also hidden or shown like `model`.
 void CLine_Manager::restyleAllOfTool (const Line_Data& model, bool copiesVisibility)
 {
+    // The chart is still empty.
     if (lines == nullptr)
         return;
+
+    // Drawings in the user's file that this program can't read are kept as they are.
     for (const auto& line : lines->getAll())
         if (line->isReadable() && line->hasSameTool (model))
             line->copyStyle (model, copiesVisibility);

@@ -176,17 +176,25 @@ private:
         sizes.onChange = [this] { changeStyle ([this] { drawing.style.font.setHeight ((float) getPixels (sizes.getSelectedItemIndex())); }); };
     }
 
-    // Makes the editor for the text of the note. It begins empty if the note only shows the placeholder.
+    // Adds the field in which the user writes the text of a note on the chart.
     void addTextEditor()
     {
         text.showSeveralLines();
         text.setReturnKeyStartsNewLine (true);
-        text.setEscapeAndReturnKeysConsumed (false);     // Escape closes the dialog
-        text.setExplicitFocusOrder (1);                  // gets the keyboard first
-        text.setInputRestrictions (200);                 // characters
+
+        // Leave the Escape key to the dialog, which it closes.
+        text.setEscapeAndReturnKeysConsumed (false);
+
+        // The field is the first part of the dialog to get the keyboard.
+        text.setExplicitFocusOrder (1);
+
+        constexpr int mostCharacters = 200;
+        text.setInputRestrictions (mostCharacters);
         text.setColour (juce::TextEditor::outlineColourId, juce::Colour (0xff808080));
+
+        // On the chart, a note without text shows a placeholder. Here, the field is empty instead.
         if (drawing.text != placeholder)
-            text.setText (drawing.text, false);
+            text.setText (drawing.text, /*sendTextChangeMessage*/ false);
         text.onTextChange = [this] { drawing.text = text.getText(); onChange(); };
         addAndMakeVisible (text);
     }
@@ -226,15 +234,21 @@ private:
 class CSet_Line final : public juce::Component, private juce::ListBoxModel
 {
 public:
-    // A dialog for the style of the drawings on a chart. It lists tools, as all drawings of a tool change together. Only notes change one by one.
+    // A dialog for the style of what the user has drawn on a chart, such as colours. It lists the drawing tools, as all
+    // drawings of a tool change together. Only notes change one by one, because each has a text of its own.
     explicit CSet_Line (CLine_Manager& linesOnChart) : manager (&linesOnChart)
     {
+        // Of all notes, only the selected one can be changed here.
         const auto selected = linesOnChart.getSelectedLine();
         for (const auto& drawing : linesOnChart.getCurrentLines())
-            if (const bool isNote = drawing->id == textNote; ! isNote || drawing == selected)        // each note has a text of its own
+        {
+            const bool isNote = drawing->id == textNote;
+            if (! isNote || drawing == selected)
                 addEditableLine (drawing);
+        }
         drawingOfEachTool = chooseDrawingOfEachTool (selected);
 
+        // Make the list and the buttons.
         setLookAndFeel (&look);
         list.setColour (juce::ListBox::backgroundColourId, juce::Colour (0xffcccccc));
         list.setRowHeight (34);
@@ -243,7 +257,10 @@ public:
         addDialogButtons (*this, ok, cancel);
         ok.onClick = [this] { confirm(); };
         setSize (420, 310);
-        list.selectRow (std::max (0, drawingOfEachTool.indexOf (selected)));     // the first row if no drawing is selected
+
+        // Show the style of the selected drawing first. If there is none, its row is -1, and the first row is selected.
+        const int rowOfSelected = drawingOfEachTool.indexOf (selected);
+        list.selectRow (std::max (0, rowOfSelected));
     }
 
     // Unless the user has confirmed his changes, all drawings become again what they were. A note without text gets a text that asks for one.
@@ -324,16 +341,21 @@ private:
         drawText (g, nameOf (*findTool (toolId)), 0, 0, width, height, juce::Justification::centred);
     }
 
-    // Lets the user change the style of the tool that he has selected in the list. The controls show and change one drawing of this tool.
+    // The user has selected a drawing tool in the list, so the controls for its style appear beside the list.
+    // They show and change one drawing of this tool. The other drawings of the tool follow in showChange().
     void selectedRowsChanged (int row) override
     {
+        // The row is -1 if none is selected.
         if (! juce::isPositiveAndBelow (row, getNumRows()))
             return;
+
         const auto drawing = drawingOfEachTool[row];
         stylePanel = makeStylePanel (*drawing);
         stylePanel->onHideOrShow = [this, drawing] { hiddenOrShownDrawings.insert (drawing); };
         stylePanel->onChange = [this, drawing] { showChange (drawing); };
         addAndMakeVisible (*stylePanel);
+
+        // Give the new controls their place.
         resized();
     }
 

@@ -10,12 +10,15 @@ int countBars (float fromX, float toX, const FigureChart& chart) { return static
 
 bool isOnChart (float x, const FigureChart& chart) { return x >= 0 && x <= chart.width; }
 
-// A vertical line from a place down to the lower edge of the chart, with a label at its lower end.
+// Adds to a figure on the chart a vertical line from `place` down to the lower edge, with a label beside its lower end.
 void addLineDownFrom (Figure& figure, Point place, const juce::String& label, const FigureChart& chart,
                       Figure::Stroke stroke = Figure::Stroke::userStyle)
 {
-    figure.addLine ({ place, { place.x, chart.height } }, stroke);
-    figure.addLabelAt (label, { place.x + 1, chart.height - Figure::labelHeight });
+    const Point lowerEnd (place.x, chart.height);
+    figure.addLine ({ place, lowerEnd }, stroke);
+
+    const Point topLeftOfLabel (place.x + 1, chart.height - Figure::labelHeight);
+    figure.addLabelAt (label, topLeftOfLabel);
 }
 
 // A vertical line over the whole chart, with a label at its lower end.
@@ -53,22 +56,28 @@ void addFibonacciLines (Figure& figure, float start, Distance previous, Distance
 }
 }
 
-// Where to begin repeating a line at equal distances: to the right of the start or, if the distance is negative, to its left.
+// A vertical line on the chart is repeated at equal distances: to the right or, if `distance` is negative, to the left.
+// This finds the x of the first repetition to draw. `start` is the x of the line itself, which may be far out of view.
 static float findFirstRepetition (float start, float distance, const FigureChart& chart)
 {
-    const float edgeNearStart = distance > 0 ? 0 : chart.width;      // where the lines enter the chart if the start is out of view
+    // If `start` is out of view, the repeated lines enter the chart at this edge.
+    const float edgeNearStart = distance > 0 ? 0 : chart.width;
     const float linesBeforeChart = std::floor ((edgeNearStart - start) / distance);
+
+    // Skip all but the last of the lines before the chart, as there may be thousands.
     if (linesBeforeChart > 1)
-        return start + linesBeforeChart * distance;      // skips all but the last of these lines, as there may be thousands
+        return start + linesBeforeChart * distance;
     return start + distance;
 }
 
 static bool isBeforeEdge (float x, float distance, const FigureChart& chart) { return distance > 0 ? x < chart.width : x > 0; }
 
-// Repeats a vertical line at equal distances up to the edge of the chart. It goes to the left if the distance is negative.
+// Repeats a vertical line at equal distances up to the edge of the chart: to the right, or to the left if `distance` is
+// negative. `start` is the x of the line itself, which may be out of view.
 static void repeatLine (Figure& figure, float start, float distance, const juce::String& label, const FigureChart& chart)
 {
-    for (float x = findFirstRepetition (start, distance, chart); isBeforeEdge (x, distance, chart); x += distance)
+    const float firstRepetition = findFirstRepetition (start, distance, chart);
+    for (float x = firstRepetition; isBeforeEdge (x, distance, chart); x += distance)
         if (isOnChart (x, chart))
             addVerticalLine (figure, x, label, chart);
 }
@@ -102,12 +111,17 @@ Figure fibonacciPeriods (const FigureInput& input)
     return figure;
 }
 
-// Vertical lines at three points. If these go from left to right, more lines follow, at distances that grow like the Fibonacci numbers.
+// Draws vertical lines at three points that the user places on the chart, and adds more if these go from left to right.
+// Each added line is as far from the first as the two before it together, as the Fibonacci numbers 1, 2, 3, 5, 8 grow.
 Figure freeFibonacci (const FigureInput& input)
 {
     auto figure = drawFirstTwoLines (input);
+
+    // The user hasn't placed the third point yet.
     if (input.numPoints() < 3)
         return figure;
+
+    // Labels tell the distance from the first line in bars. A bar stands for a day, for instance.
     const float first = input.at (0).x, second = input.at (1).x, third = input.at (2).x;
     const auto firstToSecond = distanceBetween (first, second, input.chart), firstToThird = distanceBetween (first, third, input.chart);
     const juce::String labelOfThird (std::abs (firstToThird.bars));
@@ -182,9 +196,11 @@ static void addPeriod (Figure& figure, Point from, Point to, const FigureChart& 
     figure.addLine ({ from, to });
 }
 
-// Adds dashed lines where the next period may end, 0.382 to 2.618 times barsOfFirstPeriod from its start: to the left if this number is negative.
+// The user has marked a period on the chart, and the `start` of the next one. This adds dashed lines where the next one
+// may end. Periods are counted in bars, each of which stands for a day, for instance.
 static void addForecast (Figure& figure, Point start, int barsOfFirstPeriod, const FigureChart& chart)
 {
+    // It may last 0.382 to 2.618 times as long as the first. If the number of bars is negative, both go to the left.
     auto possibleEnd = start;
     for (const float ratio : { 0.382f, 0.618f, 1.0f, 1.382f, 1.618f, 2.0f, 2.382f, 2.618f })
     {
@@ -192,21 +208,28 @@ static void addForecast (Figure& figure, Point start, int barsOfFirstPeriod, con
         possibleEnd.x = start.x + static_cast<float> (bars) * chart.barStep;
         addLineDownFrom (figure, possibleEnd, juce::String (std::abs (bars)), chart, Figure::Stroke::dashed);
     }
-    figure.addLine ({ start, possibleEnd }, Figure::Stroke::dashed);             // to the last of these ends, the farthest one
+
+    // A horizontal line joins them. It leads to the last possible end, which is the farthest.
+    figure.addLine ({ start, possibleEnd }, Figure::Stroke::dashed);
 }
 
-// Counts the bars between three points, and shows where a period like the first may end if it begins at the third point.
+// Draws a ruler for time on the chart. It counts the bars between three points that the user places, and shows where a
+// period like the first may end if it begins at the third point. A bar stands for a day, for instance.
 Figure periodRuler (const FigureInput& input)
 {
     const auto first = input.at (0), second = input.at (1);
     Figure figure;
     addLineDownFrom (figure, first, "0", input.chart);
     addPeriod (figure, first, second, input.chart);
+
+    // The user hasn't placed the third point yet.
     if (input.numPoints() < 3)
         return figure;
 
     const auto third = input.at (2);
     addPeriod (figure, second, third, input.chart);
+
+    // Without a distance between the first two points, there is no period that could be repeated.
     if (first.x != second.x)
         addForecast (figure, third, countBars (first.x, second.x, input.chart), input.chart);
     return figure;

@@ -38,15 +38,16 @@ public:
         return value > invalidValue && std::abs (value) > 0.000001;
     }
 
-    // Calls the function for the wanted bars on show, but only once where bars are too close to be told apart.
+    // Calls the function for each bar on show that is wanted. A bar stands for a day or another period of the chart.
+    // If several of them are too close to be told apart, the function is called only for the first.
     template <typename Condition, typename Function> void forEachBarThat (Condition isWanted, Function function) const
     {
-        constexpr float leastDistance = 0.5f;            // pixels
+        constexpr float leastDistanceInPixels = 0.5f;
         float xOfLastCall = -FLT_MAX;
         for (int bar = firstBar; bar <= lastBar; ++bar)
         {
             const float x = getX (bar);
-            const bool isFarEnough = x - xOfLastCall > leastDistance;
+            const bool isFarEnough = x - xOfLastCall > leastDistanceInPixels;
             if (! isFarEnough || ! isWanted (bar))
                 continue;
             function (bar);

@@ -21,11 +21,14 @@ constexpr int numLineColours = 9;
 
 using OptionalRange = std::optional<juce::Range<double>>;            // none: there are no values
 
-// From the least value of a series to its greatest, over the bars from first to last. None: these bars have no values.
+// A series has a value for each bar of a chart, such as each day. This finds the least and the greatest value
+// from the bar `first` to the bar `last`. It gives nothing if these bars have no values.
 OptionalRange findRangeOfSeries (const CDataArray& series, int first, int last)
 {
+    // The values begin at firstValid: an average of five days, for instance, has none for the first four.
+    const int firstWithValue = std::max (first, series.firstValid), lastWithValue = std::min (last, series.size - 1);
     double minimum = invalidValue, maximum = invalidValue;
-    const bool hasValues = series.getMaxMin (minimum, maximum, std::max (first, series.firstValid), std::min (last, series.size - 1));
+    const bool hasValues = series.getMaxMin (minimum, maximum, firstWithValue, lastWithValue);
     if (! hasValues)
         return {};
     return juce::Range<double> (minimum, maximum);
@@ -55,14 +58,17 @@ OptionalRange getUnion (const OptionalRange& a, const OptionalRange& b)
     return a.has_value() ? a : b;
 }
 
-// Moves each value of a series to the bar that comes so many bars later. The last values fall off the end.
+// A series has a value for each bar of a chart, such as each day. A formula can ask to draw its series further
+// to the right. This moves each value to the bar that comes numBars later, and the last ones fall off the end.
 void moveToLaterBars (CDataArray& series, int numBars)
 {
     if (numBars == 0 || ! series.isValid())
         return;
     std::shift_right (series.values.begin(), series.values.begin() + series.size, numBars);
+
+    // firstValid is the first bar that has a value, or -1 if none is left.
     const int firstWithValue = series.firstValid + numBars;
-    series.firstValid = firstWithValue < series.size ? firstWithValue : -1;      // -1: all values are gone
+    series.firstValid = firstWithValue < series.size ? firstWithValue : -1;
 }
 
 // Moves a line or drawing to later bars, by as many as its formula asks for.
@@ -141,12 +147,17 @@ double findMostTradedAfterClose (const CFormula_Data& indicator)
     return most;
 }
 
-// The range of the values that an indicator draws, unless it shows a notice instead. Trades after the close are drawn on top of the other volumes.
+// An indicator draws lines that a formula has computed, for instance from prices. This finds the range of the values
+// on show, for the axis beside the lines. It gives nothing if there are no values.
 OptionalRange findRangeOnShow (const CFormula_Data& indicator)
 {
+    // A notice takes the place of the lines if the indicator can't be used for this share.
     if (getIndicatorNotice (indicator).isNotEmpty())
         return {};
     auto range = findRangeOfOutputs (indicator.getResults(), indicator.getFirstIndex(), indicator.getLastIndex());
+
+    // Shares of some companies (isSciTechInno) are also traded after the close of the exchange. Indicators of
+    // volumes, which tell how much was traded, draw this on top of the rest of the day, and need room for it.
     const bool isTradedAfterClose = indicator.getBars().getSecurity().isSciTechInno();
     const bool showsVolumes = indicator.isNamed ("AMOUNT") || indicator.isNamed ("VOL") || indicator.isNamed ("成交量");
     if (range.has_value() && isTradedAfterClose && showsVolumes)
@@ -207,21 +218,29 @@ bool CFormula_Data::setFormula (const std::shared_ptr<CFormula>& newFormula)
     return true;
 }
 
-// Computes the indicator for all bars of the chart. False: there is nothing to compute.
+// An indicator draws lines that a formula computes from the bars of a chart: the prices of each day or another period.
+// This computes them for all bars. It returns false if there is nothing to compute.
 bool CFormula_Data::calculate()
 {
     outputs.clear();
     valueRange = {};
     if (formula == nullptr || chartBars.size() == 0)
     {
+        // If the lines were drawn over the prices, the axis there no longer needs room for them.
         removeFromPriceAxis();
         return false;
     }
+
+    // Some indicators also need figures that companies or exchanges publish. request() doesn't wait for them: when they
+    // arrive, the indicator is computed again.
     if (publishedFigures != nullptr)
     {
-        publishedFigures->setValuationDays (valuationDays);      // the user chooses how many days valuations cover
-        publishedFigures->request (chartBars.getCode());         // doesn't wait: figures that arrive later start the calculation again
+        // Valuations tell how expensive a share is. The user chooses how many days they cover.
+        publishedFigures->setValuationDays (valuationDays);
+        publishedFigures->request (chartBars.getCode());
     }
+
+    // This fills `outputs`.
     run (formula, chartBars.getCode().toStdString(), chartBars.getPeriod());
     findValueRange();
     return true;
@@ -242,24 +261,33 @@ void CFormula_Data::onResults (const CFormula&, const CResults& results)
     areFiguresMissing = publishedFigures->isLoaded() && ! wereFiguresAdded;
 }
 
-// Gives the formula the price bars of a security. The formula of one indicator expects published figures in place of the opening prices.
+// A formula computes an indicator from bars: the prices of a share in each day or another period. This gives it the
+// bars that it asks for. Mostly, they are those of the chart.
 std::vector<v1::HisQuote> CFormula_Data::getBarSeries (const std::string& securityCode, int barsPeriod)
 {
     const bool areInChart = juce::String (securityCode) == chartBars.getCode() && barsPeriod == chartBars.getPeriod();
     if (! areInChart)
         return loadOtherBars (juce::String (securityCode), barsPeriod);
+
+    // The formula of one indicator expects published figures in place of the opening prices.
+    // For all others, writeIntoBars() changes nothing.
     auto bars = chartBars.copyBars();
     if (publishedFigures != nullptr)
-        publishedFigures->writeIntoBars (bars);          // changes nothing for other formulas
+        publishedFigures->writeIntoBars (bars);
     return bars;
 }
 
-// Loads bars of another security or period, with prices adjusted as in the chart. When more bars arrive, the indicator is computed again.
+// The formula of an indicator may ask for bars that aren't in the chart: the prices of another share, or
+// of other periods, such as weeks in place of days. This gives those that are loaded. When more arrive,
+// the indicator is computed again.
 std::vector<v1::HisQuote> CFormula_Data::loadOtherBars (const juce::String& barsOf, int barsPeriod)
 {
     auto* histories = CK_HistoryDataMgr::getInstance();
     otherBarsArrived = histories->subscribeToNewBars ([this] { moreDataArrived(); });
-    const int adjustModeOfChart = chartBars.getPeriod() == dayBars ? chartBars.getAdjustMode() : notAdjusted;    // a chart adjusts only daily prices
+
+    // When a company pays a dividend, the price of its share drops. Prices can be adjusted, so that this drop
+    // isn't seen. These are adjusted as in the chart, which does so only if its bars are days.
+    const int adjustModeOfChart = chartBars.getPeriod() == dayBars ? chartBars.getAdjustMode() : notAdjusted;
     return histories->loadHistory ({ .code = barsOf, .period = barsPeriod, .adjustMode = adjustModeOfChart });
 }
 
@@ -270,12 +298,16 @@ ExtraSeries CFormula_Data::getExtraSeries (const std::string& seriesOf)
     return isOfChart && publishedFigures != nullptr ? publishedFigures->getSeries (chartBars.getBars()) : ExtraSeries();
 }
 
-// What a formula can ask about a security besides its bars: the name, the floating shares, and the main index of its exchange.
+// What the formula of an indicator can ask about a share besides its prices: the name, how many of these shares can be
+// traded freely (`capital`), and the main index of the exchange, which tells how prices move there on the whole.
 SecurityRecord CFormula_Data::getSecurityInfo (const std::string& securityCode)
 {
+    // The code begins with the exchange: SH for Shanghai, or SZ for Shenzhen.
     const bool isOfShanghai = securityCode.find ("SH") != std::string::npos;
     SecurityRecord record { .code = securityCode, .name = findSecurity (juce::String (securityCode)).name,
                             .indexCode = isOfShanghai ? "SH000001" : "SZ399001" };
+
+    // The number of shares is NaN as long as it isn't published.
     const auto figures = v1::QZdata_getFin ({ securityCode });
     if (! figures.empty() && std::isfinite (figures.front()->CirculateEquityA))
         record.capital = figures.front()->CirculateEquityA;
@@ -301,15 +333,20 @@ int64_t CFormula_Data::getTime() { return dvex::marketTime(); }
 // A formula may read the lines of another indicator only if the user may see that indicator.
 bool CFormula_Data::mayRead (const std::string& other) { return mayShowIndicator (juce::String (other)); }
 
-// Finds the range of the indicator's values, for the axis beside them. An indicator that is drawn over the candles uses the axis of the prices.
+// An indicator draws lines over the candles of a chart, which show its prices, or in a pane of its own below them.
+// This finds the range of its values, so that the axis beside the lines covers them all.
 void CFormula_Data::findValueRange()
 {
     valueRange = {};
+
+    // Some indicators only mark candles. The axis of the prices stays as it is.
     if (isNothingOnShow() || onlyMarksCandles (*formula))
-        return;                                          // the axis of the prices stays as it is
+        return;
+
+    // Over the candles, an indicator shares the axis of the prices. Without a range, it needs no room there any more.
     const auto range = findRangeOnShow (*this);
     if (isOverCandles())
-        updatePriceAxis (range);                         // without a range, the axis needs no room for the indicator
+        updatePriceAxis (range);
     else if (range.has_value())
         valueRange = addRoomIfAllValuesAreEqual (*range);
 }
@@ -323,10 +360,12 @@ juce::Range<double> CFormula_Data::getMaxMin() const
 
 int CFormula_Data::getDecimal() const { return formula != nullptr ? getIndicatorDecimals (*formula) : 2; }
 
-// The colour that the formula gives a line or drawing. Without one, the skin's line colours take turns.
+// The colour of a line or drawing of an indicator. The formula of the indicator may give one.
+// Otherwise, the line colours of the program's skin take turns.
 juce::Colour CFormula_Data::getColour (size_t output) const
 {
-    const auto& [line, draw] = outputs[output];          // one of them is null
+    // An output is either a line or a drawing: the other one is null. Without a colour, givenColour is below 0.
+    const auto& [line, draw] = outputs[output];
     const int givenColour = line != nullptr ? line->colour : draw->colour;
     if (givenColour >= 0)
         return CLookAndFeelMgr::getInstance()->getFormulaColour (givenColour);
@@ -334,15 +373,19 @@ juce::Colour CFormula_Data::getColour (size_t output) const
     return getSkinColour (skin::kline::line1 + turn);
 }
 
-// The name of a line as users read it. While the formula MA has the text that was shipped, its lines are named after their days: "MA5".
+// The name of an indicator's line, as the user reads it above the chart. The lines of the indicator MA are average
+// prices over some days, and are named after the number of days: "MA5".
 juce::String CFormula_Data::getLegendName (size_t output) const
 {
-    const auto& days = formula->params;                  // the parameters of MA: a number of days for each line
+    // These numbers are the parameters of its formula. If the user has changed the formula, it names the lines itself.
+    const auto& days = formula->params;
     const bool isNamedAfterDays = isNamed ("MA") && CFormulaMgr::getInstance()->hasShippedText (*formula) && output < days.size();
     if (isNamedAfterDays)
         return "MA" + juce::String (days[output].getValue());
+
+    // In the name of a line, INDUST stands for the industry of the company.
     const juce::String name (outputs[output].line->name);
-    return publishedFigures != nullptr ? name.replace ("INDUST", publishedFigures->getIndustryName()) : name;     // INDUST stands for the industry
+    return publishedFigures != nullptr ? name.replace ("INDUST", publishedFigures->getIndustryName()) : name;
 }
 
 // The name, value and colour of a line, as the title of the indicator shows them for a bar.

@@ -27,26 +27,30 @@ void strokeDrawing (juce::Graphics& g, const juce::Path& path, const FormulaDraw
         strokeStyled (g, path, drawing.style, getPenThickness (drawing), { 3, 5 });
 }
 
-// Where the top left corner of an icon belongs. A formula asks for a place by ALIGN1 to ALIGN5. Without ALIGN, the alignment is 0.
+// The formula of an indicator can draw icons at prices in a chart. It may choose their alignment by a number, which is
+// otherwise 0. This finds where the top left corner of an icon belongs. `price` is the point at which its price stands.
 juce::Point<float> findIconCorner (juce::Point<float> price, int alignment, float size, juce::Rectangle<float> pane)
 {
-    const float centredX = price.x - size / 2;
+    const float centredX = price.x - size / 2, rightOfPrice = price.x;
+    const float centredY = price.y - size / 2, abovePrice = price.y - size, belowPrice = price.y;
     switch (alignment)
     {
-        case 0:  return { centredX, price.y - size / 2 };                        // centred on the price
-        case 1:  return { centredX, price.y - size };                            // above the price
-        case 2:  return price;                                                   // to the right, below the price
-        case 3:  return { price.x, pane.getCentreY() - size / 2 };               // in the middle of the pane
-        case 4:  return { price.x, pane.getY() };                                // at the top of the pane
-        case 5:  return { price.x, pane.getBottom() - size };                    // at the bottom of the pane
-        default: return { centredX, price.y };                                   // below the price
+        case 0:  return { centredX, centredY };
+        case 1:  return { centredX, abovePrice };
+        case 2:  return { rightOfPrice, belowPrice };
+        case 3:  return { rightOfPrice, pane.getCentreY() - size / 2 };
+        case 4:  return { rightOfPrice, pane.getY() };
+        case 5:  return { rightOfPrice, pane.getBottom() - size };
+        default: return { centredX, belowPrice };
     }
 }
 
-// The picture of an icon that a formula chooses by its number: 1, 2 ... An unknown number has no picture.
+// The formula of an indicator can draw icons in a chart. It chooses the picture by a number, from 1 on.
+// An unknown number has no picture.
 juce::Image getIcon (int number)
 {
-    const auto allIcons = getEmbeddedImage (iconSheetPicture);                   // side by side, each a square
+    // All icons are in one picture, side by side. Each is a square, so its width is the height of this picture.
+    const auto allIcons = getEmbeddedImage (iconSheetPicture);
     const int size = allIcons.getHeight();
     const bool exists = number >= 1 && number * size <= allIcons.getWidth();
     return exists ? cutPicture (allIcons, { (number - 1) * size, 0, size, size }) : juce::Image();
@@ -94,9 +98,12 @@ void addIfKnown (std::vector<juce::Point<float>>& points, const std::optional<ju
         points.push_back (*point);
 }
 
-// Finds the two points that a line connects: the first two starts or ends on show, even if both are starts. An end needs an earlier start.
+// The formula of an indicator can draw a straight line in a chart. It tells at which bars, such as days, the
+// line may start, and at which it may end. This finds the two points to connect: the first two of all these on
+// show, even if both are starts.
 std::vector<juce::Point<float>> findPointsToConnect (const Canvas& canvas, const FormulaDraw& line)
 {
+    // An end counts only after a start, which may also be a bar before those on show.
     std::vector<juce::Point<float>> points;
     bool hasEarlierStart = findBarBefore (canvas.firstBar, getCondition (line)) >= 0;
     for (int bar = canvas.firstBar; bar <= canvas.lastBar && points.size() < 2; ++bar)
@@ -128,15 +135,19 @@ void paintConnection (juce::Graphics& g, const Canvas& canvas, const FormulaDraw
     strokeDrawing (g, path, drawing);
 }
 
-// Draws a line through the prices of all bars that meet a condition, also to the nearest such bars on both sides of the pane.
+// The formula of an indicator can draw a line in a chart that leads from price to price. It gives a price for each
+// bar, such as each day, and a condition: the line leads only to bars that meet it.
 void paintPolyline (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
+    // The line begins at the nearest bar before those on show that meets the condition, if there is one.
     const auto& condition = getCondition (drawing), &prices = getPrices (drawing);
     std::vector<juce::Point<float>> points;
     addIfKnown (points, canvas.getPoint (findBarBefore (canvas.firstBar, condition), prices));
     for (int bar = canvas.firstBar; bar <= canvas.lastBar; ++bar)
         if (Canvas::isTrue (condition, bar))
             addIfKnown (points, canvas.getPoint (bar, prices));
+
+    // It ends at the nearest one after those on show.
     addIfKnown (points, canvas.getPoint (findBarAfter (canvas.lastBar, condition), prices));
     juce::Path path;
     addLine (path, points);
@@ -168,22 +179,28 @@ void paintParts (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& dra
 
 struct PointPair { juce::Point<float> first, second; };
 
-// The points at which two prices of a bar stand in the pane. The space between them will be filled. None: one of the prices is missing.
+// The formula of an indicator can fill the space between two prices of each bar, such as each day. This finds the
+// points at which both prices of a bar stand in the chart. It gives nothing if one of them is missing.
 std::optional<PointPair> getPointPair (const Canvas& canvas, const FormulaDraw& drawing, int bar)
 {
-    const auto first = canvas.getPoint (bar, drawing.series[priceArgument]), second = canvas.getPoint (bar, drawing.series[otherPriceArgument]);
+    const auto first = canvas.getPoint (bar, drawing.series[priceArgument]);
+    const auto second = canvas.getPoint (bar, drawing.series[otherPriceArgument]);
     if (! first.has_value() || ! second.has_value())
         return {};
     return PointPair { *first, *second };
 }
 
-// How wide a stick is: 10 is as wide as a candle. If the formula gives no width, the stick is as wide as a candle, too.
+// The formula of an indicator can draw sticks in a chart, and chooses how wide they are. 10 is as wide as a candle, by
+// which the chart shows the prices of a day. If the formula gives no width, the stick is as wide as a candle, too.
 double getStickWidth (const FormulaDraw& sticks, int bar)
 {
+    // The limit `widest` keeps the number of pixels small enough for an int.
     constexpr double widthOfCandle = 10, notGiven = -1, widest = 10000 * widthOfCandle;
     const auto& widths = sticks.series[3];
     const double width = widths.getValue (bar);
-    const bool isGiven = ! isMissing (width) && width != notGiven;               // NOLINT: exactly
+
+    // Only a width of exactly -1 counts as not given. NOLINTNEXTLINE
+    const bool isGiven = ! isMissing (width) && width != notGiven;
     return isGiven ? std::min (width, widest) : widthOfCandle;
 }
 
@@ -212,7 +229,8 @@ void paintFlatStick (juce::Graphics& g, const FormulaDraw& sticks, juce::Range<i
     g.fillRect (pixels.getStart(), y - thickness / 2, pixels.getLength(), thickness);
 }
 
-// Draws a stick between two prices of a bar: a thin line, or a box as wide as the formula wants it.
+// The formula of an indicator can draw sticks in a chart, each between two prices of a bar, such as a day.
+// `ends` are the points of both prices. A stick is a thin line, or a box as wide as the formula wants it.
 void paintStick (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& sticks, int bar, const PointPair& ends)
 {
     constexpr double widthOfThinLine = 1;
@@ -220,11 +238,15 @@ void paintStick (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& sti
     const float top = std::min (ends.first.y, ends.second.y), height = std::abs (ends.first.y - ends.second.y);
     if (width <= widthOfThinLine)
         return g.fillRect (std::floor (ends.first.x), top, 1.0f, height);
+
+    // Between two equal prices, the stick is a horizontal line.
     const auto pixels = getStickPixels (canvas.getPixels (bar), width);
     const bool arePricesEqual = height < 0.05f;
     if (arePricesEqual)
         return paintFlatStick (g, sticks, pixels, juce::roundToInt (top));
-    const int boxHeight = std::max (1, juce::roundToInt (height));               // a box between very close prices is still visible
+
+    // A box between very close prices is still visible.
+    const int boxHeight = std::max (1, juce::roundToInt (height));
     paintBox (g, { pixels.getStart(), juce::roundToInt (top), pixels.getLength(), boxHeight }, isFilled (sticks));
 }
 
@@ -301,17 +323,21 @@ void fillBetween (juce::Graphics& g, const std::vector<PointPair>& pairs)
     g.fillPath (area);
 }
 
-// Fills the area between two prices, from each bar that meets a condition back to the bar before it.
+// The formula of an indicator can fill the area between two lines in a chart. Both lines have a price at each bar,
+// such as each day. The area is filled from each bar that meets a condition back to the bar before it.
 void paintRegion (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
     std::vector<PointPair> area;
     const auto finishArea = [&] { fillBetween (g, area); area.clear(); };
     canvas.forEachBar ([&] (int bar)
     {
+        // If nothing is filled between this bar and the one before, the area ends at the one before.
         const auto prices = getPointPair (canvas, drawing, bar);
         const bool reachesBarBefore = prices.has_value() && Canvas::isTrue (getCondition (drawing), bar);
         if (! reachesBarBefore)
-            finishArea();                                // the area ends at the bar before, and this bar may start another one
+            finishArea();
+
+        // This bar continues the area, or may start another one.
         if (prices.has_value())
             area.push_back (*prices);
     });
@@ -349,14 +375,20 @@ void paintBand (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& draw
 
 struct CandleHeights { float open, high, low, close; };              // where its prices stand in the pane
 
-// Paints a candle: a box between the opening and the closing price, with thin lines to the highest and the lowest price.
+// A candle shows the prices of a day or another period in a chart: a box between the first price (open)
+// and the last (close), with thin lines to the highest and the lowest. This paints one. `pixels` are those
+// of the box from left to right.
 void paintCandle (juce::Graphics& g, juce::Range<int> pixels, const CandleHeights& candle, bool isOutlined)
 {
     const float top = std::round (std::min (candle.open, candle.close)), bottom = std::round (std::max (candle.open, candle.close));
     const float highest = std::round (candle.high), lowest = std::round (candle.low);
+
+    // The thin lines.
     const float middle = (float) (pixels.getStart() + pixels.getLength() / 2);
     g.fillRect (middle, highest, 1.0f, top - highest);
     g.fillRect (middle, bottom, 1.0f, lowest - bottom);
+
+    // The box. If open and close are equal, it is still visible.
     const juce::Rectangle<float> box ((float) pixels.getStart(), top, (float) pixels.getLength(), std::max (bottom - top, 1.0f));
     const bool hasRoomForOutline = box.getHeight() > 1 && box.getWidth() > 2;
     if (isOutlined && hasRoomForOutline)
@@ -365,17 +397,23 @@ void paintCandle (juce::Graphics& g, juce::Range<int> pixels, const CandleHeight
         g.fillRect (box);
 }
 
-// Draws candles from prices that a formula has computed. Each has the colour of the chart's own candle at the same place.
+// A chart shows the prices of each day, or of another period, as a candle: the first price (open), the
+// highest, the lowest and the last (close). The formula of an indicator can draw candles of its own,
+// from prices that it has computed.
 void paintCandles (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
     const auto& opens = drawing.series[0], &highs = drawing.series[1], &lows = drawing.series[2], &closes = drawing.series[3];
-    const auto& hasCandle = opens;                       // an opening price of 0 means that there is no candle
+
+    // An opening price of 0 means that there is no candle. So these prices are also the condition, as 0 is false.
+    const auto& hasCandle = opens;
     canvas.forEachBarMeeting (hasCandle, [&] (int bar)
     {
         const auto open = canvas.getPoint (bar, opens), high = canvas.getPoint (bar, highs);
         const auto low = canvas.getPoint (bar, lows), close = canvas.getPoint (bar, closes);
         if (! open.has_value() || ! high.has_value() || ! low.has_value() || ! close.has_value())
             return;
+
+        // Its colour and outline tell whether the price fell in the chart's own candle at the same place.
         const bool isChartCandleFalling = canvas.isFalling (bar);
         g.setColour (getSkinColour (isChartCandleFalling ? skin::kline::fallingCandle : skin::kline::risingCandle));
         paintCandle (g, canvas.getPixels (bar), { open->y, high->y, low->y, close->y }, canvas.candleStyles.isOutlined (isChartCandleFalling));
@@ -392,7 +430,8 @@ juce::Colour getStartColour (const FormulaDraw& drawing, int bar)
     return getBackgroundColour (coloursOfBars.isValid() ? coloursOfBars.getValue (bar) : drawing.numbers[0]);
 }
 
-// Fills the background with a colour gradient if the first bar on show meets a condition.
+// The formula of an indicator can fill the background of a chart with a colour gradient. It gives a condition for each
+// bar, such as each day, and only that of the first bar on show counts.
 void paintBackground (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
     if (! Canvas::isTrue (getCondition (drawing), canvas.firstBar))
@@ -401,7 +440,7 @@ void paintBackground (juce::Graphics& g, const Canvas& canvas, const FormulaDraw
     const bool isDownwards = drawing.numbers[2] != 0.0;
     const auto area = canvas.area.toFloat();
     const auto start = area.getTopLeft(), end = isDownwards ? area.getBottomLeft() : area.getTopRight();
-    g.setGradientFill ({ startColour, start, endColour, end, false });
+    g.setGradientFill ({ startColour, start, endColour, end, /*isRadial*/ false });
     g.fillRect (canvas.area);
 }
 
@@ -412,7 +451,9 @@ int thousandthToPixels (double thousandth, int length)
     return (int) ((limited + 1) * length / 1000);
 }
 
-// Draws a horizontal line if the first bar on show meets a condition. Its start, end and height are given in thousandths of the pane.
+// The formula of an indicator can draw a horizontal line at a fixed place in a chart. Start, end and height
+// are given in thousandths of the width or height. The formula has values for each bar, such as each day:
+// those of the first on show count.
 void paintPlaneLine (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
     const int bar = canvas.firstBar;
@@ -423,6 +464,8 @@ void paintPlaneLine (juce::Graphics& g, const Canvas& canvas, const FormulaDraw&
     const double height = drawing.numbers[0];
     const int startX = area.getX() + thousandthToPixels (starts.getValue (bar), area.getWidth());
     const int endX = area.getX() + thousandthToPixels (ends.getValue (bar), area.getWidth());
+
+    // The height is counted from the bottom. The line may also run from right to left.
     const int y = area.getBottom() - thousandthToPixels (height, area.getHeight());
     const float top = (float) y - std::floor (drawing.thickness / 2);
     g.fillRect ((float) std::min (startX, endX), top, (float) std::abs (endX - startX), drawing.thickness);
@@ -437,7 +480,8 @@ float getSlopeLength (const Canvas& canvas, const FormulaDraw& drawing, int bar)
     return length > 0 ? (float) length : barsAcrossChart;
 }
 
-// Adds a sloping line that starts at the price of a bar and is numBars long. It runs to the right or, if numBars is below 0, to the left.
+// The formula of an indicator can draw sloping lines in a chart. This adds one, which starts at the price of a
+// bar, such as a day, and is numBars long. It runs to the right or, if numBars is below 0, to the left.
 void addSlope (juce::Path& path, const Canvas& canvas, const FormulaDraw& drawing, int bar, float numBars)
 {
     const auto& slopes = drawing.series[2];
@@ -445,15 +489,19 @@ void addSlope (juce::Path& path, const Canvas& canvas, const FormulaDraw& drawin
     const auto start = canvas.getPoint (bar, price);
     if (! start.has_value() || isMissing (risePerBar))
         return;
+
+    // getStep() is the distance between two neighbouring bars in pixels.
     const double priceAtEnd = price + numBars * risePerBar;
     path.startNewSubPath (*start);
     path.lineTo (start->x + numBars * canvas.slots.getStep(), canvas.getY (priceAtEnd));
 }
 
-// Draws sloping lines from the price of each bar that meets a condition: to the left, to the right, or both.
+// The formula of an indicator can draw sloping lines in a chart. They start at the price of each bar, such as a day,
+// that meets a condition, and run to the left, to the right, or both.
 void paintSlopes (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
-    enum { left = 1, leftAndRight = 2 };                 // any other number: right
+    // The formula gives the direction as a number. Any other one means: to the right.
+    enum { left = 1, leftAndRight = 2 };
     const int direction = (int) drawing.numbers[0];
     const bool runsLeft = direction == left || direction == leftAndRight, runsRight = direction != left;
     juce::Path path;

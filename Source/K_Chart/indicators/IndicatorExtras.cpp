@@ -33,16 +33,20 @@ template <typename Test> DayValues testValues (DayValues values, Test test)
 
 DayValues replaceByZeros (DayValues values) { std::ranges::fill (values.values, 0.0); return values; }
 
-// Changes the arguments of the formula's drawing function STICKLINE, so that it draws a stick from zero to each value that passes the test.
+// Some indicators show published figures (`values`), which their formulas can't compute. These formulas
+// only call the drawing function STICKLINE. This replaces its arguments: it draws a stick from zero to
+// each value that passes the test.
 template <typename Test> void showAsSticks (const CResults& outputs, size_t indexOfStickline, const DayValues& values, Test test)
 {
     const auto drawings = findDrawings (outputs);
     if (indexOfStickline >= drawings.size())
         return;
     auto& sticks = *drawings[indexOfStickline];
-    testValues (values, test).writeTo (sticks.series[conditionArgument]);        // at which bars there are sticks
-    values.writeTo (sticks.series[priceArgument]);       // where a stick ends
-    replaceByZeros (values).writeTo (sticks.series[otherPriceArgument]);         // where a stick starts
+
+    // At which days there are sticks, where they end, and where they start.
+    testValues (values, test).writeTo (sticks.series[conditionArgument]);
+    values.writeTo (sticks.series[priceArgument]);
+    replaceByZeros (values).writeTo (sticks.series[otherPriceArgument]);
 }
 
 // The values of the lines to which a formula gives this name.
@@ -133,10 +137,14 @@ class NorthboundBuying final : public FiguresOf<CExtend_Northbound>             
             barsForFormula[i].open = holdings.empty() ? invalidValue : holdings[i];
     }
 
-    // Removes the line and the sticks of days on which it isn't known how many shares foreign investors bought. False: no holdings are known.
+    // The indicator shows how many shares investors from Hong Kong bought on each day. This function removes its line
+    // and its sticks on days for which the number isn't known. Returns false if nothing is known of these investors.
     bool updateOutputs (CResults& outputs, const Bars& bars) const override
     {
+        // The purchases of a day are the difference between the shares held on that day and on the day before.
         const auto holdings = getFigures (bars).values;
+
+        // 净买 is what the indicator's formula calls the line.
         for (auto* line : findLines (outputs, "净买"))
             replaceUnknownDays (*line, holdings, invalidValue);
         for (auto* sticks : findDrawings (outputs))
@@ -175,12 +183,16 @@ class MarginBuying final : public FiguresOf<CExtend_MTrading>                   
     using FiguresOf::FiguresOf;
     enum KindOfSticks { redSticks, greenSticks };        // in the order of the formula
 
-    // Draws the net buying on credit of each day as a line and a stick: a red one, or a green one below zero. Returns false if no day has one.
+    // Draws the net buying of each day: the money that investors borrowed to buy the share, less what they paid back.
+    // It is shown as a line and also as sticks, which are red, or green where the value is below zero.
+    // Returns false if no day has a value.
     bool updateOutputs (CResults& outputs, const Bars& bars) const override
     {
         const auto netBuying = getFigures (bars).netBuying;
         showAsSticks (outputs, redSticks, netBuying, isNotNegative);
         showAsSticks (outputs, greenSticks, netBuying, isNegative);
+
+        // 净买 is what the indicator's formula calls the line.
         return showAsLine (outputs, "净买", netBuying);
     }
 };

@@ -31,25 +31,33 @@ std::vector<LegendText> makeLegendValues (const CFormula_Data& data, bool hasFig
     return texts;
 }
 
-// Draws texts side by side, up to the first that doesn't fit as a whole: half a number would read as another. Returns where further texts may begin.
+// Draws texts side by side, and returns the x at which further texts may begin.
+// It stops at the first text that doesn't fit as a whole, because half a number would read as another number.
 int drawLegendTexts (juce::Graphics& g, const std::vector<LegendText>& texts, juce::Rectangle<int> area)
 {
     for (const auto& text : texts)
     {
-        const bool fits = text.widthWithGap - gap <= area.getWidth();
+        const int widthWithoutGap = text.widthWithGap - gap;
+        const bool fits = widthWithoutGap <= area.getWidth();
+
+        // The right edge as the result leaves no room for further texts.
         if (! fits)
-            return area.getRight();                      // leaves no room for further texts
+            return area.getRight();
+
         g.setColour (text.colour);
-        text.run.draw (g, area.removeFromLeft (text.widthWithGap).toFloat(), juce::Justification::centredLeft);
+        const auto placeOfText = area.removeFromLeft (text.widthWithGap);
+        text.run.draw (g, placeOfText.toFloat(), juce::Justification::centredLeft);
     }
     return area.getX();
 }
 
 CLegend::CLegend (const CFormula_Data& shown) : data (shown) { setInterceptsMouseClicks (false, false); }
 
-// Makes the title of an indicator's pane: "MACD(12.00,26.00,9.00)  DIFF:0.12 ...". Trading systems and selections have only their name there.
+// Writes the title of an indicator's pane: its name, parameters and values, as in "MACD(12.00,26.00,9.00)  DIFF:0.12".
+// Formulas that say when to buy and sell (trading systems) or pick out shares (selections) have only their name there.
 void CLegend::update()
 {
+    // The toolkit paints later, when the new texts are ready.
     repaint();
     texts.clear();
     const auto formula = data.getFormula();
@@ -65,7 +73,9 @@ void CLegend::update()
     {
         constexpr int decimalsOfParameters = 2;
         const auto nameWithParameters = formatIndicatorTitle (*formula, decimalsOfParameters);
-        const bool hasFigures = getIndicatorNotice (data).isEmpty();             // else a notice in the pane says why there are none
+
+        // If the pane shows a notice instead of the indicator, there are no figures, and each value reads "--".
+        const bool hasFigures = getIndicatorNotice (data).isEmpty();
         texts = makeLegendValues (data, hasFigures);
         texts.insert (texts.begin(), makeLegendText (nameWithParameters, getSkinColour (skin::kline::legendCaption)));
     }

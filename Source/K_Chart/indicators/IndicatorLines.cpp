@@ -46,31 +46,42 @@ void paintColumn (juce::Graphics& g, juce::Range<int> pixels, int top, int botto
         g.drawRect (column);
 }
 
-// Adds what was traded after the close of the exchange on top of a bar's volume column.
-void paintTradesAfterClose (juce::Graphics& g, const IndicatorCanvas& canvas, int index, int topOfColumn)
+// Some shares can still be traded for a while after the exchange has closed. For each bar of the chart (a day,
+// for instance), a column shows what was traded. This function adds the trades after the close as a piece on top of it.
+void paintTradesAfterClose (juce::Graphics& g, const IndicatorCanvas& canvas, int indexOfBar, int topOfColumn)
 {
-    const auto bar = canvas.indicator.getBars().getBar (index).value_or (v1::HisQuote());
+    // The indicator AMOUNT shows how much money was paid, and VOL how many shares were traded.
+    const auto bar = canvas.indicator.getBars().getBar (indexOfBar).value_or (v1::HisQuote());
     const double traded = canvas.indicator.isNamed ("AMOUNT") ? bar.afterHoursAmount : (double) bar.afterHoursVolume;
     const bool hasTrades = traded > 0;
     if (! hasTrades)
         return;
+
+    // Even the smallest piece is one pixel high.
     const int height = std::max (1, (int) std::lround (canvas.getY (0) - canvas.getY (traded)));
-    const bool isFalling = canvas.isFalling (index);
+
+    // Where the price fell, the piece is filled.
+    const bool isFalling = canvas.isFalling (indexOfBar);
     g.setColour (getSkinColour (isFalling ? skin::kline::afterHoursFalling : skin::kline::afterHoursRising));
-    paintColumn (g, canvas.getPixels (index), topOfColumn - height, topOfColumn, isFalling);
+    paintColumn (g, canvas.getPixels (indexOfBar), topOfColumn - height, topOfColumn, isFalling);
 }
 
-// Draws trading volumes as columns in the colours of the candles. Some shares are also traded after the close of the exchange.
+// Draws how much was traded as a column for each bar of the chart. A bar stands for a day, a week or another period,
+// and the look of its column tells whether the price rose or fell in that time.
 void paintVolumeColumns (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaLine& line)
 {
+    // Only shares of the market for science and technology are also traded after the close of the exchange.
     const bool isAmountOrVolume = canvas.indicator.isNamed ("AMOUNT") || canvas.indicator.isNamed ("VOL");
-    const bool showsTradesAfterClose = isAmountOrVolume && canvas.indicator.getBars().getSecurity().isSciTechInno();     // other shares have none
+    const bool showsTradesAfterClose = isAmountOrVolume && canvas.indicator.getBars().getSecurity().isSciTechInno();
+
     canvas.forEachBar ([&] (int bar)
     {
-        const auto point = canvas.getPoint (bar, *line.data);
-        if (! point.has_value())
+        const auto pointOfValue = canvas.getPoint (bar, *line.data);
+        if (! pointOfValue.has_value())
             return;
-        const int top = (int) std::lround (point->y);
+
+        // Where the price fell, the column is filled.
+        const int top = (int) std::lround (pointOfValue->y);
         const bool isFalling = canvas.isFalling (bar);
         g.setColour (getSkinColour (isFalling ? skin::kline::fallingCandle : skin::kline::risingCandle));
         paintColumn (g, canvas.getPixels (bar), top, canvas.area.getBottom(), isFalling);
@@ -130,27 +141,34 @@ void paintCrosses (juce::Graphics& g, const IndicatorCanvas& canvas, const Formu
     g.fillPath (crosses);
 }
 
-// Joins the values of neighbouring bars by a line. It breaks where bars have no value. A value between two such bars is drawn as a small square.
+// Draws the values of an indicator as a line from bar to bar. A bar of the chart stands for a day, for instance.
+// The line breaks at bars without a value. A single value between two such bars is drawn as a small square.
 void paintPlainLine (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaLine& line)
 {
-    juce::Path path;                                     // a single path for all pieces of the line is much faster
+    // All pieces of the line are collected in one path, because drawing them at once is much faster.
+    juce::Path allPieces;
     std::vector<juce::Point<float>> piece;
     const auto endPiece = [&]
     {
         if (piece.size() == 1)
             g.fillRect (juce::Rectangle<float> (3.0f, 3.0f).withCentre (piece.front()));
-        addLine (path, piece);
+
+        // Adds nothing if there are fewer than two points.
+        addLine (allPieces, piece);
         piece.clear();
     };
+
     canvas.forEachBar ([&] (int bar)
     {
-        if (const auto point = canvas.getPoint (bar, *line.data))
-            piece.push_back (*point);
+        if (const auto pointOfValue = canvas.getPoint (bar, *line.data))
+            piece.push_back (*pointOfValue);
         else
             endPiece();
     });
     endPiece();
-    strokeStyled (g, path, line.style, getPenThickness (line), { 2, 4 });
+
+    // If the formula asks for a dotted line, its dots are 2 pixels long, with gaps of 4 pixels.
+    strokeStyled (g, allPieces, line.style, getPenThickness (line), { 2, 4 });
 }
 
 // Marks a line that the user has selected with small squares, 4 bars apart. When many bars are on show, the squares stand further apart.

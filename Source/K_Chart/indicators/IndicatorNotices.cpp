@@ -36,20 +36,26 @@ juce::String complainAboutSecurity() { return "本指标不适用于当前品种
 juce::String complainAboutEither (const CFormula& formula) { return formula.onMainChart ? complainAboutPeriod() : complainAboutSecurity(); }
 }
 
-// The notice that an indicator can't be used for the period or the security in the chart. Empty: it can.
+// Some indicators suit only certain securities (shares, indices ...), or only charts with a certain period, in which
+// each bar stands for a day, for instance. Returns the notice that tells the user so. It is empty if all is well.
 juce::String getMisfitNotice (const CFormula_Data& data)
 {
+    // Without a rule, or without a security in the chart, there is nothing to complain about.
     const auto& security = data.getBars().getSecurity();
     const auto* rule = findRow (rules, &Rule::indicator, data.getFormulaName());
     if (rule == nullptr || security.code.empty())
         return {};
-    const bool isPeriodRight = suitsPeriod (*rule, data.getBars().getPeriod()), isSecurityRight = suitsSecurity (*rule, security);
+
+    const bool isPeriodRight = suitsPeriod (*rule, data.getBars().getPeriod());
+    const bool isSecurityRight = suitsSecurity (*rule, security);
     if (! isPeriodRight && ! isSecurityRight)
         return complainAboutEither (*data.getFormula());
     if (! isPeriodRight)
         return complainAboutPeriod();
     if (! isSecurityRight)
         return complainAboutSecurity();
+
+    // Some indicators show what investors from Hong Kong do. The notice says that these can't buy this share.
     if (lacksStockConnect (*rule, security))
         return "本指标不适用于非沪股通（深股通）成分股"_s;
     return {};

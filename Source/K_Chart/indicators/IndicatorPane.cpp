@@ -123,13 +123,15 @@ void CFormulaBlock::addAxisAndLegend()
     addButtons();
 }
 
-// Adds the buttons of the title: 学指标 (videos about the indicator), 换指标 (another indicator in its place), and the close button.
+// Adds the buttons in the title of an indicator's pane: 学指标 (shows videos about the indicator),
+// 换指标 (puts another indicator in its place), and the close button.
 void CFormulaBlock::addButtons()
 {
     loadCloseImages();
     closeButton.onClick = [this]
     {
-        const auto close = onClose;                      // a copy, because closing may delete this pane with its onClose
+        // Calls a copy, because closing may delete this pane, and its onClose with it.
+        const auto close = onClose;
         if (close)
             close (*this);
     };
@@ -138,10 +140,14 @@ void CFormulaBlock::addButtons()
     {
         if (listener == nullptr)
             return;
+
+        // The indicator that the user chooses then comes into the selected pane.
         listener->paneSelected (*this);
         listener->changeRequested();
     };
     addAndMakeVisible (closeButton);
+
+    // These two stay hidden until formulaChanged() shows them.
     addChildComponent (learnButton);
     addChildComponent (changeButton);
 }
@@ -180,20 +186,27 @@ bool CFormulaBlock::setIndicatorName (const juce::String& name)
     return formula != nullptr;
 }
 
-// The pane has another indicator, or its formula was edited: sets up the axis and the buttons for it, and calculates.
+// The pane has another indicator, or its indicator was edited. This function sets up the pane and shows the new values.
+// An indicator is drawn either over the candles (the prices), or in a pane below them, with its own axis and buttons.
 void CFormulaBlock::formulaChanged()
 {
     setUpBadges();
     if (! isOverCandles())
     {
         setUpAxis();
-        const bool hasVideos = data->getFormula()->isHouseIndicator();           // there are videos only about the program's own indicators
+
+        // There are videos only about the program's own indicators, and only if the program has a window for them.
+        const bool hasVideos = data->getFormula()->isHouseIndicator();
         const bool canShowVideos = getFeatureWindows().showVideosAboutIndicators != nullptr;
         learnButton.setVisible (hasVideos && canShowVideos);
-        changeButton.setVisible (! lite);                // a small chart has no room for it
+
+        // A small chart (lite) has no room for this button.
+        changeButton.setVisible (! lite);
         setUpRangeButton();
     }
     updateView();
+
+    // Finds new places for the buttons, as there may be others now.
     resized();
 }
 
@@ -210,24 +223,31 @@ void CFormulaBlock::setUpBadges()
     view->badges = badges;
 }
 
-// Sets how the axis beside the indicator writes its numbers.
+// Sets how the axis beside an indicator writes its numbers. Volumes (how many shares were traded) and amounts of money
+// are large, so they are written as whole numbers, and the axis begins and ends at a round one.
 void CFormulaBlock::setUpAxis()
 {
-    const NumberKind kindOfNumbers = getKindOfNumbers (*data);       // volumes, amounts or plain numbers
+    const NumberKind kindOfNumbers = getKindOfNumbers (*data);
     const bool areLargeNumbers = kindOfNumbers != NumberKind::plain;
     axis->prefersWholeNumbers = areLargeNumbers;
-    axis->roundsRange = view->roundsRange = areLargeNumbers;         // the axis and the lines beside it cover the same range
+
+    // The indicator's lines must cover the same range as the axis beside them.
+    axis->roundsRange = view->roundsRange = areLargeNumbers;
+
+    // Volumes are counted in lots, which are bundles of 100 shares.
     axis->lotSize = kindOfNumbers == NumberKind::volumes ? sharesPerLot : 1;
 }
 
-// Updates the pane when the chart has new data, or the user has scrolled.
+// Updates the indicator when the chart has new data, or when the user has scrolled or zoomed.
 void CFormulaBlock::refresh (int event)
 {
+    // After scrolling, the values are the same, and only the axis has to fit those that are on show now.
+    // But some formulas ask which part of the chart is on show, and their values have to be calculated again.
     const bool hasOnlyScrolled = event == CGraphBasicData::rangeMoved;
-    if (! hasOnlyScrolled || data->dependsOnScrolling())             // a formula can ask which bars are on show
+    if (! hasOnlyScrolled || data->dependsOnScrolling())
         data->calculate();
     else
-        data->syncVisibleRange();                        // fits the axis to the values that are on show now
+        data->syncVisibleRange();
     showResults();
 }
 
@@ -342,9 +362,11 @@ void CFormulaBlock::setRangeText (const juce::String& range)
         rangeButton->refreshToggles();
 }
 
-// Sets how far valuations look back, also for one that the pane may show later.
+// Valuations are indicators that compare the price of a share with what its company earns.
+// This function sets how many days they look back.
 void CFormulaBlock::setValuationDays (int days)
 {
+    // The number is kept even if the pane shows another indicator, because it may show a valuation later.
     data->valuationDays = days;
     if (isValuation (*data))
         updateView();
@@ -362,13 +384,17 @@ void CFormulaBlock::setFundRadarDays (float days)
     updateView();
 }
 
-// The axis shows the value at the height of the mouse. If the mouse is on the badges of a bar, these open.
+// Shows the value at the height of the mouse on the axis beside the indicator.
+// One indicator has badges, small signs at the days of the chart. The mouse on a badge opens all badges of its day.
 void CFormulaBlock::mouseMove (const juce::MouseEvent& event)
 {
+    // An indicator that is drawn over the prices has no axis of its own.
     if (axis != nullptr)
         axis->showCursorValueAt (event.getEventRelativeTo (axis.get()).position);
+
+    // The badges get the event as it is, because they convert its position themselves.
     if (badges != nullptr && badges->getBounds().contains (event.getPosition()))
-        badges->mouseMove (event);                       // converts the position itself
+        badges->mouseMove (event);
 }
 
 // The mouse has left the pane: the axis no longer shows the value beside it, and the badges that opened under it close.
@@ -386,21 +412,28 @@ void CFormulaBlock::mouseDown (const juce::MouseEvent& event)
     setLineSelected (hitsLine);
 }
 
-// An indicator over the candles takes the whole area. The others have a title at the top, their lines below it, and the axis beside these.
+// Places the parts of an indicator's pane. An indicator that is drawn over the candles (the prices) has only its lines.
+// Any other also has a title at the top, and an axis to the right of the lines.
 void CFormulaBlock::resized()
 {
-    if (lines == nullptr)                                // no indicator yet
+    // The pane has no indicator yet.
+    if (lines == nullptr)
         return;
+
     auto area = getLocalBounds();
     if (isOverCandles())
         lines->setBounds (area);
     else
     {
         layOutTitle (area.removeFromTop (titleHeight));
+
+        // One pixel stays free to the left of the lines. The axis gets what they leave at the right.
         const int linesWidth = std::max (getWidth() - axis->getAxisLabelWidth(), 0);
-        lines->setBounds (area.withX (linesLeft).withWidth (linesWidth));        // one pixel stays free at the left edge
-        axis->setBounds (area.withLeft (lines->getRight()));                     // the rest of the width
+        lines->setBounds (area.withX (linesLeft).withWidth (linesWidth));
+        axis->setBounds (area.withLeft (lines->getRight()));
     }
+
+    // Badges are small signs that one indicator shows in place of lines.
     if (badges != nullptr)
         badges->setBounds (lines->getBounds());
 }

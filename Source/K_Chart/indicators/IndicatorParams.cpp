@@ -80,7 +80,8 @@ public:
 class Spinner final : public juce::Component
 {
 public:
-    // Makes the number field for a parameter of an indicator, with arrows for one more and one less beside it.
+    // Makes the field for a number that the user can change, such as the days of an average in the chart.
+    // Two arrows beside the field make the number greater or less by one.
     Spinner (const FormulaParam& parameter, float value) : param (parameter)
     {
         editor.setColour (juce::TextEditor::outlineColourId, juce::Colour (editorFrame));
@@ -88,9 +89,16 @@ public:
         editor.setColour (juce::TextEditor::backgroundColourId, juce::Colours::white);
         editor.setColour (juce::TextEditor::textColourId, juce::Colour (textColour));
         editor.setColour (juce::CaretComponent::caretColourId, juce::Colour (textColour));
-        editor.setEscapeAndReturnKeysConsumed (false);       // both keys close the dialog
-        editor.setSelectAllWhenFocused (true);               // what the user types replaces the number
-        editor.onFocusLost = [this] { editor.moveCaretToEnd (/*selecting*/ false); };    // the number no longer looks selected
+
+        // The Escape and Return keys close the dialog, so the field must pass them on.
+        editor.setEscapeAndReturnKeysConsumed (false);
+
+        // When the user enters the field, all of the number is selected, so that what he types replaces it.
+        editor.setSelectAllWhenFocused (true);
+
+        // When he leaves the field, this ends the selection.
+        editor.onFocusLost = [this] { editor.moveCaretToEnd (/*selecting*/ false); };
+
         editor.onTextChange = [this] { textChanged(); };
         arrowUp.onClick = [this] { changeBy (1); };
         arrowDown.onClick = [this] { changeBy (-1); };
@@ -155,33 +163,46 @@ static bool isBeginningOfNumber (const juce::String& text, bool mayBeNegative)
     return digits.containsOnly ("0123456789.") && hasOnePointAtMost && ! digits.startsWithChar ('.') && (mayBeNegative || ! isNegative);
 }
 
-// Checks what the user has typed so far as the value of a parameter. Too large a number gives way to the default value.
+// Checks a number while the user types it as a parameter of an indicator. It is accepted, refused,
+// or still unfinished: further digits may make it valid.
 TypedNumber readTypedNumber (const FormulaParam& param, const juce::String& text)
 {
+    // The complaint asks the user to type a number.
     if (! isBeginningOfNumber (text, /*mayBeNegative*/ param.minimum < 0))
         return { .result = TypedNumber::refused, .complaint = "非法输入，请重新输入数字"_s };
+
     if (text.isEmpty() || text == "-")
         return { .result = TypedNumber::unfinished };
     const float value = text.getFloatValue();
     if (isPermitted (param, value))
         return { .result = TypedNumber::accepted, .value = value };
-    if (value <= param.maximum)                          // too small a number may grow by further digits
+
+    // Too small a number may grow by further digits.
+    if (value <= param.maximum)
         return { .result = TypedNumber::unfinished };
-    return { .result = TypedNumber::refused, .value = param.defaultValue, .complaint = complainAbout ("最大值"_s, param.maximum),
-             .replacement = juce::String (formatParamValue (param.defaultValue)) };
+
+    // Too large a number is replaced by the default value. The complaint names the maximum (最大值).
+    const auto complaint = complainAbout ("最大值"_s, param.maximum);
+    const juce::String replacement (formatParamValue (param.defaultValue));
+    return { .result = TypedNumber::refused, .value = param.defaultValue, .complaint = complaint, .replacement = replacement };
 }
 
-// Makes the value of a parameter greater or less, after a click on an arrow. A number outside its range jumps into it if the arrow leads there.
+// Changes the number in a field by `difference`, after the user has clicked on an arrow beside it. The number is
+// a parameter of an indicator. Returns its new value, or a complaint if the parameter can't have that value.
 TypedNumber changeNumber (const FormulaParam& param, const juce::String& text, int difference)
 {
     const bool isIncrease = difference > 0;
     float value = text.getFloatValue() + (float) difference;
+
+    // The field may hold a number outside the permitted range. An arrow that leads towards the range jumps into it.
     if (isIncrease && value < param.minimum)
         value = param.minimum;
     if (! isIncrease && value > param.maximum)
         value = param.maximum;
     if (isPermitted (param, value))
         return { .result = TypedNumber::accepted, .value = value };
+
+    // The complaint names the end of the range: the maximum (最大值) or the minimum (最小值).
     const auto complaint = isIncrease ? complainAbout ("最大值"_s, param.maximum) : complainAbout ("最小值"_s, param.minimum);
     return { .result = TypedNumber::refused, .complaint = complaint };
 }
@@ -197,14 +218,18 @@ std::vector<MovingAverage> readAverages (const CFormula& formula)
     return averages;
 }
 
-// Sets the days of the moving averages as parameters of their formula. Averages that are on come first, and the last parameter tells how many are on.
+// A moving average is the mean price of the last so many days. This function stores the averages that the user has
+// chosen as parameters of their formula. The last parameter tells how many are on, so these have to come first.
 void writeAverages (CFormula& formula, const std::vector<MovingAverage>& averages)
 {
     auto sorted = averages;
     const auto firstOff = std::stable_partition (sorted.begin(), sorted.end(), [] (const auto& average) { return average.isOn; });
     for (size_t i = 0; i < sorted.size(); ++i)
         formula.params[i].userValue = sorted[i].days;
-    formula.params.back().userValue = (float) std::distance (sorted.begin(), firstOff);
+    const auto numberOn = std::distance (sorted.begin(), firstOff);
+    formula.params.back().userValue = (float) numberOn;
+
+    // The program saves only the parameters of formulas with this mark.
     formula.changed = true;
 }
 
@@ -268,20 +293,27 @@ private:
         Spinner spinner;
     };
 
-    // Makes a row for each parameter that the user may change. The averages of MA can also be turned on and off, unless he has edited its formula.
+    // Makes a row for each parameter of the indicator that the user may change.
+    // The indicator MA draws moving averages. Its rows can also turn each average on and off.
     void build()
     {
         rows.clear();
         averages.clear();
-        const bool mayChange = formula != nullptr && ! formula->isHouseIndicator();      // the parameters of house indicators are fixed
+
+        // House indicators belong to the program's own services, and their parameters are fixed.
+        const bool mayChange = formula != nullptr && ! formula->isHouseIndicator();
+
+        // Once the user has edited the formula of MA, its parameters may mean anything, and get plain rows.
         const bool isNamedMA = mayChange && juce::String (formula->getName()).equalsIgnoreCase ("MA");
         if (isNamedMA && CFormulaMgr::getInstance()->hasShippedText (*formula))
             addRowsOfAverages();
         else if (mayChange)
             for (size_t i = 0; i < formula->params.size(); ++i)
                 addRow (i, formula->params[i].name);
+
+        // setSize() places the rows only if the size has changed, so resized() does it in any case.
         setSize (rowsWidth, getHeightOfRows());
-        resized();                                       // also if the size is the same as before
+        resized();
         repaint();
     }
     void addRowsOfAverages()
@@ -346,20 +378,26 @@ private:
 class CFormulaParamter final : public juce::Component
 {
 public:
-    // The content of the dialog in which users change the parameters of indicators, such as the days of moving averages. Charts follow at once.
+    // The content of the dialog in which the user changes the parameters of indicators, such as the days of an average.
+    // The chart behind the dialog follows each change at once. The OK button saves the changes for the next start.
     CFormulaParamter()
     {
         tabs.setColour (juce::TabbedButtonBar::tabOutlineColourId, juce::Colour (rowsFrame));
         tabs.onChange = [this] (const juce::String& name) { showRows (name); };
-        viewport.setWantsKeyboardFocus (false);              // keys are for the numbers in it
+
+        // The keyboard is for the number fields inside the viewport.
+        viewport.setWantsKeyboardFocus (false);
         viewport.setScrollBarThickness (13);
-        viewport.setScrollBarsShown (true, false);
+        viewport.setScrollBarsShown (/*vertical*/ true, /*horizontal*/ false);
         viewport.getVerticalScrollBar().setColour (juce::ScrollBar::thumbColourId, juce::Colour (scrollThumb));
+
+        // The hint says that each change shows at once.
         setUpLabel (hint, "修改参数可立即查看效果"_s, rangeColour, 16.0f);
         setUpLookOfButtons();
         restoreButton.onClick = [this] { if (rows != nullptr) rows->restoreDefaults(); };
         okButton.onClick = [this]
         {
+            // The message says that the parameters couldn't be saved.
             if (! CFormulaMgr::getInstance()->saveCustomParams())
                 showPrompt ("参数保存失败"_s);
             endDialog (*this, dialogOk);

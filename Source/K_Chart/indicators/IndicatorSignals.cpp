@@ -39,15 +39,20 @@ double getPrice (const v1::HisQuote& bar, int priceKind)
 bool isToBuy (const std::string& signal)  { return signal == "ENTERLONG" || signal == "EXITSHORT"; }
 bool hasArrow (const std::string& signal) { return signal == "ENTERLONG" || signal == "EXITLONG"; }
 
-// Adds an arrow or a triangle that points at a candle: from below for a signal to buy, from above for a signal to sell.
+// A formula says that it is time to buy or to sell. This function marks the candle (the prices of a day, for instance)
+// with an arrow, from below to buy, or from above to sell. For trades with borrowed shares, the mark is a triangle.
 void addSignal (juce::Path& marks, const IndicatorCanvas& canvas, const std::string& signal, int bar)
 {
     const auto& candle = getCandle (canvas, bar);
-    const float length = hasArrow (signal) ? 14 : 5, x = canvas.getX (bar);
+    const float length = hasArrow (signal) ? 14 : 5;
+    const float x = canvas.getX (bar);
+
+    // The tip touches the candle, but a mark that the lower edge of the pane would cut moves up.
+    // At the upper edge, the pane's title leaves enough room.
     const bool isBelowCandle = isToBuy (signal);
-    // The tip touches the candle, but a mark that the lower edge of the pane would cut moves up. At the upper edge, the title leaves enough room.
     const float tipY = isBelowCandle ? getTopOfMarkBelow (canvas, candle.low, length) : canvas.getY (candle.high);
     const float tailY = isBelowCandle ? tipY + length : tipY - length;
+
     constexpr float halfWidth = 5, shaftWidth = 5, headWidth = 10, headLength = 10;
     if (hasArrow (signal))
         marks.addArrow ({ x, tailY, x, tipY }, shaftWidth, headWidth, headLength);
@@ -55,14 +60,16 @@ void addSignal (juce::Path& marks, const IndicatorCanvas& canvas, const std::str
         marks.addTriangle (x - halfWidth, tailY, x, tipY, x + halfWidth, tailY);
 }
 
-// Adds a small triangle that points from the left at the price at which a trading system buys or sells after a signal.
+// After a formula's signal to buy or sell, the trade follows at a price that the user has chosen, such as the opening
+// price of the next bar (a day, for instance). A small triangle points at this price from the left.
 void addPriceOfTrade (juce::Path& marks, const IndicatorCanvas& canvas, const TradeRule& rule, int barOfSignal)
 {
     int barOfTrade = barOfSignal;
     float x = canvas.getX (barOfSignal);
     if (rule.isAtNextBar)
     {
-        barOfTrade = std::min (barOfSignal + 1, canvas.lastBar);         // if the next bar isn't on show, the price is that of the last one
+        // If the next bar isn't on show, the triangle stands in its place, but at a price of the last bar on show.
+        barOfTrade = std::min (barOfSignal + 1, canvas.lastBar);
         x += canvas.slots.getStep();
     }
     const double price = getPrice (getCandle (canvas, barOfTrade), rule.priceKind);
@@ -73,28 +80,38 @@ void addPriceOfTrade (juce::Path& marks, const IndicatorCanvas& canvas, const Tr
 
 bool isMarked (const FormulaLine& line, int bar) { return line.data->getValue (bar) >= 1; }
 
-// Adds a flag below a candle. Its cloth is on the right of the pole, or on the left if the pane ends there.
+// Draws a small flag below a candle, which shows the prices of one day, for instance.
+// Its cloth is a triangle on the right of the pole, or on the left if the pane ends there.
 void addFlag (juce::Path& flags, const IndicatorCanvas& canvas, int bar)
 {
-    constexpr float poleLength = 20, clothWidth = 10;
-    const float poleLeft = std::floor (canvas.getX (bar)), poleTop = getTopOfMarkBelow (canvas, getCandle (canvas, bar).low, poleLength);
-    flags.addRectangle (poleLeft, poleTop, 1.0f, poleLength);
-    const float pole = poleLeft + 0.5f, clothTop = poleTop + 2, clothBottom = poleTop + 12;
-    if (pole + clothWidth <= canvas.pane.getRight())
-        flags.addTriangle (pole, clothTop, pole + clothWidth, clothBottom, pole, clothBottom);
+    constexpr float poleWidth = 1, poleLength = 20, clothWidth = 10;
+    const float poleLeft = std::floor (canvas.getX (bar));
+    const float poleTop = getTopOfMarkBelow (canvas, getCandle (canvas, bar).low, poleLength);
+    flags.addRectangle (poleLeft, poleTop, poleWidth, poleLength);
+
+    const float middleOfPole = poleLeft + 0.5f, clothTop = poleTop + 2, clothBottom = poleTop + 12;
+    const bool hasRoomAtRight = middleOfPole + clothWidth <= canvas.pane.getRight();
+    if (hasRoomAtRight)
+        flags.addTriangle (middleOfPole, clothTop, middleOfPole + clothWidth, clothBottom, middleOfPole, clothBottom);
     else
-        flags.addTriangle (pole, clothTop, pole, clothBottom, pole - clothWidth, clothBottom);
+        flags.addTriangle (middleOfPole, clothTop, middleOfPole, clothBottom, middleOfPole - clothWidth, clothBottom);
 }
 }
 
-// Marks the bars at which a trading system gives a signal to buy or sell, and the price of each trade.
+// A trading system is a formula that says when to buy and sell. Each of its lines stands for one kind of signal.
+// This function marks the bars of the chart (days, for instance) that have this signal, and the price of each trade.
 void paintTradeSignals (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaLine& line, const CFormula& formula)
 {
     const auto* system = dynamic_cast<const CTrader*> (&formula);
     if (system == nullptr)
         return;
-    const auto& signal = line.name;                      // such as "ENTERLONG", to buy
-    const auto rule = getTradeRule (*system, signal);    // at which bar and price the system trades after the signal
+
+    // The line has the name of its signal. "ENTERLONG", for instance, means to buy.
+    const auto& signal = line.name;
+
+    // The rule says whether the system trades at the bar of the signal or at the next one, and at which of its prices.
+    const auto rule = getTradeRule (*system, signal);
+
     juce::Path marks;
     for (int bar = canvas.firstBar; bar <= canvas.lastBar; ++bar)
         if (isMarked (line, bar))
@@ -102,8 +119,11 @@ void paintTradeSignals (juce::Graphics& g, const IndicatorCanvas& canvas, const 
             addSignal (marks, canvas, signal, bar);
             addPriceOfTrade (marks, canvas, rule, bar);
         }
-    const int colour = system->getSignalColour (signal);                         // 0xBBGGRR: red is the lowest byte
-    g.setColour (juce::Colour ((uint8_t) colour, (uint8_t) (colour >> 8), (uint8_t) (colour >> 16)));
+
+    // The colour is stored as 0xBBGGRR, with red in the lowest byte.
+    const int colour = system->getSignalColour (signal);
+    const auto red = (uint8_t) colour, green = (uint8_t) (colour >> 8), blue = (uint8_t) (colour >> 16);
+    g.setColour (juce::Colour (red, green, blue));
     g.fillPath (marks);
 }
 

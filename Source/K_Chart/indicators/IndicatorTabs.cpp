@@ -37,10 +37,12 @@ juce::StringArray getNames (const std::vector<std::shared_ptr<CFormula>>& formul
 juce::StringArray getSpecialIndicators() { return getNames (CFormulaMgr::getInstance()->getListedFormulas()); }
 juce::StringArray getNamesIn (const juce::String& group) { return getNames (CFormulaMgr::getInstance()->getFormulasOfGroup (group.toStdString())); }
 
-// An indicator has a badge if accounts of the lowest level can't use it.
+// Returns the badge that marks an indicator if users of the lowest account level can't use it.
+// Other indicators have none, which is an empty image.
 juce::Image getBadge (const juce::String& name)
 {
-    constexpr int lowestLevel = 1;                       // each account level has a bit
+    // Each bit stands for an account level that may use the indicator. If no bit is set, everybody may use it.
+    constexpr int lowestLevel = 1;
     const int levels = CFormulaMgr::getInstance()->getFormulaLevel (name.toStdString());
     const bool isForEverybody = levels == 0 || (levels & lowestLevel) != 0;
     return isForEverybody ? juce::Image() : getEmbeddedImage (levelBadge);
@@ -72,10 +74,12 @@ juce::StringArray keepThoseUserHas (juce::StringArray names)
     return names;
 }
 
-// Adds the indicators or groups that the user got as a gift, if they are of the wanted type.
+// The user may have got indicators, or groups of indicators, as gifts. This function adds their names to a list
+// that holds either indicators or groups, and `isOfWantedType` tells which gifts belong there.
 juce::StringArray addGifts (juce::StringArray names, bool (*isOfWantedType) (const std::string& name))
 {
-    for (const auto& gift : Function_Mgr::getInstance()->collectFunctions())     // returns nothing but gifts
+    // collectFunctions() returns nothing but gifts.
+    for (const auto& gift : Function_Mgr::getInstance()->collectFunctions())
         if (isOfWantedType (gift.name.toStdString()))
             names.addIfNotAlreadyThere (gift.name, /*ignoreCase*/ true);
     return names;
@@ -108,13 +112,15 @@ public:
     const int width;
     bool isLast = false;
 
-    // The right edge of a chosen tab slopes down to the corner. That of any other tab slopes down to the middle, and then runs straight down.
+    // Makes two outlines for a tab. When the tab is chosen, its right edge slopes all the way down to the lower corner.
+    // Otherwise, the slope ends at half the height, and the edge runs straight down from there.
     void resized() override
     {
         const auto area = getLocalBounds().toFloat();
         const auto topLeft = area.getTopLeft(), topRight = area.getTopRight().translated (-slopeWidth, 0);
         const auto bottomLeft = area.getBottomLeft(), bottomRight = area.getBottomRight();
-        const juce::Point<float> endOfSlope (area.getRight() - cutWidth, area.getCentreY()), belowEndOfSlope = endOfSlope.withY (area.getBottom());
+        const juce::Point<float> endOfSlope (area.getRight() - cutWidth, area.getCentreY());
+        const auto belowEndOfSlope = endOfSlope.withY (area.getBottom());
         outlineWhenChosen = makeOutline ({ topLeft, topRight, bottomRight, bottomLeft });
         outlineWhenNotChosen = makeOutline ({ topLeft, topRight, endOfSlope, belowEndOfSlope, bottomLeft });
     }
@@ -164,14 +170,18 @@ void CK_FormulaTools::updateWhenUserRightsChange()
     rightsSubscription = Function_Mgr::getInstance()->subscribeToNewRights ([this] { updateIfRightsChanged(); });
 }
 
-// Shows what the user may use: after he has signed in, in the chosen tab; after a later change, in the tab with restricted indicators.
+// The server has told what the user may use (his rights). If this has changed, the tabs are updated.
 void CK_FormulaTools::updateIfRightsChanged()
 {
     const auto rights = listRights();
     if (rights == lastRights)
         return;
-    const bool hasJustSignedIn = lastRights.isEmpty();   // signing in clears lastRights
+
+    // Signing in clears lastRights.
+    const bool hasJustSignedIn = lastRights.isEmpty();
     lastRights = rights;
+
+    // After signing in, the chosen tab stays. After a later change, the tab with the indicators that need rights opens.
     if (hasJustSignedIn)
         showEntriesOfActiveTab();
     else
@@ -234,7 +244,9 @@ void CK_FormulaTools::refreshTabs()
         showEntriesOfActiveTab();
 }
 
-// Names the indicators or groups that a tab offers to the user, also those he got as gifts. The default indicators are the same for all users.
+// Lists what a tab below the chart offers: indicators, or groups of indicators.
+// The default indicators are the same for all users. In the other tabs, a user finds only what his account has,
+// or what he got as a gift.
 juce::StringArray CK_FormulaTools::listEntries (Kind kind)
 {
     if (kind == Kind::common)
@@ -300,7 +312,8 @@ void CK_FormulaTools::showVideosOfGroup()
     getFeatureWindows().showVideosAboutIndicators (names);
 }
 
-// Shows the indicator or the group on which the user clicked, or opens what a button beside them offers.
+// Handles a click on what a tab below the chart offers: an indicator, a group of indicators, or a button beside them.
+// `clickedText` is the name of the indicator or the group, or the text of the button.
 void CK_FormulaTools::btnContentClicked (const juce::String& clickedText)
 {
     if (isButtonForVideos (clickedText))
@@ -311,7 +324,9 @@ void CK_FormulaTools::btnContentClicked (const juce::String& clickedText)
         listener->groupChosen (clickedText);
     else
         listener->formulaChosen (clickedText, /*fromTabBar*/ true);
-    updateTabs();                                        // the click has marked the entry, but the chart may have refused it
+
+    // The click has marked the indicator as shown, but the chart may have refused it. This corrects the marks.
+    updateTabs();
 }
 
 // Places the tabs side by side, and to the right of the last one what the chosen tab offers.

@@ -21,22 +21,29 @@ bool isOnStretch (juce::Point<float> position, const IndicatorCanvas& canvas, co
     return start.has_value() && end.has_value() && isNearLine (position, *start, *end);
 }
 
-// Whether the user has clicked on what an indicator shows for a bar: a column, a stick, or a line to the bars beside it.
+// Tells whether the user has clicked on what an indicator draws for a bar of the chart (a day, for instance).
+// This is a column, a thin stick, or a line to the values of the bars beside it.
 bool isOnLine (juce::Point<float> position, const IndicatorCanvas& canvas, const FormulaLine& line, int bar)
 {
-    const auto top = canvas.getPoint (bar, *line.data);
-    if (! top.has_value())
+    const auto pointOfValue = canvas.getPoint (bar, *line.data);
+    if (! pointOfValue.has_value())
         return false;
+
+    // A column fills the width of the bar, from the value down.
     if (line.style == line_styles::volumeColumn)
-        return canvas.getPixels (bar).contains ((int) position.x) && position.y >= top->y;
+        return canvas.getPixels (bar).contains ((int) position.x) && position.y >= pointOfValue->y;
+
+    // A stick leads from the value to the bottom of the pane, and a coloured stick to the height of zero.
     if (line.style == line_styles::stick)
-        return isNearLine (position, *top, top->withY ((float) canvas.area.getBottom()));
+        return isNearLine (position, *pointOfValue, pointOfValue->withY ((float) canvas.area.getBottom()));
     if (line.style == line_styles::colourStick)
-        return isNearLine (position, *top, top->withY (canvas.getY (0)));
+        return isNearLine (position, *pointOfValue, pointOfValue->withY (canvas.getY (0)));
+
     return isOnStretch (position, canvas, line, bar, bar - 1) || isOnStretch (position, canvas, line, bar, bar + 1);
 }
 
-// Paints a line, or marks in its place if the formula finds out when to buy, or which shares to choose.
+// Draws what a formula has computed for the chart. This is a line, but two types of formulas get marks in its place:
+// trading systems, which say when to buy and to sell, and selections, which pick out shares.
 void paintLineOrMarks (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaLine& line, juce::Colour colour)
 {
     const auto formula = canvas.indicator.getFormula();
@@ -48,12 +55,16 @@ void paintLineOrMarks (juce::Graphics& g, const IndicatorCanvas& canvas, const F
         paintLine (g, canvas, line, colour);
 }
 
-// Adds the number of each icon that an indicator draws, by the x of its bar. The number 0 means that there is no icon.
+// An indicator can draw icons at the bars of the chart (days, for instance), and chooses each icon by a number.
+// This function adds these numbers to a map, by the x at which the bar stands.
 void addIconNumbers (const IndicatorCanvas& canvas, const FormulaDraw& icons, std::map<float, int>& iconNumbersByX)
 {
-    const auto& isIconDrawn = icons.series[conditionArgument], &numbersOfIcons = icons.series[iconArgument];
+    // Each series has a value for every bar.
+    const auto& isIconDrawn = icons.series[conditionArgument];
+    const auto& numbersOfIcons = icons.series[iconArgument];
     canvas.forEachBarMeeting (isIconDrawn, [&] (int bar)
     {
+        // The number 0 means that there is no icon.
         const double number = numbersOfIcons.getValue (bar);
         if (number >= 1)
             iconNumbersByX[canvas.getX (bar)] = (int) number;
@@ -69,19 +80,24 @@ void CFormula_View::relayout()
     layOutBadges();
 }
 
-// Paints the lines and drawings of an indicator, each in its colour. Badges can take the place of the drawings, and paint themselves.
+// Paints what the formula of an indicator has computed: lines, and drawings such as icons.
 void CFormula_View::paint (juce::Graphics& g)
 {
     const IndicatorCanvas canvas (*this, series);
     const bool areBarsOnShow = canvas.lastBar >= canvas.firstBar;
     if (series.getFormula() == nullptr || ! areBarsOnShow)
         return;
+
+    // Badges are small signs that one indicator has in place of its drawings. They paint themselves.
     const bool areDrawingsReplacedByBadges = badges != nullptr;
     const auto& outputs = series.getResults();
     for (size_t i = 0; i < outputs.size(); ++i)
     {
-        const auto& [line, drawing] = outputs[i];        // one of them is null
-        if (line != nullptr && canvas.hasValueScale())   // lines need a scale, but some drawings need none
+        // Each output is either a line or a drawing, and the other one is null.
+        const auto& [line, drawing] = outputs[i];
+
+        // Lines need a scale of values. Some drawings do without.
+        if (line != nullptr && canvas.hasValueScale())
             paintLineOrMarks (g, canvas, *line, series.getColour (i));
         if (drawing != nullptr && ! areDrawingsReplacedByBadges)
             paintDrawing (g, canvas, *drawing, series.getColour (i));

@@ -20,13 +20,14 @@ int getTypeOfTitle (const CFormula& formula)
     return formula.formulaType == trading || formula.formulaType == selection ? formula.formulaType : indicator;
 }
 
-// The title of a formula above the candles: "BOLL(20,2)", or only the name of a selection or trading system.
+// Returns the title of a formula that is drawn over the prices: "BOLL(20,2)" for an indicator with its parameters.
+// Formulas that only mark prices (selections and trading systems) have just their name as the title.
 juce::String makeFormulaTitle (const CFormula& formula)
 {
     if (getTypeOfTitle (formula) != indicator)
         return juce::String (formula.getName());
 
-    // The program's own averages need no title: their values have names such as "MA5".
+    // MA draws averages. Unless the user has edited it, it needs no title, as its values have names such as "MA5".
     const bool isShippedAverage = formula.getName() == "MA" && CFormulaMgr::getInstance()->hasShippedText (formula);
     if (isShippedAverage)
         return {};
@@ -72,19 +73,26 @@ void Title_Legend::showFormulaTitle (CFormula_Data& shown)
 
 void Title_Legend::removeTitle (int formulaType) { titles.erase (formulaType); updateLegend(); }
 
-// Writes the titles of a trading system, a selection and an indicator, and the indicator's values. What doesn't suit the chart is left out.
+// Updates the line of text above the prices. It has the titles of the formulas that are drawn over the prices,
+// at most one of each type, and the values of the indicator among them.
 void Title_Legend::updateLegend()
 {
     valueTexts.clear();
     for (auto& [type, title] : titles)
     {
-        if (title.data == nullptr)                       // the formula is gone
+        // The formula was taken off the chart.
+        if (title.data == nullptr)
             continue;
+
+        // A formula that doesn't suit the chart has a notice about that. It isn't drawn, and gets no title.
         const bool isSuitable = getMisfitNotice (*title.data).isEmpty();
-        title.label.setText (isSuitable ? makeFormulaTitle (*title.data->getFormula()) : juce::String(), juce::dontSendNotification);
+        const auto text = isSuitable ? makeFormulaTitle (*title.data->getFormula()) : juce::String();
+        title.label.setText (text, juce::dontSendNotification);
         if (type == indicator && isSuitable && isIndicatorVisible)
             valueTexts = makeLegendValues (*title.data);
     }
+
+    // Places the titles anew, as their widths may have changed.
     resized();
 }
 
@@ -119,24 +127,32 @@ void Title_Legend::writeNames()
         otherSecurityTexts.push_back (makeLegendText (text, findColour (colourId)));
 }
 
-// Places the titles of formulas to the right of the names of the security and its period, and a button at the right edge.
+// Lays out the line of text above the prices. From left to right, it has the name of the security (a share, for
+// instance), the period of the chart, the titles of formulas, the values of the indicator, and a button.
 void Title_Legend::resized()
 {
-    writeNames();                                        // updates securityAndPeriod
+    // Fills securityAndPeriod.
+    writeNames();
     auto area = getLocalBounds().withTrimmedLeft (leftMargin);
     const int buttonWidth = learnButton.isVisible() ? learnButton.getPreferredWidth() : 0;
     learnButton.setBounds (area.removeFromRight (buttonWidth).withTrimmedTop (topOfButton));
+
+    // Only leaves room for the names, which paint() draws.
     for (const auto& name : securityAndPeriod)
         area.removeFromLeft (name.widthWithGap);
+
     for (auto& [type, title] : titles)
     {
+        // The user can hide the indicator, and its title with it.
         const auto text = title.label.getText();
-        const bool isHidden = type == indicator && ! isIndicatorVisible;         // the user can hide the indicator
+        const bool isHidden = type == indicator && ! isIndicatorVisible;
         title.label.setVisible (text.isNotEmpty() && ! isHidden);
         if (title.label.isVisible())
             title.label.setBounds (area.removeFromLeft (getTextWidth (title.label.getFont(), text) + titleGap));
     }
-    startOfValues = area.getX();                         // the indicator's values will be drawn to the right of the titles
+
+    // The values follow the titles. paint() draws them from here on.
+    startOfValues = area.getX();
     repaint();
 }
 

@@ -81,15 +81,20 @@ void ChartCursor::hideCrossHair()
     updateLegends();
 }
 
-// Moves the cross-hair by so many bars, to the left if the number is below 0. If it would leave the chart, the chart scrolls by this number.
+// Moves the cross-hair by some bars: to the right, or to the left if `numBars` is negative. A bar stands for a day, for
+// instance. If the cross-hair would leave the chart, it stops at the edge, and the chart scrolls.
 void ChartCursor::moveCrossHair (int numBars)
 {
+    // The cross-hair no longer stands at the height of the mouse, but at the last price of its bar.
     isCrossHairMovedByMouse = false;
+
+    // Slots are the places of the bars on show, counted from the left.
     const int wantedSlot = getCrossHairSlot() + numBars;
     const bool isBeyondEdge = wantedSlot != stopAtEdge (wantedSlot);
     if (isBeyondEdge)
     {
-        bars.setCrossHairSlot (stopAtEdge (wantedSlot)); // needed first: scrolling updates the values of the bar under the cross-hair
+        // The cross-hair goes to the edge first, because scrolling updates the values of the bar under it.
+        bars.setCrossHairSlot (stopAtEdge (wantedSlot));
         bars.scrollBy (numBars);
     }
     placeCrossHair (stopAtEdge (wantedSlot), getCrossHairPosition());
@@ -114,16 +119,21 @@ bool ChartCursor::keyPressed (const juce::KeyPress& key)
     return true;
 }
 
-// Moves the cross-hair by so many bars, to the left if the number is below 0. A hidden cross-hair starts from the day whose minutes are open in a
-// window. If no such day is on show, the cross-hair appears at the edge of the chart.
+// An arrow key moves the cross-hair by some bars: to the right, or to the left if `numBars` is negative.
+// A bar stands for a day, for instance. If the cross-hair is hidden, the key brings it.
 void ChartCursor::stepCrossHair (int numBars)
 {
+    // A window may show the minutes of a single day. A hidden cross-hair starts from this day, if the chart shows it.
     if (! isCrossHairOn())
-        showCrossHairOnDayOfMinuteWindow();              // it stays hidden if no such day is on show
+        showCrossHairOnDayOfMinuteWindow();
+
+    // If it is still hidden, it appears at the right edge of the chart for a step to the left, or else at the left one.
     if (isCrossHairOn())
         moveCrossHair (numBars);
     else
-        showCrossHairOn (numBars < 0 ? getLastSlot() : 0);                       // at the right or the left edge
+        showCrossHairOn (numBars < 0 ? getLastSlot() : 0);
+
+    // The window with the minutes follows the cross-hair to its new day.
     if (isMinuteWindowOpen())
         openMinutesUnderCrossHair();
 }

@@ -14,11 +14,15 @@ namespace
 constexpr std::array usualIndicators { "VOL", "MACD", "DMA", "KDJ", "RSI", "CCI", "BIAS", "DMI" };            // one for each pane below the candles
 static_assert (usualIndicators.size() == PaneLayout::maxPanes);
 
-// Chooses the indicator for a new pane: the usual one of this pane or, if that is on show already, the next usual one that isn't.
+// Chooses the indicator for a new pane of the chart. An indicator is a curve that is calculated from prices or volumes.
+// Each pane has a usual one. If it is on show already, the next usual one that isn't takes its place.
 juce::String chooseUsualIndicator (size_t pane, const juce::StringArray& shown)
 {
+    // Put the usual indicator of this pane first.
     auto candidates = usualIndicators;
-    std::ranges::rotate (candidates, candidates.begin() + pane);                 // the usual one of this pane comes first
+    std::ranges::rotate (candidates, candidates.begin() + pane);
+
+    // If all are on show already, the pane gets its usual one nevertheless.
     const auto isNew = [&shown] (const char* name) { return ! shown.contains (name); };
     const auto newIndicator = std::ranges::find_if (candidates, isNew);
     return newIndicator != candidates.end() ? *newIndicator : candidates.front();
@@ -90,7 +94,8 @@ juce::StringArray ChartIndicators::getNames() const
     return names;
 }
 
-// Adds a pane with this indicator below the others, and returns it. Null: there is no such formula, or no room for a pane.
+// Adds a pane to the chart, below the candles and all other panes. It shows an indicator: a curve that the formula
+// calculates from prices or volumes. Returns null if there is no formula, or no room for a pane.
 CFormulaBlock* ChartIndicators::addPane (const std::shared_ptr<CFormula>& formula)
 {
     const bool hasRoom = (int) panes.size() < PaneLayout::maxPanes;
@@ -101,10 +106,14 @@ CFormulaBlock* ChartIndicators::addPane (const std::shared_ptr<CFormula>& formul
     pane->lite = isInSmallChart;
     pane->listener = this;
     pane->onClose = [this] (CFormulaBlock& closed) { removePane (closed); saveShownIndicators(); };
-    pane->attachFormula (pricePane.getData(), formula, /*pricePaneRange*/ nullptr);              // the pane has a range of values of its own
+
+    // Only indicators over the candles share the range of the prices. This pane has a range of its own.
+    pane->attachFormula (pricePane.getData(), formula, /*pricePaneRange*/ nullptr);
     pane->setBarStyles (pricePane.getCandleStyles());
     pricePane.getParentComponent()->addAndMakeVisible (*pane);
     panes.push_back (std::move (pane));
+
+    // The chart gives all panes new places.
     listener.panesChanged();
     return panes.back().get();
 }
@@ -257,14 +266,18 @@ void ChartIndicators::showBelow (size_t pane, const std::shared_ptr<CFormula>& f
         addPane (formula);
 }
 
-// Shows a group of indicators in place of all panes below the candles. The first indicator that is made for the candles goes over them.
+// Shows a group of indicators, which are curves that are calculated from prices or volumes. They take the place of all
+// panes below the candles of the chart. Returns false if the user has no right to see the group.
 bool ChartIndicators::showGroup (const juce::String& group)
 {
     if (! canShow (group))
         return false;
+
+    // Remove the panes, and a formula that the user is still writing, which may be on show as a preview.
     endPreview();
     reducePanesTo (0);
 
+    // The first indicator that is made for the candles goes over them. Each of the others gets a pane below.
     bool areCandlesFree = true;
     for (const auto& formula : store().getFormulasOfGroup (group.toStdString()))
     {
@@ -279,19 +292,30 @@ bool ChartIndicators::showGroup (const juce::String& group)
             addPane (formula);
     }
 
-    indicatorChanged (group, /*isShownNow*/ true);       // a group has a usage record, too
+    // The program records how long each indicator is on show, and also each group.
+    indicatorChanged (group, /*isShownNow*/ true);
     saveShownIndicators();
     return true;
 }
 
-// Shows the indicators with their present formulas, after the user has changed, renamed or deleted some.
+// The user has changed, renamed or deleted formulas, from which the chart calculates its indicators. This brings the
+// indicators on show, and the saved list of them, in line with the present formulas.
 void ChartIndicators::updateFormulas()
 {
+    // A formula that the user is still writing may be on show as a preview.
     endPreview();
-    reloadFormulas();                                    // of the indicators on show
-    saveShownIndicators();                               // the saved list gets their new names, and loses deleted ones
-    moveSavedToSuitablePanes();                          // changes the list where a formula is no longer made for the candles
-    showSavedIndicators();                               // arranges the chart as the list now says
+
+    // Give the indicators on show their present formulas. Those whose formula was deleted go.
+    reloadFormulas();
+
+    // The saved list gets the new names, and loses the deleted indicators.
+    saveShownIndicators();
+
+    // If a formula is no longer made to lie over the candles, the list now has its indicator in a pane below.
+    moveSavedToSuitablePanes();
+
+    // Arrange the chart as the list says.
+    showSavedIndicators();
 }
 
 // Shows the present form of each indicator's formula. Indicators whose formula was deleted go.

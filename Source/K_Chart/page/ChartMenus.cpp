@@ -86,18 +86,24 @@ void ChartMenus::chartButtonClicked (ChartButton button)
 void ChartMenus::indexChosen (const juce::String& code) { chart.setStockCode (code); }
 bool ChartMenus::changeMyStock (GroupChange change) { return changeGroup ({ chart.getStockCode() }, getDefaultGroup(), change); }
 
-// Adds shares to a watch list or removes them, and tells the user. The result is false only if the list, or a share to remove, wasn't found.
+// Adds shares to a watch list, or removes them, and tells the user so. His watch lists name the shares that he follows.
+// Returns false if there is no such list, or a share to remove isn't in it.
 bool ChartMenus::changeGroup (const juce::StringArray& codes, const GroupName& group, GroupChange change)
 {
+    // The user may leave the page with the chart while he reads a message.
     const juce::Component::SafePointer<QZ_KChart> openChart (&chart);
     const auto result = changeGroupAndReport (chart, codes, group, change);
-    if (result == WatchListResult::noGroup)              // there is no such list, or a share to remove isn't in it
+    if (result == WatchListResult::noGroup)
         return false;
-    if (openChart == nullptr)                            // the user has left the page
+    if (openChart == nullptr)
         return true;
+
+    // A button above the chart adds its share to the main watch list, or removes it. Which one may have changed.
     chart.getTitle().refreshMyStockButton();
+
+    // If a share to add was in the list already, changeGroupAndReport() has said nothing.
     const bool wasAlreadyInList = change == GroupChange::add && result == WatchListResult::present;
-    if (wasAlreadyInList)                                // changeGroupAndReport() says nothing then
+    if (wasAlreadyInList)
         showBubbleOver (chart, "已添加自选股"_s);
     return true;
 }
@@ -147,13 +153,16 @@ void ChartMenus::addDisplayMenus (PopupMenu& menu)
     addSubMenu (menu, "坐标选择"_s, coordinateChoices, chart.getPricePane().getPriceAxis().getCoordinateType());
 }
 
-// Opens the menu for a right click: that of the drawing or the indicator's line that is selected there, else that of the chart.
+// Opens the menu for a right click on the chart. If a drawing or an indicator is selected there, the menu is about this
+// one, or else about the chart. An indicator is a curve that is calculated from prices or volumes.
 void ChartMenus::showAt (juce::Point<int> position)
 {
+    // One pane has the candles, which show the prices. The panes below have indicators. Elsewhere, there is no menu.
     const int pane = chart.getPaneLayout().findPane (position);
     if (chart.getStockCode().isEmpty() || pane == ChartPanes::none)
         return;
 
+    // Users draw only over the candles. The drawings have a menu of their own.
     auto* drawings = chart.getPricePane().getDrawings();
     const bool isDrawingSelected = drawings != nullptr && drawings->hasSelectedLine();
     if (isDrawingSelected && pane == ChartPanes::candles)
@@ -165,21 +174,26 @@ void ChartMenus::showAt (juce::Point<int> position)
         indicatorMenu.addActions (menu);
     else
         fillContextMenu (menu, pane == ChartPanes::candles);
+
+    // The id is 0 if the user closes the menu without a choice.
     menu.showAsync ({}, chart, [this] (QZ_KChart&, int id)
     {
-        if (id != 0)                                     // 0: the user closed the menu
+        if (id != 0)
             choose (id);
     });
 }
 
-// Does what the chosen entry of a menu says. The menu was opened by a right click, or by a button above the chart.
+// Does what the chosen entry of a menu says. The menu has opened after a right click on the chart, or from a button.
 void ChartMenus::choose (int id)
 {
+    // Some entries add the share on the chart to one of the user's lists of shares, or remove it from there.
     if (const auto watchList = groupMenus.find (id))
     {
         changeGroup (watchList->codes, watchList->group, watchList->change);
         return;
     }
+
+    // Entries that aren't named here belong to a list, such as that of the periods, or to the menu of the indicators.
     switch (id)
     {
         case minuteView:      return chart.openSecurity();

@@ -26,22 +26,28 @@ ChartMouse::~ChartMouse() { chart.getPricePane().removeMouseListener (this); cha
 // The lines that the user has drawn take the mouse where there is one of them, or while a new one is placed.
 bool ChartMouse::isTakenByDrawings (const juce::MouseEvent& event) const { return event.eventComponent == chart.getPricePane().getDrawings(); }
 
-// The chart gets the mouse in place of its panes, and tells each pane whether the mouse is over it.
+// The mouse has moved over the chart, which is told of this in place of its panes. The cross-hair follows the mouse.
 void ChartMouse::mouseMove (const juce::MouseEvent& event)
 {
+    // The toolkit also reports a mouse at rest when something changes under it.
     const auto position = event.getEventRelativeTo (&chart).getPosition();
-    if (position == lastPosition)                        // the toolkit also reports a mouse at rest when something changes under it
+    if (position == lastPosition)
         return;
     lastPosition = position;
 
+    // Tell each pane whether the mouse is over it.
     for (const auto& pane : chart.getIndicators().getPanes())
         if (pane->getBounds().contains (position))
             pane->mouseMove (event.getEventRelativeTo (pane.get()));
         else
             pane->mouseExit (event.getEventRelativeTo (pane.get()));
+
+    // The user can drag the border between two panes.
     const bool isOnBorder = chart.getPaneLayout().findBorder (position.y) != PaneLayout::noBorder;
     chart.setMouseCursor (isOnBorder ? juce::MouseCursor::UpDownResizeCursor : juce::MouseCursor::NormalCursor);
-    chart.getCursor().mouseMoved (position);             // moves the cross-hair, or the labels on the axes
+
+    // Move the cross-hair or, if it is hidden, the labels on the axes.
+    chart.getCursor().mouseMoved (position);
 }
 
 // The mouse has left the chart, or has only gone to a button of one of its panes.
@@ -53,39 +59,50 @@ void ChartMouse::mouseExit (const juce::MouseEvent&)
         chart.getCursor().mouseLeft();
 }
 
-// Selects the pane that the user presses. He may also begin to drag its border or to mark a range of bars.
+// The user has pressed the mouse on the chart. This selects the pane under the mouse.
+// He may also begin to drag the border of the pane, or to mark a part of the chart.
 void ChartMouse::mouseDown (const juce::MouseEvent& event)
 {
     giveKeyboardToChart (event);
-    if (isTakenByDrawings (event))                       // the drawings handle this press themselves
+
+    // Drawings on the chart handle a press themselves. While the user has a drawing tool, other presses do nothing.
+    if (isTakenByDrawings (event))
         chart.getPricePane().deselectIndicators();
-    else if (! isDrawingToolInUse (chart.getPricePane().getDrawings()))          // while a tool is in use, other presses do nothing
+    else if (! isDrawingToolInUse (chart.getPricePane().getDrawings()))
     {
         selectPaneAt (event);
         beginDrag (event);
     }
 }
 
-// A press of the mouse on the chart, or on one of its parts, sends the user's next keys to the chart.
+// After a press of the mouse on the chart, or on one of its parts, the user's next keys go to the chart.
 void ChartMouse::giveKeyboardToChart (const juce::MouseEvent& press)
 {
+    // The chart's mouseDown() takes the keyboard, unless the user is typing a text elsewhere.
+    // If he has pressed the chart itself, and not one of its parts, the toolkit has called it already.
     if (press.eventComponent != &chart)
-        chart.mouseDown (press);                         // takes the keyboard, unless the user is typing a text elsewhere
-    chart.takeKeyboardForEscape();                       // takes it from such a text, too, if Escape can hide the cross-hair or the drawing tools
+        chart.mouseDown (press);
+
+    // If Escape can hide the cross-hair or the drawing tools, the chart takes the keyboard also from such a text.
+    chart.takeKeyboardForEscape();
 }
 
-// Selects the pane that the user has pressed, and the line of an indicator if there is one under the mouse.
+// Selects the pane of the chart that the user has pressed. Panes show prices, or indicators: curves that are calculated
+// from prices or volumes.
 void ChartMouse::selectPaneAt (const juce::MouseEvent& event)
 {
     const int number = chart.getPaneLayout().findPane (event.getEventRelativeTo (&chart).position.toInt());
     if (number == ChartPanes::none)
         return;
+
+    // The pane itself selects the line of an indicator if there is one under the mouse.
     auto& pane = getPane (chart, number);
-    pane.mouseDown (event.getEventRelativeTo (&pane));   // selects the line
+    pane.mouseDown (event.getEventRelativeTo (&pane));
     chart.getIndicators().selectPane (&pane);
 }
 
-// The left button begins to drag the border between two panes, or to mark a range of bars. Any other press ends the marking of a range.
+// The user has pressed the mouse on the chart. With the left button, he begins to drag the border between two panes, or
+// to mark a range of bars. A bar stands for a day, for instance. Any other press ends the marking of a range.
 void ChartMouse::beginDrag (const juce::MouseEvent& event)
 {
     const auto position = event.getEventRelativeTo (&chart).position;
@@ -113,11 +130,14 @@ void ChartMouse::mouseDrag (const juce::MouseEvent& event)
         mouseMove (event);
 }
 
-// The right button opens the menu of a pane. The left button ends the drag of a border, or marks a range of bars and opens a menu for that range.
+// The user has released the mouse on the chart. This opens the menu for a right click, or ends what he has dragged: the
+// border between two panes, or a range of bars. A bar stands for a day, for instance.
 void ChartMouse::mouseUp (const juce::MouseEvent& event)
 {
+    // What the user has drawn on the chart handles the mouse itself.
     if (isTakenByDrawings (event))
         return;
+
     const auto position = event.getEventRelativeTo (&chart).position;
     if (event.mods.isPopupMenu())
         return menus.showAt (position.toInt());
@@ -126,6 +146,8 @@ void ChartMouse::mouseUp (const juce::MouseEvent& event)
         draggedBorder = PaneLayout::noBorder;
         return;
     }
+
+    // A mere click marks no range. For a marked one, a menu offers what can be done with it.
     const bool isRangeMarked = chart.getRangeSelection().endAt (position);
     if (isRangeMarked)
         chart.getRangeSelection().showMenu();

@@ -46,25 +46,35 @@ void ChartPoints::snapPointToPrice (KeyPoint& point) const
     }
 }
 
-// Finds the place on screen for a point's time and price. Without a bar for that time, the point is nowhere.
+// What the user draws on the chart consists of points, each of which belongs to a time and a price.
+// This finds the place of such a point on the screen.
 void ChartPoints::keyPointToScreen (KeyPoint& point) const
 {
     constexpr float nowhere = -FLT_MAX;
     point.x = point.y = nowhere;
+
+    // A bar stands for a day, for instance. As long as the bar for this time isn't loaded, the point is nowhere.
     bars.loadBackTo (point.time);
     const int barOfTime = bars.indexCovering (point.time);
     if (barOfTime < 0 || ! view.getScale().isValid())
         return;
+
+    // A point in the future has the time of the newest bar, and stands `barsAhead` bars right of it.
     point.x = getCentreOf (barOfTime + point.barsAhead);
     point.y = view.getScale().getY (point.price);
 }
 
-// The bars from one place on the chart to another, each with its place on screen, also if it is out of sight. Empty if `to` lies left of `from`.
+// Lists the bars from one place on the chart to another, each with its own place, which may be out of sight.
+// A bar stands for a day, for instance. The result is empty if `to` lies left of `from`.
 std::vector<_KLINEDATA> ChartPoints::collectBarRects (juce::Point<float> from, juce::Point<float> to) const
 {
     const int first = std::max (getBarAt (from.x), 0), last = std::min (getBarAt (to.x), bars.size() - 1);
     std::vector<_KLINEDATA> result;
     for (int i = first; i <= last; ++i)
-        result.push_back (view.placeBar (bars.getBars()[static_cast<size_t> (i)], i - bars.getFirstIndex()));
+    {
+        // Places are counted from the first bar on show.
+        const int slot = i - bars.getFirstIndex();
+        result.push_back (view.placeBar (bars.getBars()[static_cast<size_t> (i)], slot));
+    }
     return result;
 }

@@ -21,10 +21,17 @@ ChartTitle::~ChartTitle() { pricePane.listener = nullptr; }
 void ChartTitle::createButtons (Title_Buttons::Form form, Title_Buttons::Listener& menus)
 {
     buttons = std::make_unique<Title_Buttons> (form, menus);
-    buttons->setButtonVisible (ChartButton::indicatorParams, false);             // until an indicator is over the candles
-    buttons->setButtonVisible (ChartButton::overlay, getWatchLists().showStockSelectDialog != nullptr);  // this dialog comes with the watch lists
+
+    // This button changes how indicators over the prices are calculated. It is hidden until there is an indicator.
+    buttons->setButtonVisible (ChartButton::indicatorParams, false);
+
+    // `overlay` draws the prices of another share over the chart. `myStock` adds the share on show to the user's watch
+    // list, which names the shares that he follows. Both need a function of the watch lists, or else they are hidden.
+    buttons->setButtonVisible (ChartButton::overlay, getWatchLists().showStockSelectDialog != nullptr);
     buttons->setButtonVisible (ChartButton::myStock, getWatchLists().addStocks != nullptr);
     page.addAndMakeVisible (*buttons);
+
+    // If the share is in the watch list already, `myStock` removes it. So this button follows changes of the list.
     watchListsChanged = getWatchLists().changed.subscribe ([this] (auto&&...) { refreshMyStockButton(); });
 }
 
@@ -58,12 +65,16 @@ bool ChartTitle::isInMyStock() const
     return lists.isInGroup != nullptr && lists.isInGroup (pricePane.getData().getCode(), getDefaultGroup());
 }
 
-// Shows the name and the values of a formula in the title line. If it is a house indicator, a button for videos about it appears, too.
+// The title line of the chart names the formulas that are shown over its candles, and tells their values.
+// This updates the line after a formula was added there, replaced or calculated anew.
 void ChartTitle::mainFormulaShown (CFormula_Data& data)
 {
     const auto formula = data.getFormula();
     const bool isIndicator = formula != nullptr && formula->formulaType == formula_types::indicator;
-    if (isIndicator)                                     // formulas of other types don't replace the indicator, so its button stays
+
+    // There are videos about the program's own indicators, the house indicators, and a button for them.
+    // Formulas of other types don't replace the indicator over the candles, so they don't change its button.
+    if (isIndicator)
         showVideosButton (formula->isHouseIndicator());
     legend.showFormulaTitle (data);
     refreshParamsButton();

@@ -35,13 +35,17 @@ void IndicatorChooser::groupChosen (const juce::String& group)
         selectTab (groupTab);
 }
 
-// Shows an indicator or a group of indicators to which a link on another page leads.
+// Shows an indicator, or a group of indicators, that the user has chosen in a menu or on another page.
+// An indicator is a curve on the chart that is calculated from prices or volumes.
 void IndicatorChooser::show (const juce::String& name)
 {
+    // groupChosen() also selects the tab with the groups.
     if (CFormulaMgr::getInstance()->hasGroup (name.toStdString()))
-        return groupChosen (name);                       // shows the group, and selects the tab with groups
+        return groupChosen (name);
+
+    // Only the program's own indicators are offered there. They have a tab below the chart.
     indicators.showByName (name);
-    selectTab (houseTab);                                // links lead only to the program's own indicators, which are in this tab
+    selectTab (houseTab);
 }
 
 void IndicatorChooser::chooseIndicator() { callLater (*this, [this] { showFormulaManager (*this, ManagerMode::chooseAndMarkCommon); }); }

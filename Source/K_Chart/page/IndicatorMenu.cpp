@@ -19,26 +19,34 @@ juce::String nameOf (const CFormula& formula) { return juce::String (formula.get
 auto getHouseIndicators() { return store().getListedFormulas(); }
 bool isOffered (const juce::String& indicator) { return checkIndicatorPermission (indicator) != FunctionRight::notListed; }
 
-// A few indicators that are made for the candles: house indicators first, then those that the user has marked as common, then all others.
+// Finds a few indicators that a menu offers for the candles of the chart. An indicator is a curve that is calculated
+// from prices or volumes. The program's own ones, the house indicators, come first.
 juce::StringArray getUsualChoicesOverCandles()
 {
+    // After the house indicators come those that the user has marked as common. Not every user is offered all of them.
     juce::StringArray names;
     for (const auto& formulas : { getHouseIndicators(), store().collectCommonFormulas() })
         for (const auto& formula : formulas)
             if (formula->onMainChart && isOffered (nameOf (*formula)))
                 names.addIfNotAlreadyThere (nameOf (*formula));
-    for (const auto& formula : store().collectMainChartIndicators())             // all are made for the candles, and everybody may use them
+
+    // Then come all others, which everybody may use.
+    for (const auto& formula : store().collectMainChartIndicators())
         names.addIfNotAlreadyThere (nameOf (*formula));
+
+    // Keep only the first ones.
     names.removeRange (maxChoicesOverCandles, names.size());
     return names;
 }
 
-// The indicators that the menu offers over the candles: those that the user got as a gift, then the usual ones.
+// Finds the indicators that a menu offers for the candles of the chart. An indicator is a curve that is calculated from
+// prices or volumes. Those that the user got as a gift come first, then the usual ones.
 juce::StringArray getChoicesOverCandles()
 {
     auto names = getUsualChoicesOverCandles();
     for (const auto& gift : Function_Mgr::getInstance()->collectFunctions())
     {
+        // Some indicators aren't made for the candles, but for a pane of their own.
         const auto formula = findFormula (gift.name);
         if (formula != nullptr && formula->onMainChart && ! names.contains (gift.name))
             names.insert (0, gift.name);
@@ -70,15 +78,19 @@ void showUsageNotes (const CFormula& formula)
 }
 }
 
-// The name of the indicator in the clicked pane. Empty: there is none, or the pane has gone.
+// The name of the indicator in the pane of the chart that the user has clicked, or an empty text if there is none.
+// An indicator is a curve that is calculated from prices or volumes.
 juce::String IndicatorMenu::getShownIndicator() const
 {
     if (pane == ChartIndicators::candles)
     {
-        const auto* indicator = pricePane.findIndicator (formula_types::indicator);         // other types of formulas only mark candles
+        // Formulas of other types can lie over the candles, too, but they only mark some of them.
+        const auto* indicator = pricePane.findIndicator (formula_types::indicator);
         return indicator != nullptr ? indicator->getIndicatorName() : juce::String();
     }
-    const auto& panesBelow = indicators.getPanes();      // numbered from 0
+
+    // The panes below the candles are numbered from 0. The clicked one may be gone by now.
+    const auto& panesBelow = indicators.getPanes();
     return pane < (int) panesBelow.size() ? panesBelow[(size_t) pane]->getIndicatorName() : juce::String();
 }
 
@@ -126,15 +138,20 @@ void IndicatorMenu::addSubMenus (PopupMenu& menu)
     menu.addSubMenu (isOverCandles ? "切换主图指标"_s : "切换副图指标"_s, others);
 }
 
-// Does what the chosen entry of the menu says. The entries for other indicators show them in the clicked pane.
+// Does what the chosen entry of a menu says. The menu is about the indicator in a pane of the chart: a curve that is
+// calculated from prices or volumes.
 void IndicatorMenu::choose (int id)
 {
     if (id == moreIndicators)
         return chooser.chooseIndicator();
     if (id >= firstAction)
         return actionChosen (id - firstAction);
+
+    // All other entries name an indicator to show in this pane.
     const auto chosenIndicator = choices[id - firstChoice];
     const bool isShown = indicators.showIn (pane, chosenIndicator);
+
+    // Below the chart, select the tab that offers this indicator, too.
     if (isShown)
         chooser.selectTabOf (*findFormula (chosenIndicator));
 }

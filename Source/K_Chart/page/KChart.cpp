@@ -95,14 +95,20 @@ static QZ_KChart::Form readForm (const juce::var& settings)
     return showsIndices ? QZ_KChart::Form::indices : QZ_KChart::Form::small;
 }
 
-// Reads from the settings of a page what kind of chart it needs, and whether a button minimizes the chart to maximize the web page beside it.
+// Reads from the settings of a page what kind of chart it needs.
 void QZ_KChart::readPageSettings (const juce::var& settings)
 {
     form = readForm (settings);
     indicators.isInSmallChart = ! isFullChart();
+
+    // How many bars fit into the chart. A bar stands for a day, for instance.
     pricePane.setVisibleBarCount (form == Form::small ? barsOfSmallChart : barsOfLargeChart);
+
+    // The page may have several charts in a grid, or in a column with other panels.
     isInGrid = settings["isCell"];
     isInColumn = settings["isInColumn"];
+
+    // If the chart stands beside a web page, a button minimizes the chart, so that the web page gets more room.
     const bool hasMinimizeButton = settings["maximizeForWeb"];
     minimizeMode = hasMinimizeButton ? notMinimized : noMinimizeButton;
 }
@@ -151,23 +157,31 @@ void QZ_KChart::restoreViewOfLastVisit()
     panes.restoreHeights (state["Heights"]);
 }
 
-// From top to bottom: a row with tabs for the period and with buttons, the title line, the panes, the time axis, and tabs with indicators.
+// Gives all parts of the chart their places.
 void QZ_KChart::resized()
 {
-    auto area = placeTabBarAndGetRest();                 // some pages give the chart one more tab bar, above or below all of this
+    // Some pages give the chart a tab bar of their own, above or below everything else.
+    auto area = placeTabBarAndGetRest();
+
+    // At the top, there is a row with buttons at the right and, at the left, tabs for the period that a bar stands for.
     if (form != Form::small)
     {
         const auto restOfRow = title.placeButtonsAndGetRest (area.removeFromTop (rowHeight));
         if (periodTabs != nullptr)
             periodTabs->setBounds (restOfRow);
     }
+
+    // Below it comes the title line. Tabs with indicators, which are curves for the chart, are at the bottom.
     title.getLegend().setBounds (area.removeFromTop (rowHeight));
     if (auto* indicatorTabs = indicatorChooser.getTabs())
         indicatorTabs->setBounds (area.removeFromBottom (indicatorTabs->getPreferredHeight()));
 
+    // The time axis is above these tabs. It leaves room for the value axes, which stand at the right edge of the panes.
     const int axisWidth = pricePane.getPriceAxis().getAxisLabelWidth();
     timeAxis->widthOfValueAxes = axisWidth;
     timeAxis->setBounds (area.removeFromBottom (timeAxisHeight));
+
+    // The panes get the rest. The cross-hair moves over them, but not over their axes.
     panes.setArea (area);
     cursor->setArea (area.withTrimmedLeft (borderWidth).withTrimmedRight (axisWidth));
 }
@@ -249,41 +263,54 @@ void QZ_KChart::barsChanged (int event)
     rangeSelection->barsChanged();
 }
 
-// Arranges the chart as the new user has left it.
+// Another user has signed in, or the user's rights have changed. This arranges the chart as he has saved it.
 void QZ_KChart::onLoginChanged()
 {
     title.refreshMyStockButton();
+
+    // Tabs below the chart offer indicators. The saved settings may select another tab than before.
     const int tabBeforeLogin = indicatorChooser.getSelectedTab();
-    loadUserSettings();                                  // may select another tab
-    if (tabBeforeLogin != tabForEverybody)               // all other tabs need a login: the user may have logged in to see this one
+    loadUserSettings();
+
+    // Only one tab is for everybody. If another was selected, the user may have signed in just to see its indicators.
+    if (tabBeforeLogin != tabForEverybody)
         indicatorChooser.getTabs()->selectTab (tabBeforeLogin);
 }
 
-// The connection is back: the chart asks again for what it may have missed. Bars that it has are kept up to date by themselves.
+// Asks again for data that the chart may have missed, for instance while there was no connection.
 void QZ_KChart::reloadData()
 {
+    // A bar stands for a day, for instance. Bars that the chart has already are kept up to date by themselves.
     auto& bars = pricePane.getData();
     if (bars.size() == 0)
         bars.subscribe (bars.getConfiguredBarCount());
+
+    // Indicators are curves over the prices, or in panes below. Some need more data than the bars.
     for (const auto& indicator : pricePane.getIndicators())
         indicator->reloadData();
     for (const auto& pane : indicators.getPanes())
         pane->reloadData();
+
+    // Small charts have no marks for days with news.
     if (newsMarks != nullptr)
         newsMarks->reload();
 }
 
-// Does what lists, menus and other pages want from the chart.
+// Does what lists, menus and other pages want from the chart. They send it commands.
 void QZ_KChart::commandArrived (const ComponentCommand& command)
 {
-    constexpr int shortcutOfFirstPeriod = 91;            // the user types 91 for the first period, 92 for the second
+    // The user can type a number to choose which period a bar of the chart stands for: 91 is a minute, 92 five minutes.
+    constexpr int shortcutOfFirstPeriod = 91;
+
+    // Formulas calculate the chart's indicators. `checkFormulas` comes when the user may have deleted some of them.
+    // His common formulas are offered in the tabs below the chart.
     switch (command.getNumber())
     {
         case HubCommand::stockChosen:           return selectStock (command);
         case HubCommand::changePeriod:          return selectPeriod (command.getInt ("shortcut") - shortcutOfFirstPeriod);
         case HubCommand::formulasChanged:       return showGroupOrUpdateFormulas (command.getText ("GroupName"));
-        case HubCommand::checkFormulas:         return indicators.updateFormulas();      // some may have been deleted
-        case HubCommand::commonFormulasChanged: return indicatorChooser.refreshTabs();   // the tabs offer the common ones
+        case HubCommand::checkFormulas:         return indicators.updateFormulas();
+        case HubCommand::commonFormulasChanged: return indicatorChooser.refreshTabs();
         case HubCommand::minimizeChart:         return minimizeOrRestore();
         case HubCommand::showFormula:           return showIndicator (command.getText ("FormulaKey"));
         default: return;
@@ -316,19 +343,25 @@ void QZ_KChart::minimizeOrRestore()
         container->onPanelLayoutChanged();
 }
 
-// Shows the security that was chosen in a list, and the period and the indicator that came with it.
+// Shows the share or index that the user has chosen in a list. The command may also name a period for the bars of the
+// chart, such as a day, and an indicator, which is a curve that is calculated from prices or volumes.
 void QZ_KChart::selectStock (const ComponentCommand& command)
 {
-    rememberSourceList (command);                        // Page Up and Page Down go through this list
+    // Page Up and Page Down will lead through this list.
+    rememberSourceList (command);
+
     const auto wantedView = command.get ("extend");
     if (wantedView.hasProperty ("Period"))
         selectPeriod (wantedView["Period"]);
+
+    // If a pane of the chart were selected, the indicator would be shown there, and not where it belongs.
     const auto indicator = wantedView["Formula"].toString();
     if (indicator.isNotEmpty())
     {
-        deactivatePanes();                               // else the indicator would come into the selected pane
+        deactivatePanes();
         indicatorChooser.show (indicator);
     }
+
     const auto code = command.getText ("Code");
     if (code.isNotEmpty() && code != getStockCode())
     {
@@ -346,14 +379,16 @@ void QZ_KChart::tellLinkedPanels()
                                 .nameOfList = params.sourceLinkage, .kindOfList = params.typeLinkage });
 }
 
-// Shows the next security (step: 1) or the previous one (-1) of the list in which the security on show was chosen.
+// Shows the next share (`step` is 1) or the previous one (-1) of the list in which the user has chosen the present one.
 void QZ_KChart::stepSecurity (int step)
 {
     const auto code = getNeighbourStock (params, step);
     if (code.isEmpty() || code == getStockCode())
         return;
-    setStockCode (code);                                 // also changes params, which has other neighbours now
+    setStockCode (code);
     tellLinkedPanels();
+
+    // The user may go on, so load the prices of the next neighbours ahead. `params` has the new share by now.
     CK_HistoryDataMgr::getInstance()->preload ({ getNeighbourStock (params, step), getNeighbourStock (params, -step) }, getData().getPeriod());
 }
 
@@ -389,12 +424,15 @@ void QZ_KChart::openSecurity()
         openStockKLine ({ .sender = getComponentName(), .params = params }, makeKChartParams (getData().getPeriod(), /*formula*/ {}));
 }
 
+// Opens the data of the company whose share the chart shows.
 void QZ_KChart::openCompanyData()
 {
-    if (isFullChart())                                   // only full charts are on the page of their security
-        openStockDetail (StockView::companyData);        // changes this page to the view with the company's data
+    // Each share has a page with several views. A full chart is one of them, so the page only changes to another view.
+    // Smaller charts are on other pages, so the page of the share has to open first.
+    if (isFullChart())
+        openStockDetail (StockView::companyData);
     else
-        openStockF10 ({ .sender = getComponentName(), .params = params });       // opens the page of the security with the same view
+        openStockF10 ({ .sender = getComponentName(), .params = params });
 }
 
 void QZ_KChart::openDrawingTools()
@@ -411,26 +449,33 @@ bool QZ_KChart::hasDrawingTools() const
     return palette != nullptr && palette->isVisible() && palette->getParentComponent() == this;
 }
 
-// Shows the next or the previous security when the user turns the wheel, unless the wheel scrolls the page.
+// The mouse wheel leads to the next or the previous share of the list in which the user has chosen the present one.
 void QZ_KChart::mouseWheelMove (const juce::MouseEvent& event, const juce::MouseWheelDetails& wheel)
 {
+    // The share must not change while the user draws on the chart, or marks a part of it.
+    // In a grid of charts, the wheel turns the pages of the grid instead.
     const auto* drawings = pricePane.getDrawings();
     const bool isDrawing = drawings != nullptr && drawings->isPlacingLine();
     const bool isMarkingBars = event.mods.isAnyMouseButtonDown();
     if (isDrawing || isMarkingBars || isInGrid)
         return;
+
+    // In a column with other panels, the wheel scrolls the column.
     if (isInScrollingColumn())
         return BaseComponent::mouseWheelMove (event, wheel);
+
+    // Up leads to the previous share, down to the next one.
     if (wheel.deltaY > 0.0f)
         showNeighbour (-1);
     else if (wheel.deltaY < 0.0f)
         showNeighbour (1);
 }
 
-// Shows the next security (step: 1) or the previous one (-1).
+// Shows the next share (`step` is 1) or the previous one (-1) of the list in which the user has chosen the present one.
 void QZ_KChart::showNeighbour (int step)
 {
-    if (isBesideWebPage())                               // the web page chooses the security: the window passes this key on to it
+    // A web page beside the chart chooses the share for both. The window passes the key for the next share on to it.
+    if (isBesideWebPage())
         getPeer()->handleKeyPress (juce::KeyPress (step < 0 ? juce::KeyPress::pageUpKey : juce::KeyPress::pageDownKey));
     else
         stepSecurity (step);
@@ -484,14 +529,17 @@ bool QZ_KChart::viewKeyPressed (const juce::KeyPress& key)
     return isHandled;
 }
 
-// Up and Down zoom. Together with Ctrl, Alt or Shift, they do nothing, but the result is true for them, too.
+// The keys Up and Down zoom the chart in and out. Returns whether the key was one of them.
 bool QZ_KChart::zoomKeyPressed (const juce::KeyPress& key)
 {
-    if (key == juce::KeyPress::upKey)                    // only without Ctrl, Alt and Shift
+    // These comparisons are only true without Ctrl, Alt and Shift.
+    if (key == juce::KeyPress::upKey)
         pricePane.getData().zoomIn();
     if (key == juce::KeyPress::downKey)
         pricePane.getData().zoomOut();
-    return key.isKeyCode (juce::KeyPress::upKey) || key.isKeyCode (juce::KeyPress::downKey); // also with them
+
+    // isKeyCode() is also true with them: the keys do nothing then, but count as handled.
+    return key.isKeyCode (juce::KeyPress::upKey) || key.isKeyCode (juce::KeyPress::downKey);
 }
 
 // F8 and [ choose the next longer period, and after the longest one the shortest. ] chooses the next shorter one, and stops at the shortest.
@@ -524,15 +572,22 @@ bool QZ_KChart::escapePressed()
     return true;
 }
 
-// Handles the keys for the security: Delete, Insert, Enter, F5 and F10.
+// Handles the keys for the share or index on the chart: Delete, Insert, Enter, F5 and F10.
+// Returns false if the chart has no use for the key.
 bool QZ_KChart::securityKeyPressed (const juce::KeyPress& key)
 {
-    const int code = key.getKeyCode();                   // also with Ctrl, Alt or Shift, while key == ... is only true without them
+    // `code` is the same with Ctrl, Alt or Shift. Comparisons with `key` are only true without them.
+    const int code = key.getKeyCode();
     const bool hasCompany = ! getData().getSecurity().isIndex();
+
+    // Insert adds the share to the user's watch list, which names the shares that he follows. Delete removes it from
+    // there. If something is selected on the chart, Delete removes this instead.
     if (key == juce::KeyPress::deleteKey)
         return pricePane.removeSelectedDrawingOrIndicator() || menus->changeMyStock (GroupChange::remove);
     if (key == juce::KeyPress::insertKey)
         return menus->changeMyStock (GroupChange::add);
+
+    // The other keys open another view of the share.
     if (key == juce::KeyPress::returnKey || code == juce::KeyPress::F5Key)
         openSecurity();
     else if (code == juce::KeyPress::F10Key && isFullChart() && hasCompany)
@@ -586,31 +641,42 @@ void QZ_KChart::saveArchive()
         { "YinKStyle", styles.falling }, { "YangKStyle", styles.rising } }));
 }
 
-// Arranges the chart as the user has saved it, or else as the settings of the page say. Smaller charts have fixed indicators.
+// Arranges the chart as the user has saved it or, if he hasn't, as the settings of its page say.
+// Only the arrangement of full charts is saved.
 void QZ_KChart::loadUserSettings()
 {
+    // The chart saves whatever the user changes. What is restored here mustn't count as a change.
     const juce::ScopedValueSetter<bool> pauseUntilAllIsRestored (savesChanges, false);
+
     juce::var state;
     if (isFullChart() && archiveName.isNotEmpty())
         state = UserSettings::getInstance()->getValue (archiveName);
     if (! state.isObject())
         state = defaults;
 
+    // The period is what a bar of the chart stands for, such as a day. `recoverRight` tells how prices are adjusted for
+    // dividends: a share loses value when its company pays one.
     if (state.hasProperty ("Period"))
         setPeriod (state["Period"]);
     if (state.hasProperty ("recoverRight"))
         pricePane.setAdjustMode (juce::jlimit<int> (notAdjusted, adjustedBackward, state["recoverRight"]));
-    CandleStyles styles;                                 // the usual styles, if this user hasn't chosen any
+
+    // Users choose how the candles of falling ("Yin") and rising ("Yang") prices look. Until then, these look as usual.
+    CandleStyles styles;
     if (state.hasProperty ("YinKStyle") && state.hasProperty ("YangKStyle"))
         styles = { .falling = state["YinKStyle"], .rising = state["YangKStyle"] };
     setCandleStyles (styles);
 
+    // Indicators are curves over the candles, or in panes below. Smaller charts always have the same ones:
+    // "MA" is the average price, and "VOL" the volume.
     if (isFullChart())
         indicators.restore ({ .overCandles = readTexts (state["MainChart"]), .below = readTexts (state["SubChart"]) });
     else if (form == Form::small)
         indicators.restore ({ .overCandles = { "MA" }, .below = { "VOL" } });
     else
         indicators.restore ({ .overCandles = { "MA" } });
+
+    // The tabs below the chart offer indicators.
     indicatorChooser.updateTabs();
     indicatorChooser.selectTab (state["FormulaGroup"]);
 }

@@ -223,12 +223,16 @@ bool CK_MainBlock::removeSelectedDrawingOrIndicator()
     return true;
 }
 
-// A press on the line of an indicator selects the indicator. The selected drawing is deselected, unless the user opens its menu by a right click.
+// The user has pressed the mouse on the candles, which show the prices. This selects the indicator whose line is there.
+// An indicator is a curve that is calculated from prices or volumes.
 void CK_MainBlock::mouseDown (const juce::MouseEvent& event)
 {
+    // A right click can open the menu of the selected drawing, which must stay selected for this.
     const bool isRightClick = event.mods.isPopupMenu();
     if (drawings != nullptr && ! isRightClick)
         drawings->deselect();
+
+    // Each indicator finds out itself whether its line was hit.
     for (auto& indicator : indicators)
         if (indicator->isVisible())
             indicator->mouseDown (event.getEventRelativeTo (indicator.get()));

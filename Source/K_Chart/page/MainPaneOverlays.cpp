@@ -44,19 +44,24 @@ std::vector<OverlayLegend> CK_MainBlock::getOverlayLegend() const
 
 const CShapeOverlay_Data& CK_MainBlock::getOverlay (size_t index) const { return overlays.at (index)->getData(); }
 
-// Lays another security over the candles, and shows both by their change in percent. Without a code, the user is asked for a security.
+// Draws the prices of another share or index over those on the chart. Without a `code`, the user is asked for one.
 void CK_MainBlock::chooseOverlaySecurity (const juce::String& code)
 {
     if (overlays.size() >= mostOverlays)
         return showPrompt ("为不影响浏览效果，最多叠加三种产品"_s);
+
+    // The chart may be gone when the user has answered. The code is empty if he has cancelled the dialog.
     const juce::Component::SafePointer<juce::Component> alive (this);
     const auto chosenCode = code.isEmpty() ? askForSecurity() : code;
-    if (alive == nullptr || chosenCode.isEmpty())        // the user may have closed the chart while he was asked
+    if (alive == nullptr || chosenCode.isEmpty())
         return;
+
     const bool isShownAlready = chosenCode == data->getCode() || getOverlayCodes().contains (chosenCode);
     if (isShownAlready)
         return;
     addOverlay (chosenCode);
+
+    // Prices of different shares can only be compared by their change in percent.
     setCoordinateType (percentScale);
     updateChartAfterOverlayChoice();
 }
@@ -97,17 +102,26 @@ void CK_MainBlock::showOverlaysOfOtherSecurities()
     }
 }
 
-// Updates the securities over the candles after the chart has changed to another security, period or adjustment of prices.
+// Overlays are the prices of other shares or indices, drawn over those on the chart. This updates them after the chart
+// itself has changed to another share or period, or adjusts prices for dividends in another way.
 void CK_MainBlock::changeOverlays (Change change)
 {
     const auto codesBefore = getOverlayCodes();
-    hideOverlayOfChartSecurity();                        // the chart itself shows this security now
+
+    // The chart may itself show one of these shares now.
+    hideOverlayOfChartSecurity();
+
+    // The others need prices for the new period or adjustment.
     if (change == Change::periodOrAdjustment)
         reloadOverlays();
-    showOverlaysOfOtherSecurities();                     // those that were hidden while the chart itself showed them
+
+    // Bring back those that were hidden only while the chart itself showed them.
+    showOverlaysOfOtherSecurities();
     const auto codes = getOverlayCodes();
     if (codes == codesBefore)
         return;
+
+    // Several shares are compared by their change in percent. A single one is shown by its price.
     if (codes.isEmpty())
         setCoordinateType (valueScale);
     else if (codesBefore.isEmpty())
@@ -150,12 +164,19 @@ void CK_MainBlock::removeAllOverlays()
 // The title of the page names the securities over the candles.
 void CK_MainBlock::tellPageOfOverlays() { if (auto* page = getParentComponent()) page->postCommandMessage (overlaysChangedMessage); }
 
-// Updates the whole chart after the user has added or removed a security over its candles.
+// For comparison, the chart can draw other securities, such as shares, over its own one: its `overlays`.
+// The user has just added or removed one of them, and this updates the whole chart.
 void CK_MainBlock::updateChartAfterOverlayChoice()
 {
+    // Several securities are compared by their change in percent: percentScale was set when one was added.
+    // A single one is shown by its price again.
     const bool showsOnlyOneSecurity = overlays.empty();
     if (showsOnlyOneSecurity)
-        setCoordinateType (valueScale);                  // percentScale was set when a security was added
+        setCoordinateType (valueScale);
+
+    // The page names the overlays in its title.
     tellPageOfOverlays();
-    data->changed.call (CGraphBasicData::barsChanged);   // lays out the whole chart
+
+    // Everything in the chart is laid out again, as if its data had changed.
+    data->changed.call (CGraphBasicData::barsChanged);
 }

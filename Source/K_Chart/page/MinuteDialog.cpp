@@ -19,28 +19,38 @@ constexpr const char* volumeAndFundFlowBelowPrices = R"({"isLite":true,"SubChart
 class MinuteDlgManager::Window final : public CQZCommonDialog
 {
 public:
-    // Places an empty minute chart in the lower right corner of the screen. Only some users may see the indicator of fund flows (FIFLOW).
+    // Makes a small window for a minute chart, which shows the price of a share in each minute of one day. The window
+    // opens in the lower right corner of the screen, and is empty until show() chooses the share and the day.
     Window()
-        : CQZCommonDialog ({}, nullptr),
+        : CQZCommonDialog (/*title*/ {}, /*content*/ nullptr),
           view (PanelFactory::getInstance()->create ("MinuteView", { .componentName = viewName, .waitsForCommand = true }))
     {
+        // Below the prices, the chart shows how much was traded (volume).
+        // Only some users may also see how much money flows in and out (FIFLOW).
         view->applyLayoutParams (juce::JSON::parse (mayShowIndicator ("FIFLOW") ? volumeAndFundFlowBelowPrices : volumeBelowPrices));
+
+        // The window takes its size from its content.
         view->setSize (600, 400);
-        setContentNonOwned (view.get(), true);
+        setContentNonOwned (view.get(), /*resizesToFit*/ true);
+
         const auto* screen = platform::getMainScreen();
         const auto area = screen != nullptr ? screen->userArea : juce::Rectangle<int>();
         setTopLeftPosition (area.getRight() - getWidth(), area.getBottom() - getHeight() - distanceFromBottom);
+
+        // The user goes on working in the large chart behind this window, and it has to stay visible.
         setAlwaysOnTop (true);
     }
 
-    // Shows the minutes of the day in which the time (seconds since 1970) lies, and names the security and the day in the title.
+    // This window has a minute chart, which shows the price of a share in each minute of one day.
+    // `code` chooses the share, and `time` the day: it is any time of that day, in seconds since 1970.
     void show (const juce::String& code, int64_t time)
     {
         view->postCommand (ComponentCommand (HubCommand::showHistoryMinutes).from ("MinuteDlg").to (viewName)
                               .set ("Code", code)
                               .set ("HistoryDate", getBeijingDate (time)));
 
-        const juce::Time day (time * 1000);              // the toolkit counts in milliseconds
+        // The title has the name and the code of the share, and the day with its weekday: "2024年05月10日 星期五".
+        const juce::Time day (/*milliseconds*/ time * 1000);
         const juce::String weekday = WeekdayNames[day.getDayOfWeek()];
         const auto date = day.formatted ("%Y") + "年"_s + day.formatted ("%m") + "月"_s + day.formatted ("%d") + "日"_s;
         setName (findName (code) + " (" + code + ") " + date + " " + weekday);

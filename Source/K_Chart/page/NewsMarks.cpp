@@ -181,12 +181,16 @@ void InfoLandMine::mouseMove (const juce::MouseEvent& event)
 
 void InfoLandMine::mouseExit (const juce::MouseEvent&) { startTimer (closeDelay); }
 
-// Closes the list of a day's news some moments after the mouse went away, unless the mouse is now on the list or on the mark of the day.
+// In a chart, a mark shows that there was news on a day. The mouse on the mark opens a list of the day's articles.
+// This is called some moments after the mouse has left the mark, and closes the list unless the mouse is on it.
 void InfoLandMine::timerCallback()
 {
+    // The mouse may also have come back to the mark.
     const auto* markUnderMouse = findMark (getMouseXYRelative());
     const bool isOnMark = markUnderMouse != nullptr && markUnderMouse->time == dayOfOpenList;
     const bool isOnList = articleList != nullptr && articleList->getLocalBounds().contains (articleList->getMouseXYRelative());
+
+    // If the list stays open, the timer goes on, and this is soon called again.
     if (! isOnMark && ! isOnList)
         closeList();
 }

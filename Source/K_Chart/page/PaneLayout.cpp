@@ -30,18 +30,26 @@ void PaneLayout::setCount (int panesBelow)
 
 void PaneLayout::restoreFractions (const std::vector<double>& former) { if (former.size() == fractions.size()) fractions = former; }
 
-// Finds the top and the bottom of each pane, from the price pane down. Between two panes, there is a border.
+// A chart has several panes, one below the other: the price pane is on top. This finds the top and the bottom of each.
+// `area` reaches from the top of the first pane to the bottom of the last.
 std::vector<juce::Range<int>> PaneLayout::getPanes (juce::Range<int> area) const
 {
+    // The height of each pane is kept as a fraction of the whole height.
     std::vector<juce::Range<int>> panes;
     double fractionAbove = 0;
     for (const double fraction : fractions)
     {
-        const int top = toPixels (area, fractionAbove) + borderHeight, bottom = toPixels (area, fractionAbove + fraction);
+        // A border separates the pane from the one above. If it takes all the room, the pane has no height.
+        const int top = toPixels (area, fractionAbove) + borderHeight;
+        const int bottom = toPixels (area, fractionAbove + fraction);
         panes.emplace_back (top, std::max (top, bottom));
         fractionAbove += fraction;
     }
-    panes.front().setStart (area.getStart());            // no border is above the price pane
+
+    // The first pane has no border above it.
+    panes.front().setStart (area.getStart());
+
+    // The user can enlarge one of the lower panes, at the expense of the others there.
     if (enlargedPane != noPane)
         shrinkAllButEnlarged (panes);
     return panes;
@@ -74,37 +82,50 @@ int PaneLayout::findBorder (juce::Range<int> area, int y) const
     return noBorder;
 }
 
-// Moves the border above a pane to the height y. The panes are counted from the top, where the price pane is number 0.
+// A chart has several panes, one below the other, with borders between them. They are counted from the top, where the
+// price pane is number 0. The user drags the border above the pane `lowerPane` to the height y.
 void PaneLayout::dragBorder (juce::Range<int> area, int lowerPane, int y)
 {
-    if (lowerPane > getNumPanesBelowPrice())             // the pane was closed during the drag
+    // The pane may have been closed during the drag.
+    if (lowerPane > getNumPanesBelowPrice())
         return;
+
+    // The user can enlarge one of the panes below the price pane, while the others there are as small as possible.
+    // It stays enlarged when he drags the bottom of the price pane, but not when he drags a border further down.
     const bool isBelowPricePane = lowerPane == 1;
     if (isBelowPricePane && enlargedPane != noPane)
-        resizePricePane (area, y);                       // the enlarged pane is one of those below, and stays enlarged
+        resizePricePane (area, y);
     else
-        resizeTwoPanes (area, lowerPane, y);             // the user chooses the heights of both panes, so none stays enlarged
+        resizeTwoPanes (area, lowerPane, y);
 }
 
-// Moves the border between a pane and the one above it to the height y, as far as both have room. No pane stays enlarged.
+// A chart has several panes, one below the other, with borders between them. The user drags the border above the pane
+// `lowerPane` to the height y. What this pane gains, the one above it loses, and the other way round.
 void PaneLayout::resizeTwoPanes (juce::Range<int> area, int lowerPane, int y)
 {
     auto panes = getPanes (area);
     auto &upper = panes[(size_t) lowerPane - 1], &lower = panes[(size_t) lowerPane];
+
+    // Each of the two keeps a smallest height. If there is no room for that, the border stays where it is.
     const int smallestY = upper.getStart() + smallestHeightWithBorder, largestY = lower.getEnd() - smallestHeightWithBorder;
     if (smallestY > largestY)
         return;
     upper.setEnd (juce::jlimit (smallestY, largestY, y));
     lower.setStart (upper.getEnd() + borderHeight);
     keepHeights (area, panes);
+
+    // All panes keep the heights that they have now, also one that was enlarged for a while.
     enlargedPane = noPane;
 }
 
-// Moves the bottom of the price pane to the height y, and gives the rest to the panes below.
+// A chart has several panes, one below the other, and the price pane is on top. The user drags its bottom to the
+// height y. The panes below it share the rest of the chart.
 void PaneLayout::resizePricePane (juce::Range<int> area, int y)
 {
+    // Each pane keeps a smallest height. If there is no room for that, nothing changes.
     const int bottomOfChart = getPanes (area).back().getEnd();
-    const int smallestY = area.getStart() + smallestHeightWithBorder, largestY = bottomOfChart - getNumPanesBelowPrice() * smallestHeightWithBorder;
+    const int smallestY = area.getStart() + smallestHeightWithBorder;
+    const int largestY = bottomOfChart - getNumPanesBelowPrice() * smallestHeightWithBorder;
     if (smallestY > largestY)
         return;
     const int height = juce::jlimit (smallestY, largestY, y) - area.getStart();

@@ -98,16 +98,21 @@ void AreaOperator::cancel()
     repaint();
 }
 
-// Asks the user what to do with the bars that he has marked. If he chooses nothing, they aren't marked any more.
+// The user has marked some bars of a chart by dragging over them. A bar shows the prices of a day or another period.
+// A menu asks what to do with the marked ones: 放大 (zoom in on them) or 区间统计 (show statistics of them).
 void AreaOperator::showMenu()
 {
     enum { zoom = 1, rangeStatistics };
     PopupMenu menu (&page);
     menu.addItem (zoom, "放大"_s);
     menu.addItem (rangeStatistics, "区间统计"_s);
+
+    // The function is called after the menu has closed, and only if the page is still there.
     menu.showAsync ({}, page, [this, endWhenMenuOpened = endTime] (juce::Component&, int choice)
     {
-        const bool areOtherBarsMarkedNow = endTime != endWhenMenuOpened;         // a press beside the menu may mark others
+        // If the user chooses nothing, the bars aren't marked any more. But he may have closed the menu by a press
+        // beside it, and this press may already have begun to mark other bars.
+        const bool areOtherBarsMarkedNow = endTime != endWhenMenuOpened;
         if (choice == zoom)
             zoomToRange();
         else if (choice == rangeStatistics)
@@ -154,11 +159,14 @@ void AreaOperator::runStatisticsDialog()
     dialog.runModal();
 }
 
-// The dialog with the statistics opens at the end of the marked range, within the screen.
+// The user has marked some bars of a chart, such as days, and wants to see statistics of them.
+// The dialog for these opens at the last marked bar, but never reaches out of the screen.
 juce::Rectangle<int> AreaOperator::placeStatistics (juce::Rectangle<int> dialog) const
 {
-    const int endOfRange = getCentreOfBar (pricePane.getData().indexOfTime (endTime));
-    const auto place = page.getScreenPosition() + juce::Point<int> (endOfRange, statisticsTop);
+    const int xOfLastBar = getCentreOfBar (pricePane.getData().indexOfTime (endTime));
+    const auto place = page.getScreenPosition() + juce::Point<int> (xOfLastBar, statisticsTop);
+
+    // If no screen is connected, the page takes its place.
     const auto* display = juce::Desktop::getInstance().getDisplays().getDisplayForPoint (place);
     const auto screen = display != nullptr ? display->userArea : page.getScreenBounds();
     return dialog.withPosition (place).constrainedWithin (screen);
@@ -237,17 +245,24 @@ void AreaOperator::barsChanged()
         showRangeAndStatistics();
 }
 
-// The rectangle on the page that the user has dragged over the bars. While their statistics are open, it is as high as the page.
+// The user marks bars of a chart, such as days, by dragging over them. This is the rectangle on the page that he has
+// dragged. It is empty if no bars are marked, or if they are no longer in the chart.
 juce::Rectangle<int> AreaOperator::getMarkedArea() const
 {
     const auto& data = pricePane.getData();
     const int startBar = data.indexOfTime (startTime), endBar = data.indexOfTime (endTime);
     if (state == State::idle || startBar < 0 || endBar < 0)
         return {};
+
+    // He may have dragged in any direction: the rectangle lies between any two opposite corners.
     juce::Rectangle<int> area ({ getCentreOfBar (startBar), (int) startY }, { getCentreOfBar (endBar), (int) endY });
+
+    // While statistics of the bars are open, the marked area is as high as the page.
     if (state == State::statistics)
         area = area.withY (0).withHeight (page.getHeight());
-    return area.withSize (area.getWidth() + 1, area.getHeight() + 1);            // with the pixels at its right and bottom edge
+
+    // The pixels at the right and the bottom edge belong to it, too.
+    return area.withSize (area.getWidth() + 1, area.getHeight() + 1);
 }
 
 void AreaOperator::repaint() { page.repaint (paintedArea.getUnion (getMarkedArea())); }

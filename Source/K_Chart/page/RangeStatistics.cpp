@@ -105,11 +105,15 @@ RangeFigures computeRange (const std::vector<v1::HisQuote>& bars, const v1::ObjI
 }
 
 //======================================================================================================================
-// Beside each date stand two arrows, to an earlier and to a later bar. Held down, an arrow goes on from bar to bar.
+// Shows statistics of the bars, such as days, that the user has marked in a chart. Beside the date of the first bar
+// stand two arrows, which let the marked range begin earlier or later. The date of the last bar has two as well.
 QZ_KStatistics::QZ_KStatistics() : font (makeYaHeiFont (16.0f))
 {
     setOpaque (true);
-    constexpr float toLeft = 0.5f, toRight = 0.0f;       // of a full turn
+
+    // The arrows are made in the order of RangeMove, by which they are found later.
+    // Their directions are given as parts of a full turn.
+    constexpr float toLeft = 0.5f, toRight = 0.0f;
     const std::tuple<RangeMove, const char*, float> table[] {
         { RangeMove::startEarlier, "startLeft", toLeft }, { RangeMove::startLater, "startRight", toRight },
         { RangeMove::endEarlier, "endLeft", toLeft }, { RangeMove::endLater, "endRight", toRight } };
@@ -117,14 +121,17 @@ QZ_KStatistics::QZ_KStatistics() : font (makeYaHeiFont (16.0f))
     {
         auto& arrow = *arrows.emplace_back (std::make_unique<juce::ArrowButton> (name, direction, textColour));
         arrow.setWantsKeyboardFocus (false);
-        arrow.setRepeatSpeed (400, 80);                  // milliseconds until the first repetition, and between two
+
+        // Held down, an arrow goes on from bar to bar: first after 400 milliseconds, and then every 80.
+        arrow.setRepeatSpeed (400, 80);
         arrow.onClick = [this, move] { runCallback (onMove, move); };
         addAndMakeVisible (arrow);
     }
     setSize (400, 343);
 }
 
-// Shows the figures of a run of bars. If no bar has figures on flows of money, dashes stand in their place.
+// Shows statistics of some bars of a chart, from the oldest to the newest. Each bar tells the prices of a
+// security, such as a share, in a day or another period, and how much of it was traded.
 void QZ_KStatistics::show (const std::vector<v1::HisQuote>& bars, const v1::ObjInfo& security)
 {
     if (bars.empty())
@@ -134,13 +141,19 @@ void QZ_KStatistics::show (const std::vector<v1::HisQuote>& bars, const v1::ObjI
     endDate = formatTime (bars.back().time);
     barCount = juce::String (bars.size()) + "个"_s;
 
+    // The change is counted from previousClose, the last price before these bars. It isn't always known.
     const auto range = computeRange (bars, security);
     const int decimals = security.getDecimal();
     const bool isChangeKnown = isKnown (range.previousClose);
     const double change = isChangeKnown ? range.end - range.previousClose : 0.0;
+
+    // Inflow is the money of large orders to buy, and outflow that of large orders to sell. If no bar has these
+    // figures, the character 一 stands in their place, which looks like a long dash.
     const double netInflow = range.inflow - range.outflow;
     const auto orLongDash = [&range] (const juce::String& flow) { return range.barsWithFlows > 0 ? flow : "一"_s; };
 
+    // Each entry has a title, a text and its colour. What was traded is told as an amount of money, and in lots of
+    // usually 100 shares. `flat`, `falling` and `rising` are numbers of bars.
     entries = {
         { "起始价:"_s, formatPrice (range.start, decimals), textColour },
         { "终止价:"_s, formatPrice (range.end, decimals), textColour },

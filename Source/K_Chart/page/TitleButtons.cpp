@@ -49,12 +49,15 @@ void Title_Buttons::createIndexList()
     setColoursOfIndexList();
 }
 
-// Makes the buttons. A double click on 加自选 (add to the watch list) counts as one click, because the button turns into 删自选 (remove) at once.
+// Makes the buttons above a chart. Each has a row in buttonDescriptions, in the order of the enum ChartButton.
 void Title_Buttons::createButtons()
 {
     for (const auto& [id, text, width] : buttonDescriptions)
     {
-        const auto kind = static_cast<ChartButton> (buttons.size());             // the descriptions are in the order of this enum
+        const auto kind = static_cast<ChartButton> (buttons.size());
+
+        // The button myStock adds the share in the chart to the user's own list (加自选). A click turns it at once into a
+        // button that removes the share (删自选). So a double click must count as one click, or nothing would change.
         const bool turnsIntoOpposite = kind == ChartButton::myStock;
         auto& button = *buttons.emplace_back (turnsIntoOpposite ? std::make_unique<DoubleClickCountsOnce<titleButton>> (id)
                                                                 : std::make_unique<titleButton> (id));
@@ -121,7 +124,8 @@ void Title_Buttons::resized()
     }
 }
 
-// The user has clicked a button. If the listener has a menu for the button, the menu opens. Any other button acts at once.
+// The user has clicked one of the buttons above a chart. Some of them open a menu, which the listener fills.
+// If it leaves the menu empty, the button acts at once.
 void Title_Buttons::clicked (ChartButton button)
 {
     const auto& clickedButton = *buttons[(size_t) button];
@@ -129,11 +133,13 @@ void Title_Buttons::clicked (ChartButton button)
     listener.fillButtonMenu (button, menu);
     if (menu.isEmpty())
         return listener.chartButtonClicked (button);
+
+    // The function is called after the menu has closed. The id is 0 if the user has chosen nothing.
     const auto options = juce::PopupMenu::Options().withTargetScreenArea (clickedButton.getScreenBounds()).withStandardItemHeight (menuItemHeight);
-    menu.showAsync (options, *this, [] (Title_Buttons& self, int id)
+    menu.showAsync (options, *this, [] (Title_Buttons& self, int chosenId)
     {
-        if (id != 0)                                     // 0: the user has closed the menu
-            self.listener.buttonMenuChosen (id);
+        if (chosenId != 0)
+            self.listener.buttonMenuChosen (chosenId);
     });
 }
 

@@ -19,16 +19,23 @@ double roundDownToTwoDigits (double value) { return roundDown (value, std::max (
 double roundUpToTwoDigits (double value) { return roundDownToTwoDigits (value) + getPlaceOfSecondDigit (value); }            // 4400 for 4321
 bool isZeroInside (const ValueScale& scale) { return scale.minimum < 0 && scale.maximum > 0; }
 
-// Names the unit of an axis with large numbers: 1000 is "X1000". Larger units than 10000 are written with 万 (ten thousand) or 亿 (100 million).
+// The numbers on an axis are divided by a unit, such as 1000, to keep them short. One label names this unit: "X1000".
+// In large units, the Chinese words 万 (wan, ten thousand) and 亿 (yi, 100 million) stand for 4 and 8 of the zeros.
 juce::String describeUnit (double unit)
 {
     constexpr int zerosOfWan = 4, zerosOfYi = 8;
     const int zeros = static_cast<int> (std::lround (std::log10 (unit)));
     const auto oneWith = [] (int numZeros) { return "X1" + juce::String::repeatedString ("0", numZeros); };
+
+    // "X10" to "X10000"
     if (zeros <= zerosOfWan)
-        return oneWith (zeros);                          // "X10" to "X10000"
+        return oneWith (zeros);
+
+    // "X10万" to "X1000万"
     if (zeros < zerosOfYi)
-        return oneWith (zeros - zerosOfWan) + "万"_s;    // "X10万" to "X1000万"
+        return oneWith (zeros - zerosOfWan) + "万"_s;
+
+    // "X1亿" and more
     return oneWith (zeros - zerosOfYi) + "亿"_s;
 }
 
@@ -47,16 +54,22 @@ bool isFarEnoughFromZero (const ValueScale& scale, double value)
     return value >= smallestStep && pixelsFromZero > leastPixelsToNextLabel;
 }
 
-// Chooses the distance between the values on an axis with a 0 inside. If there is no room for other values, the axis names only the 0.
+// The axis beside a chart names some of its values, at even distances. Here, they are counted from a 0 inside the axis.
+// This chooses the distance: usualStep, or a shorter one if usualStep leads beyond both ends of the axis.
 double chooseStepFromZero (const ValueScale& scale, double usualStep)
 {
     const double longerSide = std::max (scale.maximum, -scale.minimum);
     if (usualStep <= longerSide)
         return usualStep;
-    const double roundValue = roundDownToOneDigit (longerSide);                  // 4000 for 4321
+
+    // Name a round value near the end of the longer side, such as 4000 for 4321, if its label
+    // has room beside that of the 0.
+    const double roundValue = roundDownToOneDigit (longerSide);
     if (isFarEnoughFromZero (scale, roundValue))
         return roundValue;
-    const double lessRoundValue = roundDownToTwoDigits (longerSide);             // 4300 for 4321: a little farther from the 0 than 4000
+
+    // A less round value, such as 4300, is a little farther from the 0. If even that has no room, only the 0 is named.
+    const double lessRoundValue = roundDownToTwoDigits (longerSide);
     return isFarEnoughFromZero (scale, lessRoundValue) ? lessRoundValue : onlyZero;
 }
 
@@ -87,12 +100,16 @@ TickValues computeFromTop (const ValueScale& scale, double step)
     return ticks;
 }
 
-// Estimates a round distance between the values on an axis: as much as two labels are high, but at most half of the range plus 0.5.
+// The axis beside a chart names some of its values, at even distances. This estimates a round distance
+// (step) from the range of the values and the height of the axis in pixels. If the labels still stand too
+// close, the caller makes the step larger.
 double estimateStep (double range, double height)
 {
-    const double heightOfTwoLabels = 2 * (100 * range / std::floor (height / labelHeight));  // in hundredths: roundStep() returns whole numbers
-    const double largestStep = 100 * (range / 2 + 0.5);                          // in hundredths, too; the 0.5 allows larger steps in small ranges
-    return roundStep (std::min (heightOfTwoLabels, largestStep)) / 100;
+    // A step is as high as two labels, but at most about half of the range. The 0.5 allows larger steps in
+    // small ranges. Both are computed in hundredths, because roundStep() returns whole numbers.
+    const double numLabelsWithoutGaps = std::floor (height / labelHeight);
+    const double stepOfTwoLabels = 2 * (100 * range / numLabelsWithoutGaps), largestStep = 100 * (range / 2 + 0.5);
+    return roundStep (std::min (stepOfTwoLabels, largestStep)) / 100;
 }
 
 // Chooses a round distance between the values on an axis, so that each label has twice its height as room.
@@ -114,15 +131,20 @@ TickValues computeTickValues (const ValueScale& scale, juce::Rectangle<int> area
     return isZeroInside (scale) ? computeAroundZero (scale, step) : computeFromTop (scale, step);
 }
 
-// An axis of large numbers names their unit, such as "X1000", in place of the 0. If it has no 0, this adds a label for the unit at the bottom.
+// On the axis beside a chart, large numbers are divided by a unit to keep them short. One label names this unit:
+// "X1000". It takes the place of the 0. If the axis has no 0, this adds a label for the unit at the bottom.
 void addLabelForUnit (TickValues& ticks, const ValueScale& scale)
 {
     const bool areNumbersLarge = getUnitForShortLabels (scale, /*lotSize*/ 1) > 1;
     if (! areNumbersLarge || isZeroInside (scale))
         return;
+
+    // Remove the values whose labels would be too close to the new one.
     const float bottom = scale.top + scale.height;
     std::erase_if (ticks, [bottom] (const TickValue& tick) { return bottom - tick.y <= leastPixelsToNextLabel; });
-    ticks.insert (ticks.begin(), { .y = bottom, .value = 0 });       // 0 only means that the label names the unit
+
+    // The value isn't really 0 there: this only means that the label names the unit.
+    ticks.insert (ticks.begin(), { .y = bottom, .value = 0 });
 }
 
 // How many decimals the numbers on an axis have. An axis of whole numbers only has decimals if two labels would read the same without them.
@@ -142,19 +164,26 @@ TickValues keepReadable (const TickValues& values)
     return readable;
 }
 
-// Writes a number that was divided by the unit of its axis. An axis of large numbers names the unit in place of the 0, such as "X1000".
+// Writes a number on the axis beside a chart. Large numbers come here divided by a unit, which keeps them short.
+// One label has to name this unit, such as "X1000". It stands in place of the 0.
 juce::String formatLabel (double number, double unit, int decimals)
 {
     if (number == 0 && unit > 1)
         return describeUnit (unit);
-    return formatFixed (decimals == 0 ? std::trunc (number) : number, decimals); // whole numbers are cut off, not rounded
+
+    // Without decimals, the number is cut off, not rounded.
+    return formatFixed (decimals == 0 ? std::trunc (number) : number, decimals);
 }
 
-// Makes the labels of an axis of prices, or of volumes in lots of 100 shares. Large numbers have a unit: 25 is 25000 if one label is "X1000".
+// Makes the labels ("ticks") of the axis beside a chart, for these values. Large numbers are divided by a unit to keep
+// them short: 25 means 25000 if one of the labels is "X1000".
 std::vector<AxisTick> makePlainTicks (const ValueScale& scale, TickValues values, const AxisSettings& settings)
 {
-    addLabelForUnit (values, scale);                     // may add a 0, for which formatLabel() writes the unit
-    const double unit = getUnitForShortLabels (scale, settings.lotSize);         // lotSize: 100 for volumes, otherwise 1
+    // The unit of large numbers is named in place of the 0. If there is no 0 among the values, this adds one.
+    addLabelForUnit (values, scale);
+
+    // Numbers of traded shares are counted in lots of 100: this is their lotSize. For all other values, it is 1.
+    const double unit = getUnitForShortLabels (scale, settings.lotSize);
     const int decimals = unit > 1 ? 0 : chooseDecimals (values, settings);
     std::vector<AxisTick> ticks;
     for (const auto& tick : keepReadable (values))

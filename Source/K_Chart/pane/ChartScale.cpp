@@ -11,13 +11,18 @@ constexpr double farthestFromPane = 1.0e6;               // pixels: beyond, the 
 double logOf (double value) { return value > smallest ? std::log (value) : 0; }
 }
 
-// Divides the width of a pane evenly among its bars and the gaps between them. After the newest bar, some room stays free.
+// A chart shows the prices of each day, or of another period, as a bar. This finds how wide the body of a
+// bar is, and how wide the gap after it, so that all fit into the chart. `area` reaches from the left edge
+// of the chart to the right one.
 BarSlots::BarSlots (juce::Range<int> area, int barCount, bool showsNewest) : left (static_cast<float> (area.getStart()))
 {
+    // Each bar has a slot, together with a gap. After the newest bar, some slots stay free.
     const int slots = std::max (barCount, 0) + (showsNewest ? freeSlotsAfterNewest : 0);
     if (slots == 0)
         return;
-    const float widthInBodies = static_cast<float> (slots) * (1 + gapPerBody);        // the width of the pane, measured in bodies instead of pixels
+
+    // The width of the chart, measured in bodies instead of pixels, tells how many pixels a body has.
+    const float widthInBodies = static_cast<float> (slots) * (1 + gapPerBody);
     body = static_cast<float> (area.getLength()) / widthInBodies;
     gap = gapPerBody * body;
 }
@@ -27,7 +32,8 @@ int BarSlots::getSlot (float x) const { return body > 0 ? static_cast<int> (std:
 // How many slots lie between the marks of a selected line: more than usual when many bars are on show, so that the marks don't hide the line.
 int BarSlots::getMarkDistance (int usual) const { return body > 0 ? std::max (usual, static_cast<int> (leastMarkDistance / getStep())) : usual; }
 
-// The pixels that the body of a bar covers from left to right. Their number is odd, so that the wick stands in the middle.
+// A chart shows the prices of a day as a bar: a body, and a thin line in its middle, the wick. This finds the pixels
+// that the body covers from left to right. Their number is odd, so that the wick stands exactly in the middle.
 juce::Range<int> BarSlots::getPixels (int slot) const
 {
     const int width = std::max (static_cast<int> (std::lround (body)), 1);
@@ -38,13 +44,19 @@ juce::Range<int> BarSlots::getPixels (int slot) const
 
 double ValueScale::toLinear (double value) const { return logarithmic ? logOf (value) : value; }
 
-// The height on screen at which a value stands, also above and below the pane. If the scale has no range, every value stands at the bottom.
+// Finds the height on screen at which a value, such as a price, stands in a chart. `minimum` is at the bottom and
+// `maximum` at the top. Other values may stand above or below the chart.
 float ValueScale::getY (double value) const
 {
+    // If the scale has no range or no height, every value stands at the bottom.
     const double bottom = top + height;
     if (! isValid())
         return static_cast<float> (bottom);
+
+    // On a logarithmic scale, toLinear() gives the logarithm. Otherwise, it gives the value itself.
     const double shareOfHeight = (toLinear (value) - toLinear (minimum)) / (toLinear (maximum) - toLinear (minimum));
+
+    // Very far from the chart, the toolkit's whole numbers would overflow.
     return static_cast<float> (std::clamp (bottom - shareOfHeight * height, -farthestFromPane, farthestFromPane));
 }
 
@@ -58,12 +70,15 @@ double ValueScale::getValue (float y) const
     return logarithmic ? std::exp (linearValue) : linearValue;
 }
 
-// The part of a pane in which its lines are drawn: below the band with the title, if there is one, and above a small margin.
-juce::Rectangle<int> getDrawingArea (juce::Rectangle<int> bounds, bool hasTitleBand)
+// A chart has several panes, one below the other. This is the part of a pane in which its lines are drawn: below the
+// band with the title, if there is one, and above a small margin.
+juce::Rectangle<int> getDrawingArea (juce::Rectangle<int> pane, bool hasTitleBand)
 {
     const int topMargin = hasTitleBand ? titleHeight : 1;
-    const int bottomMargin = std::max (2, bounds.getHeight() / 80);
-    const int bottom = std::max (bounds.getBottom() - bottomMargin, bounds.getY());
-    const int top = std::min (bounds.getY() + topMargin, bottom);
-    return bounds.withTop (top).withBottom (bottom);
+    const int bottomMargin = std::max (2, pane.getHeight() / 80);
+
+    // If the pane is too low for its margins, the part has no height, but still lies inside the pane.
+    const int bottom = std::max (pane.getBottom() - bottomMargin, pane.getY());
+    const int top = std::min (pane.getY() + topMargin, bottom);
+    return pane.withTop (top).withBottom (bottom);
 }

@@ -17,14 +17,17 @@ constexpr int leftMargin = 10;                           // covered by the handl
 int pixel (float position) { return static_cast<int> (std::lround (position)); }
 }
 
-// Finds where the open, high, low and close of a bar stand on screen. The slot counts from the first bar on show, and may also lie beside the pane.
+// A bar has the prices of a day or another period: the first (open), highest (high), lowest (low) and last (close).
+// This finds where they stand in a chart. The bar at its left edge has slot 0, and others may lie beside the chart.
 template <typename T> _KLINEDATA CK_View<T>::placeBar (const v1::HisQuote& bar, int slot) const
 {
     const float centre = this->slots.getCentre (slot), halfBody = this->slots.body / 2;
-    const auto at = [this] (float x, double price) { return juce::Point<float> (x, this->scale.getY (price)); };
+    const auto pointAt = [this] (float x, double price) { return juce::Point<float> (x, this->scale.getY (price)); };
+
+    // The open stands at the left edge of the bar, and the close at the right one.
     return { .open = bar.open, .high = bar.high, .low = bar.low, .close = bar.close, .previousClose = bar.previousClose, .time = bar.time,
-             .openPoint = at (centre - halfBody, bar.open), .highPoint = at (centre, bar.high),
-             .lowPoint = at (centre, bar.low), .closePoint = at (centre + halfBody, bar.close) };
+             .openPoint = pointAt (centre - halfBody, bar.open), .highPoint = pointAt (centre, bar.high),
+             .lowPoint = pointAt (centre, bar.low), .closePoint = pointAt (centre + halfBody, bar.close) };
 }
 
 // Finds the places of all bars on show. A slot without a bar gets an empty one.
@@ -62,14 +65,18 @@ template <typename T> bool CK_View<T>::hitTest (juce::Point<float> position)
     return this->selected;
 }
 
-// The body between open and close, and the wicks that reach to the high and the low. Narrow candles are only a line.
+// A candle shows the prices of a day or another period. Its body reaches from the first price (open) to the last
+// (close). Two thin lines, the wicks, lead from there to the highest price (high) and the lowest (low).
 template <typename T> void CK_View<T>::drawCandle (juce::Graphics& g, const _KLINEDATA& bar, juce::Range<int> pixels) const
 {
+    // `pixels` are those from left to right. With only one of them, the candle is a line from high to low.
     const int x = pixels.getStart(), width = pixels.getLength();
     const int high = pixel (bar.highPoint.y), low = pixel (bar.lowPoint.y);
     if (width == 1)
         return g.fillRect (x, high, 1, std::max (low - high, 1));
 
+    // The user chooses whether the bodies of rising candles, and those of falling ones, are outlined or filled.
+    // A body between equal prices is a line, which has no outline.
     const int open = pixel (bar.openPoint.y), close = pixel (bar.closePoint.y);
     const int top = std::min (open, close), bottom = std::max (open, close);
     const juce::Rectangle<int> body (x, top, width, bottom - top + 1);
@@ -77,6 +84,8 @@ template <typename T> void CK_View<T>::drawCandle (juce::Graphics& g, const _KLI
         g.drawRect (body);
     else
         g.fillRect (body);
+
+    // The wicks. On screen, y is 0 at the top.
     const int middle = x + width / 2;
     if (high < top)
         g.fillRect (middle, high, 1, top - high);
@@ -121,7 +130,8 @@ template <typename T> size_t CK_View<T>::countBarsPerCandle() const
     return count;
 }
 
-// Makes one candle of neighbouring bars, from the first open to the last close. Merges only what is drawn: the points, and the close for the colour.
+// A chart shows the prices of each day, or of another period, as a candle. If there are too many, neighbours share one.
+// This makes it, from the first price (open) of the bar `first` to the last price (close) of the bar before `end`.
 template <typename T> _KLINEDATA CK_View<T>::mergeBars (size_t first, size_t end) const
 {
     _KLINEDATA candle;
@@ -132,7 +142,10 @@ template <typename T> _KLINEDATA CK_View<T>::mergeBars (size_t first, size_t end
             continue;
         if (candle.isEmpty())
             candle = bar;
-        candle.highPoint.y = std::min (candle.highPoint.y, bar.highPoint.y);     // on screen, y is 0 at the top
+
+        // Only what is drawn is merged: the points, and the close, which decides on the colour.
+        // On screen, y is 0 at the top, so the highest point has the smallest y.
+        candle.highPoint.y = std::min (candle.highPoint.y, bar.highPoint.y);
         candle.lowPoint.y = std::max (candle.lowPoint.y, bar.lowPoint.y);
         candle.close = bar.close;
         candle.closePoint = bar.closePoint;
@@ -140,7 +153,8 @@ template <typename T> _KLINEDATA CK_View<T>::mergeBars (size_t first, size_t end
     return candle;
 }
 
-// Names the highest and the lowest price on show, each beside the end of its wick.
+// A chart shows the prices of each day, or of another period, as a bar. This names the highest and the lowest price of
+// all, each beside the end of its bar.
 template <typename T> void CK_View<T>::drawExtremeLabels (juce::Graphics& g) const
 {
     auto shownBars = bars | std::views::filter ([] (const _KLINEDATA& bar) { return ! bar.isEmpty(); });
@@ -148,40 +162,50 @@ template <typename T> void CK_View<T>::drawExtremeLabels (juce::Graphics& g) con
         return;
     const auto& highest = *std::ranges::max_element (shownBars, {}, &_KLINEDATA::high);
     const auto& lowest = *std::ranges::min_element (shownBars, {}, &_KLINEDATA::low);
-    constexpr float heightAboveLow = 0.6f * labelHeight;     // or else the label of the lowest price would lie below the wick
     g.setColour (this->colour (skin::kline::extremeText));
     drawPriceLabel (g, highest.high, pixel (highest.highPoint.x), pixel (highest.highPoint.y));
+
+    // The label of the lowest price begins higher up, or else it would lie below the bar.
+    constexpr float heightAboveLow = 0.6f * labelHeight;
     drawPriceLabel (g, lowest.low, pixel (lowest.lowPoint.x), pixel (lowest.lowPoint.y - heightAboveLow));
 }
 
-// Writes a price to the left of a candle, with an arrow towards the candle. If there is no room, the price stands on the right.
+// A chart shows the prices of each day as a candle, and names the highest and the lowest of all. This writes one of
+// them to the left of its candle, with an arrow towards it. If there is no room, the price stands on the right.
 template <typename T> void CK_View<T>::drawPriceLabel (juce::Graphics& g, double price, int candleX, int textTop) const
 {
     const auto font = makeYaHeiFont (labelHeight);
     const auto text = formatFixed (price, this->series.getDecimal());
     const int width = getTextWidth (font, "→"_s) + getTextWidth (font, text), height = (int) labelHeight;
+
+    // The label never reaches below the chart.
     const int leftEdge = this->getArea().getX(), lowestTop = this->bounds.getBottom() - height;
     const int top = std::min (textTop, lowestTop);
-    const bool hasRoomOnLeft = candleX - width > leftEdge;
+
+    // A handle covers the left edge of the chart. To the right of a candle there, the text begins beside the handle.
+    const int leftOfCandle = candleX - width, rightOfCandle = std::max (candleX, leftEdge + leftMargin);
+    const bool hasRoomOnLeft = leftOfCandle > leftEdge;
     g.setFont (font);
     if (hasRoomOnLeft)
-        drawText (g, text + "→"_s, candleX - width, top, width, height, juce::Justification::centred, true);
+        drawText (g, text + "→"_s, leftOfCandle, top, width, height, juce::Justification::centred, true);
     else
-        drawText (g, "←"_s + text, std::max (candleX, leftEdge + leftMargin), top, width, height, juce::Justification::centred, true);
+        drawText (g, "←"_s + text, rightOfCandle, top, width, height, juce::Justification::centred, true);
 }
 
-// Shows that the candles are selected: every third one has a small square at its open. When many bars are on show, fewer have one.
+// A chart shows the prices of each day, or of another period, as a candle. The user has selected the candles by a
+// click. To show this, some of them get a small square at their first price (open).
 template <typename T> void CK_View<T>::drawSelectionMarks (juce::Graphics& g) const
 {
-    constexpr int size = 4, usualDistance = 3;           // in pixels, and in bars
-    const auto distance = static_cast<size_t> (this->slots.getMarkDistance (usualDistance));
+    // Usually, every third candle has a square. When many candles are on show, fewer have one.
+    constexpr int sizeInPixels = 4, usualDistanceInBars = 3;
+    const auto distance = static_cast<size_t> (this->slots.getMarkDistance (usualDistanceInBars));
     g.setColour (this->colour (skin::kline::selectionMarks));
     for (size_t slot = 0; slot < bars.size(); slot += distance)
     {
         const auto& bar = bars[slot];
         const int middleOfCandle = pixel (bar.highPoint.x), yOfOpen = pixel (bar.openPoint.y);
         if (! bar.isEmpty())
-            g.fillRect (middleOfCandle - size / 2, yOfOpen - size / 2, size, size);
+            g.fillRect (middleOfCandle - sizeInPixels / 2, yOfOpen - sizeInPixels / 2, sizeInPixels, sizeInPixels);
     }
 }
 

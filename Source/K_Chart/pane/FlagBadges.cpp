@@ -69,10 +69,14 @@ CUniverseSymbol::CUniverseSymbol()
     addChildComponent (popup);
 }
 
-// Puts badges over the bars, one for each kind of buyer that a bar had. They are as wide as the bars stand apart in pixels, within limits.
+// On some days, special buyers such as funds have bought a share. Badges over the bar of that day in the chart tell
+// this, one for each kind of buyer. buyersByX has the kinds as bits, by the x of the middle of the bar.
 void CUniverseSymbol::setSymbols (int distanceOfBars, const std::map<float, int>& buyersByX)
 {
+    // A badge is as wide as the bars stand apart in pixels, within limits.
     badgeSize = juce::jlimit (smallestBadge, largestBadge, distanceOfBars);
+
+    // The badges of a bar form a column, which is found by its left edge.
     columns.clear();
     for (const auto& [centreOfBar, kindsOfBuyers] : buyersByX)
     {

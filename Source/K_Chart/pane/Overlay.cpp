@@ -39,14 +39,18 @@ void CShapeOverlay_Data::align()
     updatePriceAxis();
 }
 
-// Makes room on the price axis of the chart for the highest and the lowest price of this security.
+// For comparison, a chart can draw another security, such as a share, over its own one. This makes room on the price
+// axis of the chart for the prices of this other security.
 void CShapeOverlay_Data::updatePriceAxis()
 {
+    // On some days of the chart, it may not have been traded.
     auto tradedBars = alignedBars | std::views::filter (isTraded);
     if (tradedBars.empty())
         return;
     const double highest = std::ranges::max_element (tradedBars, {}, &v1::HisQuote::high)->high;
     const double lowest = std::ranges::min_element (tradedBars, {}, &v1::HisQuote::low)->low;
+
+    // Both are drawn so that their first closes stand at the same height: the last prices of the first day on show.
     paneRange.setSeries ({ .name = code.toStdString(), .type = ValueSeries::otherSecurity, .maximum = highest, .minimum = lowest,
                            .firstClose = getFirstClose() });
 }
@@ -58,9 +62,11 @@ double CShapeOverlay_Data::getFirstClose() const
     return firstTraded != alignedBars.end() ? firstTraded->close : invalidValue;
 }
 
-// The range of prices in which this security is drawn. It is scaled so that both securities in the chart begin at the same height.
+// For comparison, a chart can draw another security, such as a share, over its own one. Both begin at the same height.
+// This finds which prices of the other security belong to the bottom and to the top of the chart.
 juce::Range<double> CShapeOverlay_Data::getMaxMin() const
 {
+    // They begin with their first closes: the last prices of the first day on show. Without these, nothing is drawn.
     const auto chartPrices = paneRange.getRange();
     const double firstClose = getFirstClose(), firstCloseOfChart = paneRange.getFirstClose();
     if (chartPrices.isEmpty() || firstCloseOfChart <= 0 || firstClose <= 0)

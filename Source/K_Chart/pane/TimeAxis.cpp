@@ -37,10 +37,13 @@ const char* chooseFormat (const LabelFormats& formats, juce::Time time, juce::Ti
 }
 }
 
-// Makes the labels of a time axis. Each tells what has changed since the label before: the year, month, day, hour or minute.
+// Makes the labels of the time axis below a chart, whose bars stand for minutes, days or other periods.
+// Each label tells only what has changed since the label before: the year, month, day, hour or minute.
 std::vector<AxisTick> makeTimeTicks (const CK_Data& bars, const BarSlots& slots)
 {
     const auto& formats = findFormats (bars.getPeriod());
+
+    // No label is before the first one. It is written as if the year had changed.
     const juce::Time longAgo;
     auto timeOfLastLabel = longAgo;
     std::vector<AxisTick> labels;
@@ -49,6 +52,8 @@ std::vector<AxisTick> makeTimeTicks (const CK_Data& bars, const BarSlots& slots)
         const float x = slots.getCentre (bar - bars.getFirstIndex());
         if (! hasRoomForLabel (labels, x))
             continue;
+
+        // An empty format means that the change needs no label. If the bars are half hours, only a new hour gets one.
         const auto time = toTime (bars.getBarTime (bar));
         const juce::String format = chooseFormat (formats, time, timeOfLastLabel);
         if (format.isEmpty())

@@ -31,14 +31,19 @@ AxisSettings CY_BasicCoordinate::getLabelSettings() const
     return { type, series.getDecimal(), prefersWholeNumbers, firstClose, lotSize };
 }
 
-// Makes the labels of the axis for the values that are on show now, and also the one that tells the value under the mouse.
+// Makes the labels of the axis beside a chart for the values that are on show now.
 void CY_BasicCoordinate::updateRange()
 {
+    // Some axes begin and end with round numbers.
     const auto values = roundsRange ? roundOutwards (series.getMaxMin()) : series.getMaxMin();
+
+    // The chart draws its lines in the same area, below its legend. So each label stands at the height of its value.
     const auto area = getDrawingArea (getLocalBounds(), leavesRoomForLegend);
     scale = { .top = (float) area.getY(), .height = (float) area.getHeight(), .maximum = values.getEnd(), .minimum = values.getStart(),
               .logarithmic = type == logarithmicScale };
     ticks = makeValueTicks (scale, getLocalBounds(), getLabelSettings());
+
+    // One more label follows the mouse, and tells the value at its height.
     if (cursorLabel.isVisible())
         showCursorValueAt (cursorPosition);
     repaint();
@@ -50,14 +55,18 @@ int CY_BasicCoordinate::getAxisLabelWidth() const
     return width;
 }
 
-// Writes a value as the labels of the axis do: in percent, or divided by a unit that keeps them short, such as 1000.
+// On the axis beside a chart, a label tells the value at the height of the mouse. It is written like the other labels
+// there: in percent, or divided by a unit that keeps it short, such as 1000.
 juce::String CY_BasicCoordinate::getCursorText (double value) const
 {
+    // Percentages tell the change since percentBase, the first price on show. Without it, the label is empty.
     const auto settings = getLabelSettings();
     const double base = settings.percentBase;
     if (type == percentScale)
         return base > 0 ? formatFixed ((value - base) / base * 100, settings.decimals) + "%" : juce::String();
-    const double number = value / lotSize;               // volumes are counted in lots of 100 shares; for all other values, lotSize is 1
+
+    // Numbers of traded shares are counted in lots of 100: this is their lotSize. For all other values, it is 1.
+    const double number = value / lotSize;
     const double unit = getUnitForShortLabels (scale, lotSize);
     const bool showsWholeNumber = prefersWholeNumbers && std::ranges::none_of (ticks, hasDecimals);
     return formatFixed (number / unit, showsWholeNumber ? 0 : settings.decimals);

@@ -63,17 +63,24 @@ void CK_Data::reset()
     findPriceRange();
 }
 
-// Begins to load the bars of the chosen security, and to follow its trades. False: the security is unknown.
+// Begins to load the bars of the chosen security (a share, for instance), and to follow its trades. A bar holds
+// the prices of a day or another period, and `barCount` of them fit into the chart.
+// Returns false if the security is unknown.
 bool CK_Data::subscribe (int barCount)
 {
-    reset();                                             // the security stays chosen
+    // Drops all bars, but the security stays chosen.
+    reset();
     if (code.isEmpty())
         return false;
     setBarCount (barCount);
+
+    // From now on, the first function gets all new bars. The second one is called if there are none to be had.
     const LabelExK codeAndPeriod { code.toStdString(), period };
     live = std::make_unique<LiveObject<IKStock>> (codeAndPeriod, [this] (const auto& answer) { addNewestBars (answer); },
                                                   [this] { subscriptionFailed(); });
-    addNewestBars (CK_HistoryDataMgr::getInstance()->takePreloaded (codeAndPeriod));       // bars that were loaded ahead are shown at once
+
+    // Some bars may have been loaded before the user opened the chart. It shows them at once.
+    addNewestBars (CK_HistoryDataMgr::getInstance()->takePreloaded (codeAndPeriod));
     return live->isKnownToLibrary();
 }
 
@@ -106,13 +113,16 @@ void CK_Data::addNewestBars (const norvek::GluedK& answer)
         startReloading (newest);
 }
 
-// New or changed bars have come while all bars are being loaded again. Adds them to those loaded so far, or gives up if they don't fit.
+// When new bars (the prices of a day, for instance) don't fit to those in the chart, all bars are loaded again.
+// This function adds bars that arrive in the meantime. If they don't fit to the reloaded ones either, it gives up.
 void CK_Data::continueReloading (const HeldBars::Bars& newest)
 {
     if (! reloadedBars.areContinuedBy (newest, period))
         return cancelReloading();
     reloadedBars.addNewest (newest, period);
-    requestEarlierBars();                                // asks again if the last request for earlier bars has failed
+
+    // Repeats the request for earlier bars if it has failed. While one is on its way, this does nothing.
+    requestEarlierBars();
 }
 
 // Adds earlier bars to the chart, or to the reloaded bars that it will show soon.
@@ -191,14 +201,18 @@ BarWindow CK_Data::findWindowFrom (int64_t time) const
     return window;
 }
 
-// Asks for so many bars before the oldest one that is loaded, unless an answer is still on its way.
+// Asks for `count` bars before the oldest one that is loaded, unless an answer is still on its way.
+// A bar holds the prices of a day, for instance.
 void CK_Data::requestEarlierBars (int count)
 {
+    // While all bars are being loaded again, the request continues the new list. The chart still shows the old one.
     const auto& loaded = isReloading() ? reloadedBars : bars;
     if (isWaitingForEarlier || loaded.isEmpty())
         return;
     isWaitingForEarlier = true;
-    auto whenArrived = passOnLatest (*this, earlierRequest, &CK_Data::earlierBarsArrived); // calls earlierBarsArrived, unless reset() comes first
+
+    // earlierBarsArrived() gets the answer, unless reset() is called before it comes.
+    auto whenArrived = passOnLatest (*this, earlierRequest, &CK_Data::earlierBarsArrived);
     IKStock::GetKline ({ code.toStdString(), period }, static_cast<unsigned> (count), loaded.getOldestTime(), std::move (whenArrived));
 }
 
@@ -243,15 +257,18 @@ bool CK_Data::scrollBy (int count)
     return count > 0 ? scrollToNewer (count) : scrollToOlder (-count);
 }
 
-// Scrolls towards the newest bar. False: it is on show already.
+// Scrolls the chart towards its newest bar, by `distance` bars (days, for instance) if there are so many.
+// Returns false if the newest bar is on show already.
 bool CK_Data::scrollToNewer (int distance)
 {
     if (isShowingNewest())
         return false;
     auto window = shown;
     window.last = std::min (shown.last + distance, bars.size() - 1);
-    const int firstThatFits = window.last - window.barCapacity + 1;      // barCapacity: how many bars fill the chart
-    window.first = std::max (shown.first, firstThatFits);        // bars leave at the left only if newer ones need their room
+
+    // The chart has room for barCapacity bars. Old ones leave at the left only if the newer ones need their room.
+    const int firstThatFits = window.last - window.barCapacity + 1;
+    window.first = std::max (shown.first, firstThatFits);
     showBars (window, Event::rangeMoved);
     return true;
 }
@@ -347,24 +364,32 @@ void CK_Data::showBars (const BarWindow& window, Event event)
     changed.call (event);
 }
 
-// Finds the range of the prices on show, and tells the price pane the highest and lowest price and the first close.
+// Finds the range of the prices on show, which the axis beside them needs.
 void CK_Data::findPriceRange()
 {
-    findExtremes();                                      // sets barOfLowestPrice and barOfHighestPrice
+    // Sets barOfLowestPrice and barOfHighestPrice.
+    findExtremes();
     priceRange = getRangeBetween (barOfLowestPrice, barOfHighestPrice);
     const double highest = priceRange.getEnd(), lowest = priceRange.getStart();
+
+    // Other shares or indices can be drawn over the prices. Their lines begin at the height of the first closing price.
     const auto firstBar = getBar (shown.first);
     const double firstClose = firstBar.has_value() ? firstBar->close : invalidValue;
+
+    // pricePaneRange joins the ranges of all that is drawn with the prices.
     if (pricePaneRange != nullptr)
         pricePaneRange->reset (highest, lowest, firstClose);
 }
 
-// The range from the low of one bar to the high of another. If both are the same price, there is some room around it.
+// Returns the range of prices that the chart has to show: from the lowest price of one bar to the highest of another.
+// A bar holds the prices of a day, for instance.
 juce::Range<double> CK_Data::getRangeBetween (int indexOfLowest, int indexOfHighest) const
 {
     const auto lowestBar = getBar (indexOfLowest), highestBar = getBar (indexOfHighest);
     if (! highestBar.has_value() || ! lowestBar.has_value())
         return { invalidValue, invalidValue };
+
+    // If all prices are the same, the range would have no height. So it gets some room above and below.
     const double highest = highestBar->high, lowest = lowestBar->low;
     const double room = highest <= lowest ? 0.2 * std::abs (highest) : 0;
     return { lowest - room, highest + room };
@@ -421,7 +446,8 @@ double CK_Data::getValue (int index, const juce::String& key) const
     return index >= 0 && index < bars.size() ? getKlineFieldValue (bars.get()[static_cast<size_t> (index)], key) : invalidValue;
 }
 
-// A figure of a bar by its name in formulas and web pages, which is Chinese in Latin letters: "ShouPanJia" is the close. invalidValue: unknown name.
+// Reads one figure of a bar, which holds what was traded in a day or another period. The figure is chosen by a name
+// in Chinese, but in Latin letters: "ShouPanJia" is the closing price. An unknown name gives invalidValue.
 double getKlineFieldValue (const v1::HisQuote& bar, const juce::String& key)
 {
     using Read = double (*) (const v1::HisQuote&);

@@ -39,13 +39,16 @@ double readFigure (const juce::var& object, const juce::Identifier& key)
     return std::isfinite (value) && value > -1.797693e308 ? value : invalidValue;
 }
 
-// Finds the figure of each bar's day. Days without a figure get the value `onOtherDays`, and days after the last figure get none.
+// Finds the published figure for the day of each bar in the chart. A day without a figure gets the value `onOtherDays`.
+// Days after the last figure get no value, because theirs may not be published yet.
 DayValues alignDays (const Bars& bars, const FiguresByDay& figures, double onOtherDays)
 {
     DayValues result;
     if (bars.empty() || figures.empty())
         return result;
     result.values.assign (bars.size(), invalidValue);
+
+    // Bars and figures are both sorted by day, so a single pass through both is enough.
     const auto lastDay = figures.rbegin()->first;
     auto next = figures.begin();
     for (size_t i = 0; i < bars.size(); ++i)
@@ -55,8 +58,11 @@ DayValues alignDays (const Bars& bars, const FiguresByDay& figures, double onOth
             break;
         while (next->first < day)
             ++next;
-        if (next->first == day)
-            result.setFigure (static_cast<int> (i), next->second);       // also notes which bar is the first with a figure
+
+        // setFigure() also notes which bar is the first with a figure. Those before it count as bars without a value.
+        const auto& [dayOfFigure, figure] = *next;
+        if (dayOfFigure == day)
+            result.setFigure (static_cast<int> (i), figure);
         else
             result.values[i] = onOtherDays;
     }
@@ -113,14 +119,18 @@ void CForecast_F10::ask()
     question.ask ([asked = code.toStdString()] (JsonCallback callback) { dvex::QZdata_getForecastData (asked, std::move (callback)); });
 }
 
-// Reads yearly results or forecasts. Each names a finished year, and a forecast is for the year after it. The keys are abbreviated Chinese.
+// Reads what a company earned in past years, or forecasts of what it will earn. The answer has a list of each kind,
+// and `list` is the name of the wanted one. Each entry names a finished year, and a forecast is for the year after it.
 std::vector<CForecast_F10::Report> CForecast_F10::readReports (const juce::var& answer, const char* list)
 {
     std::vector<Report> reports;
     for (const auto& entry : readElements (answer, list))
     {
+        // The keys are abbreviated Chinese.
         const auto endOfFinishedYear = readDay (entry, "sj"), publicationDay = readDay (entry, "dt");
         const Figures figures { .income = readFigure (entry, "zysr"), .profit = readFigure (entry, "jlr") };
+
+        // readDay() returns -1 if there is no date.
         const bool hasDates = endOfFinishedYear >= 0 && publicationDay >= 0;
         if (hasDates)
             reports.push_back ({ endOfFinishedYear, publicationDay, figures });
@@ -172,16 +182,19 @@ CForecast_F10::Aligned CForecast_F10::alignPublished (const Bars& bars, const Pu
 CForecast_F10::Aligned CForecast_F10::align (const Bars& bars) const       { return alignPublished (bars, forecasts); }
 CForecast_F10::Aligned CForecast_F10::alignGrowth (const Bars& bars) const { return alignPublished (bars, growth); }
 
-// The indicator 轮动乾坤 shows which kinds of buyers a share had on each day. The server tells when there are new results.
+// Gets the data for the indicator 轮动乾坤, which shows what kinds of buyers a share had on each day.
+// Whenever the server may have new results, the newest day is asked for again.
 CExtend_LDQK::CExtend_LDQK()
 {
+    // The server tells of new results, but doesn't send them. "zijin_bs" stands for those about buyers.
     newResults = rotationFeed().subscribe ([this] (const std::string& json, const std::string&)
     {
         const bool isAboutBuyers = parsePush (json).path.contains ("zijin_bs");
         if (isAboutBuyers)
             newestDay.askAgain();
     });
-    // While the connection was interrupted, the server may have told of new results.
+
+    // While the connection was interrupted, such a message may have been missed.
     resumptions = rotationFeed().resumed.subscribe ([this] { newestDay.askAgain(); });
 }
 
@@ -223,21 +236,29 @@ DayValues CExtend_LDQK::align (const Bars& bars) const
     return alignDays (bars, buyersByDay, 0.0);
 }
 
-// Asks for the price-earnings ratios of an A share and of its industry, and follows today's prices of the industry. Other securities have no ratios.
+// Asks for the price-earnings ratios of a share on past days: its price, divided by what the company earns per share.
+// Also asks for the usual ratios in the company's industry, and follows how the prices of the industry change today.
 void CExtend_Valuation::ask()
 {
+    // Only A shares, the usual kind of shares in China, have such ratios.
     if (! findSecurity (code).checkType (aShare))
         return;
-    constexpr int numDays = 800;                         // of trading: the indicators look back three years at most, some 720 days
+
+    // The indicators look back three years at most, which are some 720 days of trading.
+    constexpr int numDays = 800;
     const auto share = code.toStdString();
     question.ask ([share] (JsonCallback callback) { dvex::QZdata_getPE (share, numDays, std::move (callback)); });
 
     const auto industry = dvex::QZdata_getIndustryBlockWithObj (share);
     industryName = juce::String (industry.name);
+
+    // There is no short code if the library doesn't know the industry.
     const auto shortCode = findSecurity (juce::String (industry.code)).shortCode;
-    if (shortCode.empty())                               // the library doesn't know the industry
+    if (shortCode.empty())
         return;
     industryQuestion.ask ([shortCode] (JsonCallback callback) { dvex::QZdata_getMedianPE (shortCode, numDays, std::move (callback)); });
+
+    // The industry's ratio of today is estimated from this change until it is published.
     industryQuote = std::make_unique<LiveObject<IFullQuoteStock>> (industry.code, [this] (const auto& message)
     {
         industryChangeToday = IFullQuoteStock::to_dyna (message).changePercent / 100.0;
@@ -321,7 +342,8 @@ static std::vector<double> findIndustryRatiosOnSameDays (const FiguresByDay& pub
     return ratios;
 }
 
-// The price-earnings ratios of a share and its industry on the newest trading days. Those that aren't published yet are estimated.
+// Returns the price-earnings ratios of a share (its price, divided by what the company earns per share), and those of
+// its industry, for the newest `dayCount` days of trading. Ratios that aren't published yet are estimated.
 CExtend_Valuation::Series CExtend_Valuation::align (const Bars& bars) const
 {
     auto ratios = ratiosOfTradedDays (shareRatios, bars);
@@ -330,12 +352,16 @@ CExtend_Valuation::Series CExtend_Valuation::align (const Bars& bars) const
     addEstimatedRatios (ratios, bars);
 
     Series result;
-    const auto newestRatios = std::span (ratios).last (std::min (ratios.size(), (size_t) dayCount));
+    const auto numRatios = std::min (ratios.size(), (size_t) dayCount);
+    const auto newestRatios = std::span (ratios).last (numRatios);
     for (const auto& entry : newestRatios)
         result.share.push_back (entry.ratio);
     result.industry = findIndustryRatiosOnSameDays (industryRatios, newestRatios);
-    const bool isTodayPublished = shareRatios.contains (dayOf (bars.back()));    // the ratios of shares and industries are published together
-    if (! isTodayPublished && ! result.industry.empty()) // estimates the industry's ratio of today from the last published one
+
+    // The ratios of shares and industries are published together. Until then, the industry's last ratio is that of
+    // an earlier day, and is changed here by as much as the prices of the industry have changed today.
+    const bool isTodayPublished = shareRatios.contains (dayOf (bars.back()));
+    if (! isTodayPublished && ! result.industry.empty())
         result.industry.back() = changeRatio (result.industry.back(), industryChangeToday);
     return result;
 }

@@ -25,17 +25,23 @@ bool wasAdjusted (const v1::HisQuote& before, const v1::HisQuote& now)
 }
 }
 
-// Whether the newest bars fit to these: none are missing between them, and no past price has changed.
+// Tells whether new bars (the prices of a day, for instance) fit to those that are held. They don't if bars are missing
+// in between, or if past prices have changed, as they do after a dividend. All bars must then be loaded again.
 bool HeldBars::areContinuedBy (const Bars& newest, int period) const
 {
+    // The new bars replace the held ones from here on.
     const auto firstReplaced = findFirstNotBefore (bars, newest.front().time, period);
-    const bool areAllReplaced = firstReplaced == bars.begin(), isNoneReplaced = firstReplaced == bars.end();
+    const bool areAllReplaced = firstReplaced == bars.begin();
+    const bool isNoneReplaced = firstReplaced == bars.end();
     if (areAllReplaced)
         return true;
     if (isNoneReplaced)
         return ! mayBarsBeMissingBefore (newest);
-    const bool isNewBarLast = newest.size() == 1, isOldBarLast = std::next (firstReplaced) == bars.end();  // the last of a list may be unfinished
-    return isNewBarLast || isOldBarLast || ! wasAdjusted (*firstReplaced, newest.front());                 // compares only finished bars
+
+    // The last bar of a list may be unfinished. Only the prices of finished bars can be compared.
+    const bool isNewBarLast = newest.size() == 1;
+    const bool isOldBarLast = std::next (firstReplaced) == bars.end();
+    return isNewBarLast || isOldBarLast || ! wasAdjusted (*firstReplaced, newest.front());
 }
 
 // Adds the newest bars. They replace those of the same days and all later ones.
@@ -75,13 +81,18 @@ int HeldBars::indexOfTime (int64_t time) const
     return found != bars.end() && found->time == time ? static_cast<int> (found - bars.begin()) : -1;
 }
 
-// The index of the bar to which a time belongs; -1: there is none. A time between two bars of minutes belongs to the later one.
+// Returns the index of the bar to which a time belongs, or -1 if there is none.
+// A bar holds the prices of a period, such as a day or five minutes.
 int HeldBars::indexCovering (int64_t time, int period) const
 {
     const auto bar = findFirstNotBefore (bars, time, period);
     if (bar == bars.end())
         return -1;
-    const bool isInTimeOfBar = getPeriodNumber (period, bar->time) == getPeriodNumber (period, time);       // on the same day, for instance
+
+    // Two times have the same number if they are on the same day, for instance, or in the same week.
+    const bool isInTimeOfBar = getPeriodNumber (period, bar->time) == getPeriodNumber (period, time);
+
+    // Bars of minutes or hours have the time at which they end, so a time between two of them belongs to the later one.
     const bool isBetweenBarsOfMinutes = period < dayBars && bar != bars.begin();
     return isInTimeOfBar || isBetweenBarsOfMinutes ? static_cast<int> (bar - bars.begin()) : -1;
 }

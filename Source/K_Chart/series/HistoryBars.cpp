@@ -139,17 +139,21 @@ void CK_HistoryDataMgr::preload (const juce::StringArray& codes, int period)
     }
 }
 
-// Loads the newest bars for a chart that the user may open soon.
+// Loads the newest bars for a chart that the user may open soon, so that it can show them at once.
+// A bar holds the prices of a day, for instance.
 void CK_HistoryDataMgr::requestPreloaded (const ChartKey& chart)
 {
     preloadedCharts[chart].requestTime = juce::Time::getMillisecondCounter();
     auto keepAnswer = [chart] (CK_HistoryDataMgr& self, const norvek::GluedK& answer, dvex::getter_indicator status)
     {
+        // By the time of the answer, the chart may be open already, or no longer likely to be opened.
         const auto preloaded = self.preloadedCharts.find (chart);
         const bool isStillWanted = preloaded != self.preloadedCharts.end();
         if (isStillWanted && status != dvex::getter_indicator::failed)
             preloaded->second.answer = answer;
     };
+
+    // Asks for the last bars before a time in the far future, which are the newest ones.
     constexpr unsigned barCount = 500;
     const auto& [code, period] = chart;
     IKStock::GetKline ({ code, period }, barCount, farInFuture, toMessageThread (*this, keepAnswer));
@@ -161,14 +165,17 @@ bool CK_HistoryDataMgr::isPreloaded (const LabelExK& label) const
     return found != preloadedCharts.end() && found->second.answer.message != nullptr;
 }
 
-// Hands out the bars that were loaded ahead for a chart. The answer is empty if there are none, or if they are older than a minute.
+// Hands out the bars (the prices of each day, for instance) that were loaded for a chart before the user opened it.
+// The answer is empty if there are none, or if they are older than a minute.
 norvek::GluedK CK_HistoryDataMgr::takePreloaded (const LabelExK& label)
 {
+    // The bars are handed out only once, so they leave the list here.
     const auto taken = preloadedCharts.extract ({ label.code, label.period });
     if (taken.empty())
         return {};
-    const bool isOutdated = juce::Time::getMillisecondCounter() - taken.mapped().requestTime > oneMinute;
-    return isOutdated ? norvek::GluedK() : taken.mapped().answer;
+    const auto& preloaded = taken.mapped();
+    const bool isOutdated = juce::Time::getMillisecondCounter() - preloaded.requestTime > oneMinute;
+    return isOutdated ? norvek::GluedK() : preloaded.answer;
 }
 
 // Bars as JSON, for web pages.

@@ -29,10 +29,12 @@ int findFirstAroundCrossHair (const BarWindow& window, int count)
     return std::max (window.first, std::min (wantedFirst, lastPossibleFirst));
 }
 
-// Finds the first bar to show when the user zooms in to so many bars: those around the cross-hair, the newest ones, or those in the middle.
+// When the user zooms in, only `count` bars of the chart (days, for instance) stay on show. Returns the first of them.
+// The bars around the cross-hair stay. Without a cross-hair, the newest bar stays if it is on show, or else the middle.
 int findFirstBarForZoomIn (const BarWindow& window, int count, int numLoaded)
 {
-    const bool hasCrossHair = window.crossHairSlot >= 0, isNewestOnShow = window.last == numLoaded - 1;
+    const bool hasCrossHair = window.crossHairSlot >= 0;
+    const bool isNewestOnShow = window.last == numLoaded - 1;
     if (hasCrossHair)
         return findFirstAroundCrossHair (window, count);
     if (isNewestOnShow)
@@ -78,13 +80,18 @@ bool CalcKRang::zoomIn (BarWindow& window, int numLoaded)
     return true;
 }
 
-// Shows more bars. False: nothing changes, as the chart has room for all bars, and for as many as it usually shows.
+// Zooms out, so that the chart has room for more bars (days, for instance).
+// Returns false if it has enough room already.
 bool CalcKRang::zoomOut (BarWindow& window, int numLoaded, int usualBarCount)
 {
-    const bool hasRoomForAll = window.barCapacity > numLoaded, hasUsualRoom = window.barCapacity >= usualBarCount;
+    // Even a chart with very few bars can be zoomed out until it has room for as many as usual.
+    const bool hasRoomForAll = window.barCapacity > numLoaded;
+    const bool hasUsualRoom = window.barCapacity >= usualBarCount;
     if (hasRoomForAll && hasUsualRoom)
         return false;
-    if (windowsToReturnTo.empty())                       // the user hasn't zoomed to bars that he had marked
+
+    // If the user has zoomed in to bars that he had marked, zooming out leads back to what was on show before.
+    if (windowsToReturnTo.empty())
         showMoreBars (window, numLoaded);
     else
         undoZoomToMarkedBars (window);
@@ -106,14 +113,21 @@ void CalcKRang::undoZoomToMarkedBars (BarWindow& window)
     window.show (former.first, former.last);
 }
 
-// Shows only the marked bars, but at least ten. firstMarked and lastMarked count from the first bar on show. False: so few are on show already.
+// Zooms a price chart to the bars that the user has marked with the mouse. A bar stands for one period, such as a day,
+// and `window` says which bars are on show. If these are only ten or fewer, nothing changes: then it returns false.
 bool CalcKRang::zoomToMarkedBars (BarWindow& window, int firstMarked, int lastMarked)
 {
     constexpr int fewestOnShow = 10;
     if (window.size() <= fewestOnShow)
         return false;
+
+    // When the user zooms out, he returns to the bars that are on show now.
     windowsToReturnTo.push_back (window);
+
+    // If fewer than ten bars are marked, some of their neighbours are shown, too.
     const int count = std::max (lastMarked - firstMarked + 1, fewestOnShow);
+
+    // The marked bars are counted from the first one on show, and those of `window` from the first one of all.
     const int wantedFirst = window.first + firstMarked, lastPossibleFirst = window.last - count + 1;
     const int newFirst = std::min (wantedFirst, lastPossibleFirst);
     window.fillChartWith (newFirst, newFirst + count - 1);

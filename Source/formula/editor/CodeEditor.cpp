@@ -101,11 +101,14 @@ void CCodeEditorCtrl::highlightLine (int line)
     isFaultyLineSelected = true;
 }
 
-// Moves the cursor from a selected faulty line to the end of its code, so that the user's typing doesn't replace the line.
+// When a test has found an error in a formula, the faulty line is selected, and whatever the user types would replace
+// it. To prevent this, the cursor moves to the end of the line's code, which ends the selection.
 void CCodeEditorCtrl::deselectFaultyLine()
 {
     if (! isFaultyLineSelected)
         return;
+
+    // If there is a comment in the line, the code ends before it.
     auto endOfCode = getSelectionEnd();
     const auto lineTokens = getLineTokens (endOfCode.getLineNumber());
     const auto comment = std::ranges::find (lineTokens, (int) CCodeEditorTokeniser::comment, &Token::type);
@@ -153,7 +156,8 @@ float CCodeEditorCtrl::getWidthBefore (const juce::String& line, int index) cons
     return width;
 }
 
-// Where a character stands. The toolkit's getCharacterBounds() is right only at the start of a line: it takes all characters for equally wide.
+// Where a character stands in the editor. The toolkit's getCharacterBounds() takes all characters for equally wide,
+// which Chinese ones aren't. So it is asked only for the start of the line.
 juce::Rectangle<int> CCodeEditorCtrl::getCharacterArea (const juce::CodeDocument::Position& position) const
 {
     const int line = position.getLineNumber();
@@ -198,17 +202,22 @@ juce::MouseEvent CCodeEditorCtrl::correctForWideCharacters (const juce::MouseEve
     return event.withNewPosition (juce::Point<int> (expectedLeft + 1, event.y));
 }
 
-// Forgets the tokens (words, signs and comments) that a change of the text may affect: all from the line above it on.
+// The text has changed, beginning at `firstChange`. The editor remembers the tokens of the text (words, signs and
+// comments, each with its colour). Those that the change may affect are forgotten, and read again when they are needed.
 void CCodeEditorCtrl::textChanged (int firstChange)
 {
+    // These begin in the line above: a name changes its colour when a colon follows, even in the next line.
     const int startOfLineAbove = findStartOfLineAbove (getDocument(), firstChange);
     tokens.erase (findTokenEndingAfter (startOfLineAbove), tokens.end());
     hideKeywordTip();
+
+    // Only an empty text shows a hint, which may come or go now.
     if (firstChange == 0)
-        repaint();                                       // the hint that an empty text shows may come or go
+        repaint();
 }
 
-// Reads the tokens of the text up to this place, unless they are known already. A token, such as a comment, may reach over several lines.
+// Finds the tokens (words, signs and comments, each with its colour) in the text up to `end`, unless they are known
+// already. It always goes on behind the last known one, as a comment may have begun many lines above.
 void CCodeEditorCtrl::readTokensUntil (int end) const
 {
     int position = tokens.empty() ? 0 : tokens.back().end;
@@ -220,8 +229,10 @@ void CCodeEditorCtrl::readTokensUntil (int end) const
         const int start = position;
         const int type = tokeniser.readNextToken (source);
         position = source.getPosition();
+
+        // If nothing was read, the text ends here.
         if (position == start)
-            return;                                      // the text ends here
+            return;
         tokens.push_back ({ start, position, type });
     }
 }
@@ -241,16 +252,21 @@ std::vector<CCodeEditorCtrl::Token> CCodeEditorCtrl::getLineTokens (int line) co
     return lineTokens;
 }
 
-// Draws a word or comment of a line. If there are tabs in it, the texts between them are drawn one by one.
+// Draws a token (a word, a sign or a comment) of a line in the editor. `baselineStart` is where the line begins, at the
+// height on which its letters stand.
 void CCodeEditorCtrl::drawToken (juce::Graphics& g, const juce::String& line, const Token& token, juce::Point<int> baselineStart) const
 {
+    // Tabs can't be drawn, as each is as wide as the space up to the next tab stop. So only the parts between them are
+    // drawn, without the blanks around each.
     int start = token.start;
-    for (const auto& text : juce::StringArray::fromTokens (line.substring (token.start, token.end), "\t", ""))
+    for (const auto& part : juce::StringArray::fromTokens (line.substring (token.start, token.end), "\t", ""))
     {
-        const int left = baselineStart.x + juce::roundToInt (getWidthBefore (line, start + countBlanksAtStart (text)));
-        if (text.containsNonWhitespaceChars())
-            drawText (g, text.trim(), { (float) left, (float) baselineStart.y });
-        start += text.length() + 1;                      // with the tab
+        const int left = baselineStart.x + juce::roundToInt (getWidthBefore (line, start + countBlanksAtStart (part)));
+        if (part.containsNonWhitespaceChars())
+            drawText (g, part.trim(), { (float) left, (float) baselineStart.y });
+
+        // The next part begins behind the tab.
+        start += part.length() + 1;
     }
 }
 
@@ -305,16 +321,24 @@ void CCodeEditorCtrl::resized()
     hideKeywordTip();
 }
 
-// Scrolls to the right until the cursor is in sight. A faulty line is no longer selected once the cursor has moved.
+// The toolkit calls this when the cursor has moved. It has already scrolled to the cursor, but as if Chinese characters
+// were as narrow as letters. If the cursor is still beyond the right edge, this scrolls on until it is in sight.
 void CCodeEditorCtrl::caretPositionMoved()
 {
+    // A line with an error is shown selected, which ends when the cursor moves.
     isFaultyLineSelected = false;
+
+    // The editor has no size yet.
     if (getWidth() == 0)
         return;
+
+    // The scroll bar and the cursor's own character need room at the right.
     const int rightEdge = getWidth() - getScrollbarThickness() - juce::roundToInt (getCharWidth());
     const int cursorX = getCharacterArea (getCaretPos()).getX();
     if (cursorX <= rightEdge)
         return;
+
+    // The toolkit wants to know how far the text is scrolled in all, in columns as wide as a letter.
     const int unscrolledTextLeft = lineNumberWidth, scrolledBy = unscrolledTextLeft - getTextLeft(), scrollFurtherBy = cursorX - rightEdge;
     scrollToColumn ((int) std::ceil ((float) (scrolledBy + scrollFurtherBy) / getCharWidth()));
 }
@@ -367,16 +391,22 @@ void CCodeEditorCtrl::mouseMove (const juce::MouseEvent& event)
         showKeywordTip (*found.word, found.start);
 }
 
-// Finds the word of the formula language under the mouse, and its place in the text.
+// Finds the word of the formula language under the mouse, so that a tip can explain it. Returns the word, which is null
+// if there is none, and its place in the whole text.
 FoundWord CCodeEditorCtrl::findWordUnder (juce::Point<int> mouse) const
 {
+    // The mouse may be on the line numbers at the left, or below the last line.
     const int line = getFirstLineOnScreen() + mouse.y / getLineHeight();
     const bool isBesideText = mouse.x < lineNumberWidth || line >= getDocument().getNumLines();
     if (isBesideText)
         return {};
-    const auto cursorPlace = findCursorPlace (mouse);    // between two characters: the mouse is on the one before it or the one after it
+
+    // A click would put the cursor between two characters. The mouse is on one of them.
+    const auto cursorPlace = findCursorPlace (mouse);
     const bool isOnCharacterBefore = mouse.x < getCharacterArea (cursorPlace).getX();
     const int index = isOnCharacterBefore ? cursorPlace.getIndexInLine() - 1 : cursorPlace.getIndexInLine();
+
+    // The word's place in its line becomes its place in the whole text.
     const auto found = findWordAt (getDocument().getLine (line), index);
     return { found.word, juce::CodeDocument::Position (getDocument(), line, found.start).getPosition() };
 }
@@ -406,19 +436,26 @@ void CCodeEditorCtrl::focusLost (FocusChangeType cause)
     repaint();                                           // an empty text shows its hint again
 }
 
-// Passes a key to the list of completions if that is open, or else to the text. Escape is left to the window, which closes.
+// Passes a key to the list of completions (words that begin with the typed letters) if that is open, or else to the
+// text. Returns whether the key was used.
 bool CCodeEditorCtrl::keyPressed (const juce::KeyPress& key)
 {
     hideKeywordTip();
     const bool wasListOpen = completionList->isVisible();
     if (wasListOpen && handleCompletionKey (key))
         return true;
+
+    // Escape is left to the window, which closes.
     if (key == juce::KeyPress::escapeKey)
         return false;
+
+    // A line with an error is shown selected, and Backspace would delete all of it.
     const bool isBackspace = key == juce::KeyPress::backspaceKey;
     if (isBackspace)
-        deselectFaultyLine();                            // A line with an error is shown selected, and Backspace would delete all of it.
+        deselectFaultyLine();
     const bool isUsed = CodeEditorComponent::keyPressed (key);
+
+    // Other words may fit now, or none.
     if (wasListOpen || isBackspace || typesWord (key))
         updateCompletions();
     return isUsed;
@@ -480,15 +517,20 @@ void CCodeEditorCtrl::updateCompletions()
     completionList->toFront (false);
 }
 
-// The list of completions stands below the beginning of the typed word. If the window ends there, the list stands left of the cursor, or above it.
+// Places the list of words that can complete the typed one, which begins at `wordStart`. The list stands below this
+// beginning. If the window has no room there, it stands left of the cursor, or above the line.
 void CCodeEditorCtrl::placeCompletionList (const juce::CodeDocument::Position& wordStart)
 {
     constexpr int margin = 5;
     const auto& window = *getParentComponent();
+
+    // With more rows than it can show at once, the list has a scroll bar.
     const int numRows = completionModel->getNumRows();
     const int height = std::min (numRows, mostCompletions) * completionHeight + 2 * completionList->getOutlineThickness();
     const int scrollBarWidth = numRows > mostCompletions ? scrollBarThickness : 0;
     const int width = completionModel->getWidth() + 2 * margin + scrollBarWidth;
+
+    // The list belongs to the window around the editor. So the editor's own position is added to places in the editor.
     const auto cursorArea = getCharacterArea (getCaretPos()) + getPosition();
     int x = getCharacterArea (wordStart).getX() + getX();
     if (x + width > window.getWidth())

@@ -36,6 +36,8 @@ struct Vocabulary
             byText.emplace (word.word.toStdString(), &word);
     }
 
+    // Adds a name of a function to the words that the formula editor knows, with the texts that explain the function.
+    // `word` is empty if the function has no second name.
     void addWord (std::string_view word, const FormulaFunction& function)
     {
         if (! word.empty())
@@ -134,16 +136,21 @@ int readDecimalNumber (Source& source)
     return hasPoint || hasExponent || hasFloatSuffix ? CCodeEditorTokeniser::floatingPoint : CCodeEditorTokeniser::integer;
 }
 
-// Reads a number and returns its token type. As in C, a whole number may end with L or U. Where no number stands, reads nothing, returns noNumber.
+// Reads a number in the text of a formula, and returns its type, which decides on its colour. If there is no number at
+// this place, it reads nothing and returns noNumber.
 int readNumber (Source& source)
 {
+    // `source` itself only moves on when a number was found.
     Source ahead (source);
     skipOneOf (ahead, "-");
     const int type = skipHexNumber (ahead) ? (int) CCodeEditorTokeniser::integer : readDecimalNumber (ahead);
     if (type == CCodeEditorTokeniser::integer)
     {
+        // As in C, a whole number may end with L or U.
         skipOneOf (ahead, "LUlu");
-        if (isPartOfWord (ahead.peekNextChar()))         // as in 5MA
+
+        // With other letters behind it, as in 5MA, it isn't a number.
+        if (isPartOfWord (ahead.peekNextChar()))
             return noNumber;
     }
     if (type != noNumber)
@@ -174,17 +181,23 @@ std::string takeWord (Source& source)
 
 bool isBeforeColon (Source source) { source.skipWhitespace(); return source.peekNextChar() == ':'; }
 
-// Reads a word and returns its token type: a word of the formula language, a name before a colon, or another name.
+// Reads a word in the text of a formula, and returns its type, which decides on its colour: a word of the formula
+// language (keyword), a name before a colon, which gets a value there (colonVariable), or another name (identifier).
 int readWord (Source& source)
 {
+    // No word of the language is this long, and the compiler refuses such names.
     const auto word = takeWord (source);
     if (word.length() > longestName)
         return CCodeEditorTokeniser::identifier;
+
+    // Words of the language may be written in small letters, too.
     if (findWordInCapitals (toUpperAscii (word)) != nullptr)
         return CCodeEditorTokeniser::keyword;
     if (! isBeforeColon (source))
         return CCodeEditorTokeniser::identifier;
-    source.skipWhitespace();                             // the spaces before the colon become part of the name's token
+
+    // The spaces before the colon are read as a part of the name.
+    source.skipWhitespace();
     return CCodeEditorTokeniser::colonVariable;
 }
 
@@ -206,19 +219,23 @@ void skipPreprocessorLine (Source& source)
     }
 }
 
-// Skips a comment: // with the rest of its line, or /* with all up to its end.
+// Skips a comment in the text of a formula: from // to the end of the line, or from /* to */.
 void skipComment (Source& source)
 {
-    source.skip();                                       // the first slash
+    // Skip the first slash. The second character tells the kind of comment.
+    source.skip();
     const bool mayHaveSeveralLines = skipOneOf (source, "*");
     if (! mayHaveSeveralLines)
         return source.skipToEndOfLine();
+
+    // nextChar() returns 0 at the end of the text, where an unfinished comment ends, too.
     for (auto c = source.nextChar(); c != 0; c = source.nextChar())
         if (c == '*' && skipOneOf (source, "/"))
             return;
 }
 
-// Reads an operator, a bracket or a punctuation mark, and returns its token type.
+// Reads an operator, a bracket or a punctuation mark in the text of a formula, and returns its type, which decides on
+// its colour. An operator of several characters, such as <=, is read as a whole.
 int readSign (Source& source)
 {
     using Type = CCodeEditorTokeniser;
@@ -227,18 +244,23 @@ int readSign (Source& source)
     {
         case ',': case ';': case ':': case '.': return Type::punctuation;
         case '(': case ')': case '{': case '}': return Type::bracket;
-        case '[': case ']': return Type::keyword;        // In A[1], they work as a function.
         case '?': case '~': return Type::op;
 
-        case '*': case '/': case '%': case '=': case '!':                        // also *=
+        // In A[1], these brackets work as a function.
+        case '[': case ']': return Type::keyword;
+
+        // These can have an = behind them, as in *=.
+        case '*': case '/': case '%': case '=': case '!':
             skipOneOf (source, "=");
             return Type::op;
 
-        case '+': case '-':                              // also ++ and +=
+        // These can be doubled or have an = behind them: ++ and +=.
+        case '+': case '-':
             skipOneOf (source, sign == '+' ? "+=" : "-=");
             return Type::op;
 
-        case '<': case '>': case '&': case '|': case '^':                        // also <<, <= and <<=
+        // These can be doubled, have an = behind them, or both: <<, <= and <<=.
+        case '<': case '>': case '&': case '|': case '^':
             if (source.peekNextChar() == sign)
                 source.skip();
             skipOneOf (source, "=");
@@ -266,11 +288,14 @@ std::vector<const FormulaWord*> findCompletions (const juce::String& beginning)
     return found;
 }
 
-// Reads the next word, number, sign or comment of a formula, with the blanks in front of it. Returns its type, which decides on its colour.
+// Reads the next word, number, sign or comment in the text of a formula, with the blanks in front of it. Returns its
+// type, which decides on its colour in the editor.
 int CCodeEditorTokeniser::readNextToken (juce::CodeDocument::Iterator& source)
 {
     source.skipWhitespace();
     const auto c = source.peekNextChar();
+
+    // A point or a minus may begin a number, or stand alone.
     if (isDigit (c) || c == '.' || c == '-')
     {
         const int numberType = readNumber (source);
@@ -287,7 +312,9 @@ int CCodeEditorTokeniser::readNextToken (juce::CodeDocument::Iterator& source)
 
     switch (c)
     {
-        case 0: return error;                            // The formula has ended, and nothing is left to be coloured.
+        // The text has ended. The type doesn't matter, as nothing is left to be coloured.
+        case 0: return error;
+
         case '"': case '\'': skipQuotedText (source); return text;
         case '#': skipPreprocessorLine (source); return preprocessor;
         default: return readSign (source);

@@ -160,16 +160,20 @@ void CFormulaEditorComponent::loadFormula (CFormula& formula)
     updateHideCandlesBox();
 }
 
-// Shows the source and the parameters of a formula. Where they differ, the source is right, as if the user had just typed its parameters there.
+// Shows a formula in the editor: its source, and a table of its parameters, which are numbers that users can set. The
+// source declares parameters, too. Where it differs from the table, the source is right.
 void CFormulaEditorComponent::loadParamsAndSource (const CFormula& formula)
 {
     paramTable.setRows (toRows (formula.params));
     document.replaceAllContent (juce::String (formula.getSource()));
-    codeEditor.moveCaretToTop (false);
-    lastDeclaredRows.clear();                            // All parameters in the source count as new.
+    constexpr bool selectsText = false;
+    codeEditor.moveCaretToTop (selectsText);
+
+    // All parameters in the source count as new, as if the user had just typed them. So they are copied to the table.
+    lastDeclaredRows.clear();
     hasSourceChanged = true;
     hasTableChanged = false;
-    syncTableWithSource();                               // copies the new parameters from the source to the table
+    syncTableWithSource();
 }
 
 // The user chooses a function from a list. Its name is inserted at the cursor.
@@ -211,13 +215,18 @@ juce::String CFormulaEditorComponent::findNameError() const
     return isUnchanged || ! isNameTaken (name) ? juce::String() : "存在同名指标，请修改！"_s;
 }
 
-// Whether a formula or a group of formulas already has this name. Formulas of the program keep their names even if the user has deleted them.
+// Whether the user can't give this name to a formula, because something else has it. Formulas of the program keep their
+// names even if the user has deleted them.
 bool CFormulaEditorComponent::isNameTaken (const juce::String& name) const
 {
     const auto& store = *CFormulaMgr::getInstance();
     const auto key = name.toStdString();
-    constexpr auto noId = "0";                           // Formulas with an id belong to the program's services, even if they weren't shipped.
+
+    // Formulas with an id belong to the program's services, even if they weren't shipped with it.
+    constexpr auto noId = "0";
     const bool isOfProgram = store.isShippedFormula (key) || store.getFormulaId (key) != noId;
+
+    // The listener is the window that opened the editor. It may know more names, but it may also be closed by now.
     return isOfProgram || store.getFormula (key) != nullptr || store.hasGroup (key) || (listener != nullptr && listener->isFormulaNameUsed (name));
 }
 
@@ -250,36 +259,46 @@ void CFormulaEditorComponent::updateHideCandlesBox()
 
 juce::Rectangle<int> CFormulaEditorComponent::getNoteFrame() const { return { fieldLeft, 60, getWidth() - fieldLeft - margin, 80 }; }
 
-// Places the name, the note and the choices at the top. Below them, the parameters are at the left, and the source with its buttons at the right.
+// Places the parts of the formula editor: at the top the name, a note and some choices, below them at the left the
+// table of parameters, and at the right the formula's source with its buttons.
 void CFormulaEditorComponent::resized()
 {
+    // The first row has the name, and a shortcut by which the formula can be found.
     constexpr int shortcutLeft = 339, choiceTop = 150, timingLeft = 350, priceLeft = 600, tableTop = 190, tableHeight = 412, sourceTop = 230;
-    nameField.setBounds (fieldLeft, margin, 180, rowHeight);                     // the first row: name and shortcut
+    nameField.setBounds (fieldLeft, margin, 180, rowHeight);
     nameTip.placeUnder (nameField);
     shortcutField.setBounds (shortcutLeft, margin, 180, rowHeight);
 
+    // In the frame of the note, the last line tells how many characters the note can still take.
     auto note = getNoteFrame().reduced (2);
     remainingLabel.setBounds (note.removeFromBottom (18));
     noteField.setBounds (note);
 
-    chartChoice.setBounds (fieldLeft, choiceTop, 193, rowHeight);                // the row of choices, from left to right
+    // The row of choices, from left to right.
+    chartChoice.setBounds (fieldLeft, choiceTop, 193, rowHeight);
     hideCandlesBox.setBounds (290, choiceTop + 8, 14, 14);
     timingChoice.setBounds (timingLeft, choiceTop, 180, rowHeight);
     priceChoice.setBounds (priceLeft, choiceTop, 180, rowHeight);
+
+    // Here and below, reduced (1) leaves room for a frame.
     paramTable.setBounds (juce::Rectangle<int> (margin, tableTop, tableWidth, tableHeight).reduced (1));
 
-    int x = sourceLeft;                                  // the buttons above the source, from left to right
+    // The buttons above the source, from left to right.
+    int x = sourceLeft;
     for (const auto button : { insertFunction, import, restore, test })
     {
         buttons[button]->setTopLeftPosition (x, tableTop);
         x = buttons[button]->getRight() + gap;
     }
 
+    // The buttons below the source, from right to left.
     auto area = getLocalBounds().withTrimmedLeft (sourceLeft).withTrimmedRight (margin).withTrimmedTop (sourceTop).withTrimmedBottom (gap);
-    const auto bottomRow = area.removeFromBottom (rowHeight);                    // the buttons below the source, from right to left
+    const auto bottomRow = area.removeFromBottom (rowHeight);
     buttons[cancel]->setTopRightPosition (bottomRow.getRight(), bottomRow.getY());
     buttons[ok]->setTopRightPosition (buttons[cancel]->getX() - gap, bottomRow.getY());
     buttons[preview]->setTopRightPosition (buttons[ok]->getX() - 2 * gap, bottomRow.getY());
+
+    // Above these buttons stands the result of the last test. The source gets the rest.
     area.removeFromBottom (gap);
     testLabel.setBounds (area.removeFromBottom (50).reduced (1));
     area.removeFromBottom (gap);

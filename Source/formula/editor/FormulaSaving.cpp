@@ -69,16 +69,21 @@ void CFormulaEditorComponent::timerCallback()
         syncTableWithSource();
 }
 
-// Copies the user's changes of parameters from the formula's source to the table, and then from the table to the source.
+// A formula's parameters (numbers that users can set) stand both in its source and in a table beside it. After the user
+// has changed them in one of these places, this copies the changes to the other.
 void CFormulaEditorComponent::syncTableWithSource()
 {
     if (! hasSourceChanged && ! hasTableChanged)
         return;
+
+    // There is no result while the user is still typing a parameter into the source.
     const auto paramsInSource = readInputs (document.getAllContent().toStdString());
     if (! paramsInSource)
         return;
+
+    // Changes of the source come first. Copying them changes neither the source nor hasTableChanged.
     if (hasSourceChanged)
-        copyChangesToTable (*paramsInSource);            // This changes neither the source nor hasTableChanged.
+        copyChangesToTable (*paramsInSource);
     if (hasTableChanged)
         copyChangesToSource (*paramsInSource);
 }
@@ -92,17 +97,22 @@ void CFormulaEditorComponent::copyChangesToTable (const std::vector<FormulaParam
     hasSourceChanged = false;
 }
 
-// Once all rows of the table are complete, updates the parameters that the source declares.
+// A formula's parameters (numbers that users can set) stand both in its source and in a table beside it. After the user
+// has changed the table, this updates the source, as soon as all rows are complete.
 void CFormulaEditorComponent::copyChangesToSource (const std::vector<FormulaParam>& paramsInSource)
 {
     std::vector<ParamRow> rows;
     const bool areRowsComplete = paramTable.readRows (rows);
     if (! areRowsComplete)
         return;
+
+    // Tests of a formula vary each parameter by its step. If the table shows no steps, those in the source stay.
     auto newParams = toParams (rows);
     if (! paramTable.hasStepColumn)
-        copySteps (paramsInSource, newParams);           // The new parameters keep the steps from the source, as the table shows none.
-    const bool hasSourceParams = ! paramsInSource.empty();       // Without them, the source stays as it is, and only the table has parameters.
+        copySteps (paramsInSource, newParams);
+
+    // A source without parameters stays as it is. Then only the table has them.
+    const bool hasSourceParams = ! paramsInSource.empty();
     if (hasSourceParams && ! std::ranges::equal (newParams, paramsInSource, hasSameValuesAndStep))
         declareInSource (newParams);
     hasTableChanged = false;
@@ -142,7 +152,8 @@ juce::String CFormulaEditorComponent::checkParams (const std::vector<ParamRow>& 
 
 juce::String CFormulaEditorComponent::getSource() const { return document.getAllContent().trim(); }
 
-// Makes the draft of the formula from what the user has entered, and compiles it. Returns false if something is wrong, after the user was told what.
+// Makes a formula (`draft`) from what the user has entered in the editor, and compiles it. Returns false if something
+// is wrong, after the user was told what. The name is checked only if the formula is to be saved.
 bool CFormulaEditorComponent::buildFormula (bool checksName)
 {
     const auto nameError = checksName ? findNameError() : juce::String();
@@ -153,6 +164,7 @@ bool CFormulaEditorComponent::buildFormula (bool checksName)
         return false;
     }
 
+    // The formula's parameters (numbers that users can set) stand in its source and in a table. Bring both in line.
     syncTableWithSource();
     std::vector<ParamRow> rows;
     const bool isTableComplete = paramTable.readRows (rows);
@@ -172,7 +184,9 @@ bool CFormulaEditorComponent::buildFormula (bool checksName)
         showCompileError (compileError);
         return false;
     }
-    testLabel.setResult ({});                            // no error
+
+    // An empty result means that the formula has passed.
+    testLabel.setResult ({});
     return true;
 }
 
@@ -190,12 +204,15 @@ void CFormulaEditorComponent::copyFieldsToDraft (const std::vector<ParamRow>& pa
         tradingFormula->signalPrice = signalPrices;
 }
 
-// Marks the line in which the compiler has found an error, and tells the user what is wrong. The compiler counts from the first line with text.
+// Selects the line of a formula in which the compiler has found an error, and tells the user what is wrong.
 void CFormulaEditorComponent::showCompileError (const FormulaError& error)
 {
+    // The compiler doesn't get the empty lines at the top of the editor, so it counts from the first line with text.
     const auto text = document.getAllContent();
     const int startOfText = text.length() - text.trimStart().length();
     const int firstLineWithText = juce::CodeDocument::Position (document, startOfText).getLineNumber();
+
+    // If the compiler can't tell the line, none is selected.
     constexpr int unknownLine = -1;
     const int line = error.line < 0 ? unknownLine : firstLineWithText + error.line;
     codeEditor.highlightLine (line);
@@ -256,13 +273,16 @@ void CFormulaEditorComponent::discardChanges()
 // Saves the formula and closes the editor. If something is wrong, the user is told what, and the editor stays open.
 void CFormulaEditorComponent::saveChanges()
 {
+    // For a new formula, `storedFormula` is null. Where nothing has changed, discardChanges() only closes the editor.
     const bool hasNothingToSave = storedFormula != nullptr && ! hasChanges();
     if (hasNothingToSave)
-        return discardChanges();                         // There are no changes: this only closes the editor.
-    if (! buildFormula (/*checksName*/ true))
+        return discardChanges();
+    constexpr bool checksName = true;
+    if (! buildFormula (checksName))
         return;
 
-    const SafePointer<juce::Component> alive (this);     // Other windows learn of the saved formula, and may close the editor.
+    // Other windows learn of the saved formula, and may close the editor. Then `alive` becomes null.
+    const SafePointer<juce::Component> alive (this);
     const bool isNew = storedFormula == nullptr;
     const auto failure = isNew ? storeNewFormula() : replaceStoredFormula();
     if (failure.isNotEmpty())
@@ -271,49 +291,71 @@ void CFormulaEditorComponent::saveChanges()
         endDialog (*this, dialogOk);
 }
 
-// Adds the draft to the stored formulas. Returns why this has failed; empty if the formula is saved.
+// Adds the user's new formula (`draft`) to the stored ones. Returns why this has failed, or an empty text.
 juce::String CFormulaEditorComponent::storeNewFormula()
 {
     auto& store = *CFormulaMgr::getInstance();
+
+    // If the transaction isn't saved, it removes the formula again.
     FormulaChange transaction (store);
     store.addFormula (draft);
     if (! transaction.save())
         return juce::String (transaction.getFailure());
+
+    // The listener is the window that opened the editor. It may be deleted during formulaAdded(), and is null then.
     if (listener != nullptr)
         listener->formulaAdded (draft);
-    if (listener != nullptr)                             // The listener may have been deleted during formulaAdded().
+    if (listener != nullptr)
         listener->selectFormula (juce::String (draft->getName()));
     return {};
 }
 
-// Stores a formula again as it came with the program, if the user has undone all his changes, or renamed it: other formulas may use the former name.
+// The user's own version (`draft`) has replaced a formula. If that came with the program, it returns as it was shipped
+// in two cases: he has undone all his changes, or renamed his version, as other formulas may use the former name.
 void CFormulaEditorComponent::bringBackShippedFormula (const std::string& formerName)
 {
     auto& store = *CFormulaMgr::getInstance();
+
+    // This is null if the formula didn't come with the program.
     const auto shipped = store.readShippedFormula (formerName);
     if (shipped == nullptr)
         return;
     const bool isRenamed = draft->getName() != formerName;
     const bool hasUndoneChanges = ! fieldsDifferFrom (*shipped) && draft->getGroupText() == shipped->getGroupText();
+
+    // If it was in the user's list of common formulas, his favourites, it stays there.
     if (hasUndoneChanges)
-        shipped->isCommon = draft->isCommon;             // It stays in the user's list of common formulas.
+        shipped->isCommon = draft->isCommon;
+
+    // This replaces the user's version, unless that has a new name.
     if (isRenamed || hasUndoneChanges)
-        store.addFormula (shipped);                      // This replaces the user's version, unless that has a new name.
+        store.addFormula (shipped);
 }
 
-// Replaces a stored formula by the user's changed version. If this fails, all stays as it was, and the reason is returned.
+// Replaces a stored formula by the user's changed version (`draft`). If this fails, all stays as it was. Returns the
+// reason then, and else an empty text.
 juce::String CFormulaEditorComponent::replaceStoredFormula()
 {
     auto& store = *CFormulaMgr::getInstance();
     const auto formerName = storedFormula->getName(), newName = draft->getName();
+
+    // If the transaction isn't saved, it takes back all that follows.
     FormulaChange transaction (store);
     if (! store.renameFormula (formerName, newName))
         return "存在同名指标，请修改！"_s;
+
+    // If the formula is in the user's list of common formulas, his favourites, it stays there.
     draft->isCommon = storedFormula->isCommon;
-    store.addFormula (draft);                            // replaces the stored formula, which now has the new name
-    bringBackShippedFormula (formerName);                // A formula of the program returns if its name is free now, or all changes are undone.
+
+    // The stored formula has the new name now, so the draft replaces it.
+    store.addFormula (draft);
+
+    // A formula that came with the program returns if its name is free now, or if the user has undone all his changes.
+    bringBackShippedFormula (formerName);
     if (! transaction.save())
         return juce::String (transaction.getFailure());
+
+    // The settings of the chart name the formulas that it shows. The listener is the window that opened the editor.
     renameInChartSettings (juce::String (formerName), juce::String (newName));
     if (listener != nullptr)
         listener->formulaRenamed (juce::String (newName));

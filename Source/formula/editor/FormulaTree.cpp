@@ -147,14 +147,19 @@ void CTreeViewItemMain::openAll()
         item->setOpen (true);
 }
 
+// Draws an item in the tree of formulas: a category, a group or a formula.
 void CTreeViewItemMain::paintItem (juce::Graphics& g, int width, int height)
 {
+    // Items that can be opened have a folder in the margin left of the text. For all others, this draws a pen there if
+    // they are the user's own formulas, or else a sheet of paper.
     if (getNumSubItems() == 0)
     {
-        const auto picture = loadImageFile (level == formulaLevel && isUsersOwn ? "pen" : "tree_empty");     // a pen marks the user's own formulas
-        g.drawImageAt (picture, -picture.getWidth() - 5, (height - picture.getHeight()) / 2);      // in the margin left of the text
+        const auto picture = loadImageFile (level == formulaLevel && isUsersOwn ? "pen" : "tree_empty");
+        g.drawImageAt (picture, -picture.getWidth() - 5, (height - picture.getHeight()) / 2);
     }
-    const uint32_t colourOfShipped = isCommon ? commonColour : formulaColours::text;     // isCommon: in the user's list of favourites
+
+    // Common formulas are those that the user has put into his list of favourites.
+    const uint32_t colourOfShipped = isCommon ? commonColour : formulaColours::text;
     g.setColour (juce::Colour (isUsersOwn ? formulaColours::orange : colourOfShipped));
     g.setFont (makeYaHeiFont (16.0f));
     drawText (g, text, 0, 0, width, height, juce::Justification::centredLeft);
@@ -187,11 +192,15 @@ void CTreeViewItemMain::itemSelectionChanged (bool isNowSelected)
         listener.itemSelected();
 }
 
-// When an item is closed, closes and deselects all items in it, so that the buttons never act on a formula that is out of sight.
+// The toolkit calls this when an item in the tree of formulas was opened or closed. When it was closed, all items in it
+// are closed and deselected, so that the buttons never act on a formula that is out of sight.
 void CTreeViewItemMain::itemOpennessChanged (bool isNowOpen)
 {
-    platform::DesktopWindows::ignoreRestOfDoubleClick(); // the second click on a folder's picture would undo the first
-    if (isNowOpen || level == rootLevel)                 // The root of the tree is invisible: the user can't close it.
+    // The second click of a double click on a folder's picture would undo the first.
+    platform::DesktopWindows::ignoreRestOfDoubleClick();
+
+    // The root of the tree is invisible. Only the toolkit closes it, and opens it again at once.
+    if (isNowOpen || level == rootLevel)
         return;
     bool wasAnySelected = false;
     for (auto* item : getItemsOfBranch())
@@ -200,8 +209,11 @@ void CTreeViewItemMain::itemOpennessChanged (bool isNowOpen)
             continue;
         wasAnySelected |= item->isSelected();
         item->setOpen (false);
-        item->setSelected (false, false);
+        constexpr bool deselectsOthers = false;
+        item->setSelected (false, deselectsOthers);
     }
+
+    // Items report by themselves only that they were selected, not that they were deselected.
     if (wasAnySelected)
         listener.itemSelected();
 }
@@ -233,19 +245,25 @@ void FormulaTreeView::show (const FormulaNode& node)
     getViewport()->setViewPosition (scrollPosition);
 }
 
-// Selects an item and scrolls to it. Only the branches that lead to it are open afterwards. Returns false if there is no such item.
+// Selects an item in the tree of formulas and scrolls to it. `level` tells whether it is a category, a group or a
+// formula. Returns false if there is no such item.
 bool FormulaTreeView::select (const juce::String& name, int level)
 {
     auto* item = root != nullptr ? root->find (name, level) : nullptr;
     if (item == nullptr)
         return false;
-    item->setSelected (true, true);
+    constexpr bool deselectsOthers = true;
+    item->setSelected (true, deselectsOthers);
+
+    // On the way up to the root, open each branch that leads to the item, and close those beside it.
     for (juce::TreeViewItem* branch = item; branch->getParentItem() != nullptr; branch = branch->getParentItem())
     {
         branch->getParentItem()->setOpen (true);
         closeNeighbours (*branch);
     }
-    callLater (*this, [this] { scrollToKeepItemVisible (getSelected()); });      // Items that have just been opened have no place yet.
+
+    // Items that have just been opened have no place yet, so scrolling has to wait.
+    callLater (*this, [this] { scrollToKeepItemVisible (getSelected()); });
     return true;
 }
 

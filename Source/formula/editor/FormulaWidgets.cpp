@@ -34,16 +34,19 @@ FormulaLook::FormulaLook()
 
 juce::Font FormulaLook::getComboBoxFont (juce::ComboBox&) { return makeYaHeiFont (17.0f); }
 
-// Only the thumb is drawn, half as wide as the scroll bar.
+// Draws a scroll bar in the windows for formulas. Only its thumb, the part that the user drags, can be seen: it is half
+// as wide as the scroll bar, and has round ends.
 void FormulaLook::drawScrollbar (juce::Graphics& g, juce::ScrollBar&, int x, int y, int width, int height, bool vertical,
                                  int thumbStart, int thumbSize, bool over, bool down)
 {
+    // A scroll bar that is too short has no thumb.
     if (thumbSize <= 0)
         return;
     const float thickness = (float) (vertical ? width : height);
     const auto thumb = vertical ? juce::Rectangle<int> (x, thumbStart, width, thumbSize) : juce::Rectangle<int> (thumbStart, y, thumbSize, height);
     g.setColour (juce::Colour (over || down ? scrollThumbOver : scrollThumb));
-    g.fillRoundedRectangle (thumb.toFloat().reduced (thickness / 4), thickness / 4);
+    const float quarter = thickness / 4;
+    g.fillRoundedRectangle (thumb.toFloat().reduced (quarter), quarter);
 }
 
 void drawFrame (juce::Graphics& g, juce::Rectangle<int> area, bool hasKeyboard)
@@ -139,7 +142,8 @@ void CInputTipLabel::paint (juce::Graphics& g)
     drawPieces (g, pieces, getLocalBounds().withTrimmedLeft (getWidth() - getPiecesWidth (g.getCurrentFont(), pieces) - 14));
 }
 
-// Shows what is wrong with the text in a field, and colours the field red. An empty error means that the text is in order: the tip disappears.
+// Shows a tip under a field that says what is wrong with its text, and colours the field red. An empty `error` means
+// that nothing is wrong: the tip disappears, and the field gets its usual colours.
 void CInputTipBox::showErrorUnder (juce::TextEditor& field, const juce::String& error)
 {
     using namespace formulaColours;
@@ -151,7 +155,10 @@ void CInputTipBox::showErrorUnder (juce::TextEditor& field, const juce::String& 
     field.repaint();
     placeUnder (field);
     setVisible (isWrong);
-    toFront (false);
+
+    // The tip covers what else is there, but the user goes on typing in the field.
+    constexpr bool takesKeyboard = false;
+    toFront (takesKeyboard);
     repaint();
 }
 
@@ -178,12 +185,16 @@ void CInputTipBox::paint (juce::Graphics& g)
 // How long the text would be without its selected part, which the next typed character replaces.
 int getLengthWithoutSelection (const juce::TextEditor& editor) { return editor.getTotalNumChars() - editor.getHighlightedRegion().getLength(); }
 
-// Limits what the user can type into the name of a formula or group. One character too many is let in, so that he sees an error.
+// The toolkit calls this when the user types or pastes something into the name of a formula or group. What it returns
+// takes the place of the selected text.
 juce::String CGroupInputFilter::filterNewText (juce::TextEditor& editor, const juce::String& newInput)
 {
+    // To refuse the input, the selected text itself is returned, so that nothing changes.
     static const auto forbidden = " `-=[]\\;',./~!@#$%^&*()_+{}:<>?\"|…￥·！—【】、：，。《》？”；’（）“‘\r\n\t"_s;
     if (newInput.containsAnyOf (forbidden))
         return refuseInput (editor);
+
+    // One character too many is let in, so that the user sees an error.
     constexpr int lengthThatShowsError = maxNameCharacters + 1;
     const int room = lengthThatShowsError - getLengthWithoutSelection (editor);
     return newInput.substring (0, std::max (0, room));
@@ -205,17 +216,21 @@ bool isReservedGroupName (const juce::String& name)
 CModifiableTipDlg::CModifiableTipDlg (const juce::String& newQuestionTitle, const juce::String& title, CListener& newContent, int buttons)
     : CQZCommonDialog (title, &newContent, { .buttons = buttons }), questionTitle (newQuestionTitle), listener (newContent) {}
 
-// Before unsaved changes are lost, the user is asked whether to save them. If he closes the question, the dialog stays open.
+// The user wants to close a dialog. If he has changed something in it, he is first asked whether to save this.
 void CModifiableTipDlg::closeButtonPressed()
 {
+    // The listener is the content of the dialog. Without changes, discardChanges() only closes the dialog.
     if (! listener.hasChanges())
-        return listener.discardChanges();                // There are none: this only ends the dialog.
+        return listener.discardChanges();
 
+    // The dialog may be gone before the user has answered. Then `alive` becomes null.
     const SafePointer<juce::Component> alive (this);
     constexpr int yes = dialogOk, no = dialogCancel;
     const int answer = showTipDialog (TipKind::question, { .title = questionTitle, .message = "当前未保存，是否保存？"_s });
     if (alive == nullptr)
         return;
+
+    // If he has closed the question without an answer, the dialog stays open.
     if (answer == yes)
         listener.saveChanges();
     else if (answer == no)

@@ -17,14 +17,19 @@ CNewFormulaGroupComponent::CNewFormulaGroupComponent (GroupNameRequest newReques
     setSize (358, 168);
 }
 
-// Creates or renames the group and closes the dialog. If the name won't do, the dialog stays open, and the user is told why.
+// The user has entered the name of a new group of formulas, or a new name for a group. If the name will do, the group
+// gets it, and the dialog closes. Otherwise the user is told why, and the dialog stays open.
 void CNewFormulaGroupComponent::saveChanges()
 {
     const auto name = getName();
     if (name.isEmpty())
         return errorTip.showErrorUnder (nameField, "请输入新组名称"_s);
+
+    // A tip has said so since the name was typed.
     if (isNameTooLong())
-        return;                                          // The tip has said so since the name was typed.
+        return;
+
+    // The group already has this name, so nothing is to be done.
     if (name == request.formerName)
         return endDialog (*this, dialogCancel);
     if (isReservedGroupName (name) || request.isTaken (name))
@@ -32,6 +37,8 @@ void CNewFormulaGroupComponent::saveChanges()
         showTipDialog (TipKind::failure, { .heading = request.isForNewGroup() ? "新建失败"_s : "重命名失败"_s, .message = "存在同名指标！"_s });
         return;
     }
+
+    // apply() creates or renames the group, which may close the dialog. Then `alive` becomes null.
     const SafePointer<juce::Component> alive (this);
     if (request.apply (name) && alive != nullptr)
         endDialog (*this, dialogOk);
@@ -59,11 +66,13 @@ void CNewFormulaGroupComponent::paint (juce::Graphics& g)
     drawText (g, "注：只允许输入汉字、字母且最多16个字符"_s, nameField.getX(), nameField.getBottom() + 10, 320, 20, juce::Justification::centredLeft);
 }
 
-// Lets the user name a new group, or rename one. Returns the name that the group has got; empty if the user has cancelled.
+// Lets the user name a new group of formulas, or rename one. Returns the name that the group has got, or an empty text
+// if the user has cancelled.
 juce::String askGroupName (const GroupNameRequest& request)
 {
+    // If the user types a name and closes the dialog, a question with the same title asks whether to save it.
     CNewFormulaGroupComponent content (request);
-    const auto title = request.isForNewGroup() ? "新建公式组"_s : "修改公式组"_s;      // also for the question whether to save a typed name
+    const auto title = request.isForNewGroup() ? "新建公式组"_s : "修改公式组"_s;
     CModifiableTipDlg dialog (title, title, content, juce::DocumentWindow::closeButton);
     return dialog.runModal() == dialogOk ? content.getName() : juce::String();
 }

@@ -227,7 +227,7 @@ juce::StringArray CInsertFunctionComponent::getShownFunctions() const
     return names;
 }
 
-// The functions whose name contains the keyword. Names that begin with the keyword come first, and short names before long ones.
+// Finds the functions of the formula language whose names contain the keyword for which the user searches.
 juce::StringArray CInsertFunctionComponent::findMatches (const juce::String& keyword) const
 {
     struct Match { juce::String name; int keywordPlace; };
@@ -239,10 +239,14 @@ juce::StringArray CInsertFunctionComponent::findMatches (const juce::String& key
             if (name.containsIgnoreCase (keyword))
                 matches.push_back ({ name, name.indexOfIgnoreCase (keyword) });
         }
+
+    // Names in which the keyword stands further in front come first. Otherwise, short names come before long ones.
     std::ranges::stable_sort (matches, {}, [] (const Match& match) { return std::pair (match.keywordPlace, match.name.length()); });
+
+    // Two functions are called IF, which is listed only once.
     juce::StringArray names;
     for (const auto& match : matches)
-        names.addIfNotAlreadyThere (match.name);         // two functions are called IF
+        names.addIfNotAlreadyThere (match.name);
     return names;
 }
 
@@ -264,21 +268,28 @@ void CInsertFunctionComponent::chooseFunction()
         endDialog (*this, dialogOk);
 }
 
-// Places the categories at the left, their functions and a help text at the right, the search box above them, and the buttons below.
+// Places the parts of the dialog in which the user chooses a function for his formula: the categories at the left, the
+// functions of a category at the right, and below these a help text.
 void CInsertFunctionComponent::resized()
 {
     constexpr int searchBoxWidth = 195, largestTableHeight = 410, smallestHelpHeight = 100, frameWidth = 1;
     auto area = getLocalBounds().reduced (20, 0).withTrimmedTop (30);
+
+    // The buttons are at the bottom right, and the search box at the top right.
     auto buttons = area.removeFromBottom (50).withTrimmedTop (10).withHeight (30);
     cancel.setBounds (buttons.removeFromRight (100));
     ok.setBounds (buttons.withTrimmedRight (10).removeFromRight (100));
     searchBox.setBounds (area.getRight() - searchBoxWidth, 3, searchBoxWidth, 24);
 
-    // The categories, the functions and the help text have frames. The help text draws its own, and paint() draws those around the two lists.
+    // The two lists leave room for their frames, which paint() draws. The help text draws its own.
     categoryList.setBounds (area.removeFromLeft (200).reduced (frameWidth));
-    area.setLeft (area.getX() - frameWidth);             // The frame of the categories shares its right line with the two frames beside it.
+
+    // The frame of the categories shares its right line with the two frames beside it.
+    area.setLeft (area.getX() - frameWidth);
     helpField.setBounds (area.removeFromBottom (std::max (smallestHelpHeight, area.getHeight() - largestTableHeight)));
-    auto table = area.reduced (frameWidth);              // the functions, below their header
+
+    // The functions stand below their header.
+    auto table = area.reduced (frameWidth);
     header->setBounds (table.removeFromTop (headerHeight));
     functionList.setBounds (table);
 }

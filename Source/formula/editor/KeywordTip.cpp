@@ -51,16 +51,18 @@ CKeyWordTip::CKeyWordTip (const FormulaWord& word)
     setSize (width + 2 * (margin + frame), titleHeight + lineHeight * lines.size() + margin);
 }
 
-// The tip explains a word in `line`. It stands below a line in the upper half of the editor, and above one in the lower half, if there is room.
-void CKeyWordTip::placeAt (juce::Rectangle<int> line, juce::Rectangle<int> editor, juce::Rectangle<int> window)
+// Places the tip that explains a word in the formula editor. It stands below a word in the upper half of the editor,
+// and above one in the lower half. If there is no room, it takes the other side.
+void CKeyWordTip::placeAt (juce::Rectangle<int> word, juce::Rectangle<int> editor, juce::Rectangle<int> window)
 {
-    const int x = std::max (0, std::min (line.getX(), window.getRight() - getWidth() - margin));
-    const int yBelow = line.getBottom() + 1;
-    const int yAbove = line.getY() - getHeight();
+    // The tip begins where the word does, or further left if the window ends too soon.
+    const int x = std::max (0, std::min (word.getX(), window.getRight() - getWidth() - margin));
+    const int yBelow = word.getBottom() + 1;
+    const int yAbove = word.getY() - getHeight();
     const bool fitsBelow = yBelow + getHeight() <= window.getBottom();
     const bool fitsAbove = yAbove >= window.getY();
-    const bool isLineInLowerHalf = line.getBottom() > editor.getCentreY();
-    const bool standsAbove = fitsAbove && (isLineInLowerHalf || ! fitsBelow);
+    const bool isWordInLowerHalf = word.getBottom() > editor.getCentreY();
+    const bool standsAbove = fitsAbove && (isWordInLowerHalf || ! fitsBelow);
     setTopLeftPosition (x, standsAbove ? yAbove : yBelow);
 }
 

@@ -61,26 +61,32 @@ bool CFormulaMainComponent::removeGroup (const juce::String& name, int category)
     return save (transaction, "删除失败"_s);
 }
 
-// Deletes a formula. If it came with the program, it returns as it was shipped, because other formulas may refer to it. False: this has failed.
+// Deletes a formula. If it came with the program, it returns as it was shipped, because other formulas may use it.
+// Returns false if this has failed, after the user was told why.
 bool CFormulaMainComponent::removeFormula (const juce::String& name)
 {
-    FormulaChange transaction (store());                 // takes the change back if it isn't saved
+    // If the transaction isn't saved, it takes back all that follows.
+    FormulaChange transaction (store());
     const auto deletedFormula = store().getFormula (name.toStdString());
     if (! store().removeFormula (name.toStdString()))
         return fail ("删除失败"_s, "指标已不存在！"_s);
     if (const auto shipped = store().readShippedFormula (name.toStdString()))
     {
-        shipped->isCommon = deletedFormula->isCommon;    // It stays in the user's list of common formulas.
+        // If it was in the user's list of common formulas, his favourites, it stays there.
+        shipped->isCommon = deletedFormula->isCommon;
         store().addFormula (shipped);
     }
     return save (transaction, "删除失败"_s);
 }
 
-// Asks for the name of a new group in the selected category, which is a type of formulas. Then the user may add a formula to the group.
+// Lets the user create a group of formulas in the category that is selected in the tree. Then he is asked whether to
+// add a formula to it.
 void CFormulaMainComponent::askForNewGroup()
 {
     const auto categoryName = getTree().getSelected()->getText();
     const int category = getTree().getSelected()->getCategory();
+
+    // This window may be closed while a dialog is open. Then `alive` becomes null.
     const SafePointer<juce::Component> alive (this);
     const auto group = askGroupName ({ .category = categoryName,
                                        .isTaken = [this] (const juce::String& name) { return isInTree (name); },
@@ -88,24 +94,30 @@ void CFormulaMainComponent::askForNewGroup()
     if (alive == nullptr || group.isEmpty())
         return;
     selectItem (group, groupLevel);
-    if (showTipDialog (TipKind::created, { .heading = "新建成功"_s, .message = "现在去添加指标？"_s }) == dialogOk && alive != nullptr)
+    const bool addsFormula = showTipDialog (TipKind::created, { .heading = "新建成功"_s, .message = "现在去添加指标？"_s }) == dialogOk;
+    if (addsFormula && alive != nullptr)
         showFormulaEditorDialog ({ .formulaType = category, .group = group }, *this);
 }
 
-// Lets the user rename the selected group in a dialog. The tree then shows the group closed, so it is opened again if it was open.
+// Lets the user rename the group of formulas that is selected in the tree.
 void CFormulaMainComponent::renameSelectedGroup()
 {
+    // Renaming replaces all items of the tree. So what is needed of this one is copied before.
     const auto* group = getTree().getSelected();
     const auto formerName = group->getText();
     const int category = group->getCategory();
     const bool wasOpen = group->isOpen();
     const auto rename = [&] (const juce::String& newName) { return renameGroup (formerName, newName, category); };
-    const SafePointer<juce::Component> alive (this);     // This window may be closed while the dialog is open.
+
+    // This window may be closed while the dialog is open. Then `alive` becomes null.
+    const SafePointer<juce::Component> alive (this);
     const auto newName = askGroupName ({ .formerName = formerName,
                                          .isTaken = [this] (const juce::String& name) { return isInTree (name); },
                                          .apply = rename });
     if (alive == nullptr || newName.isEmpty())
         return;
+
+    // The group's new item is closed at first.
     if (selectItem (newName, groupLevel))
         getTree().getSelected()->setOpen (wasOpen);
 }
@@ -205,7 +217,8 @@ void CFormulaMainComponent::reportChoice (const juce::String& formulaName)
         formerListener->formulaChosen (formulaName);
 }
 
-// The context menu offers what the buttons do. Where the user only chooses a formula, it stays empty and doesn't open.
+// Fills the context menu of the tree of formulas, which offers what the buttons of the window do. Where the user only
+// chooses a formula, it stays empty and doesn't open.
 void CFormulaMainComponent::fillMenu (PopupMenu& menu)
 {
     const auto* item = getTree().getSelected();
@@ -214,10 +227,12 @@ void CFormulaMainComponent::fillMenu (PopupMenu& menu)
     const bool isFormula = item->getLevel() == formulaLevel;
     const auto addButtonsToMenu = [&] (std::initializer_list<ButtonIndex> offered)
     {
+        // By its number, menuItemChosen() finds the button that a menu item stands for.
         for (const auto button : offered)
             menu.addItem (firstButton + button, buttons[button]->getButtonText(), buttons[button]->isEnabled());
     };
 
+    // The window has two tabs: one with all formulas, and one with the common ones, which are the user's favourites.
     const bool showsAllFormulas = head.getTab() == allFormulas;
     if (showsAllFormulas)
     {
@@ -227,8 +242,10 @@ void CFormulaMainComponent::fillMenu (PopupMenu& menu)
         addButtonsToMenu ({ newButton, modifyButton, deleteButton });
         menu.addSeparator();
     }
-    if (showsAllFormulas || isFormula)                   // The tab of common formulas has no menu for its categories.
-        addButtonsToMenu ({ commonButton, previewButton });      // commonButton adds a formula to the user's common ones, or takes it out
+
+    // The tab of common formulas has no menu for its categories. commonButton makes a formula common, or no longer so.
+    if (showsAllFormulas || isFormula)
+        addButtonsToMenu ({ commonButton, previewButton });
 }
 
 void CFormulaMainComponent::contextMenuRequested()
@@ -268,8 +285,10 @@ void CFormulaMainComponent::formulaRenamed (const juce::String& name)
     selectItem (name, formulaLevel);
     if (listener != nullptr)
         listener->formulasChanged();
+
+    // If the chart shows the unsaved draft as a preview, the saved formula takes its place.
     if (isDraftOnChart)
-        previewFormula (store().getFormula (name.toStdString()));        // The chart shows the saved formula in place of the draft.
+        previewFormula (store().getFormula (name.toStdString()));
 }
 
 // Shows a stored formula on the chart, or the draft of a formula that the user is editing.

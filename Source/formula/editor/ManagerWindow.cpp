@@ -65,15 +65,19 @@ CFormulaMainComponent::~CFormulaMainComponent()
         listener->managerClosed();
 }
 
-// Adds a button. If its action disables the button, this loses the keyboard. Then the tree gets it, unless the user is only choosing a formula.
+// Adds a button to the window in which the user manages his formulas, or only chooses one.
 void CFormulaMainComponent::addButton (ButtonIndex button, const juce::String& text, std::function<void()> action)
 {
+    constexpr int width = 100;
     const auto kind = button == cancelButton ? CFormulaDrawButton::dismiss : CFormulaDrawButton::confirm;
-    buttons[button] = std::make_unique<CFormulaDrawButton> (text, kind, 100);
+    buttons[button] = std::make_unique<CFormulaDrawButton> (text, kind, width);
     buttons[button]->onClick = [this, button, action = std::move (action)]
     {
+        // The window may be closed during the action. Then `alive` becomes null.
         const SafePointer<juce::Component> alive (this);
         action();
+
+        // If the action has disabled the button, this has lost the keyboard, which the tree of formulas gets then.
         if (alive != nullptr && ! isChoosing() && ! buttons[button]->hasKeyboardFocus (false))
             getTree().grabKeyboardFocus();
     };
@@ -101,12 +105,15 @@ void CFormulaMainComponent::refresh()
     repaint();
 }
 
-// The user has selected the tab of all formulas, or that of his common ones. Groups and formulas can be changed only where all of them are shown.
+// The user has selected a tab: that of all formulas, or that of the common ones, which are his favourites.
 void CFormulaMainComponent::tabChanged()
 {
     searchBox.clearKeyword();
+
+    // Groups and formulas can be changed only where all of them are shown. Where the user only chooses a formula, there
+    // are no such buttons.
     for (const auto button : { newButton, modifyButton, deleteButton })
-        if (buttons[button] != nullptr)                  // Where the user only chooses a formula, there are no such buttons.
+        if (buttons[button] != nullptr)
             buttons[button]->setVisible (head.getTab() == allFormulas);
     refresh();
 }
@@ -145,20 +152,26 @@ void CFormulaMainComponent::enable (ButtonIndex button, bool enabled)
         buttons[button]->setEnabled (enabled);
 }
 
-// Enables the buttons that can act on the selected item.
+// Enables the buttons that can act on the item that is selected in the tree: a category, a group or a formula.
 void CFormulaMainComponent::updateButtons()
 {
     const auto* item = getTree().getSelected();
     const auto formula = getSelectedFormula();
     const bool isFormula = formula != nullptr;
     const bool isUsersGroup = item != nullptr && item->getLevel() == groupLevel && isUsersOwnGroup (store(), item->getText(), item->getCategory());
-    const bool canModifyFormula = isFormula && item->getCategory() != formula_types::house;      // the source of house formulas is secret
-    const bool canDeleteFormula = isFormula && ! formula->isSystem;  // System formulas stay, as other formulas may use them.
+
+    // "House" formulas belong to the program's own services, and their source is secret.
+    const bool canModifyFormula = isFormula && item->getCategory() != formula_types::house;
+
+    // System formulas came with the program. They stay, as other formulas may use them.
+    const bool canDeleteFormula = isFormula && ! formula->isSystem;
     enable (newButton, item != nullptr && canAddTo (*item));
     enable (modifyButton, isUsersGroup || canModifyFormula);
     enable (deleteButton, isUsersGroup || canDeleteFormula);
     for (const auto button : { commonButton, previewButton, okButton })
         enable (button, isFormula);
+
+    // This button adds a formula to the common ones, the user's favourites, or takes it out. It may be missing.
     if (buttons[commonButton] != nullptr)
         buttons[commonButton]->setButtonText (isFormula && formula->isCommon ? "取消常用"_s : "设为常用"_s);
 }

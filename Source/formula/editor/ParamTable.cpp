@@ -31,15 +31,21 @@ juce::String getTextAfterTyping (const juce::TextEditor& editor, const juce::Str
 class CParamValueInputFilter final : public juce::TextEditor::InputFilter
 {
 public:
-    // Lets the user type only digits, points and minus signs into a number, and only up to its greatest length.
+    // The toolkit calls this when the user types, pastes or deletes something in a cell for a number. What it returns
+    // takes the place of the selected text.
     juce::String filterNewText (juce::TextEditor& editor, const juce::String& newInput) override
     {
+        // The user deletes the selected text.
         if (newInput.isEmpty())
             return {};
+
+        // Only digits, points and minus signs are let in, and only as long as the number isn't too long.
         const auto typed = newInput.retainCharacters ("0123456789.-");
         const auto newNumber = getTextAfterTyping (editor, typed);
         const int numDecimals = newNumber.fromFirstOccurrenceOf (".", false, false).length();
         const bool isTooLong = newNumber.length() > longestValue || numDecimals > mostDecimals;
+
+        // To refuse the input, the selected text itself is returned, so that nothing changes.
         return isTooLong || typed.isEmpty() ? refuseInput (editor) : typed;
     }
 };
@@ -173,20 +179,27 @@ std::vector<CParamComponent::Texts> CParamComponent::getTypedRows() const
     return typedRows;
 }
 
-// Updates the table after the user has changed parameters in the formula's source.
+// Updates the table of a formula's parameters after the user has changed the formula's source, which declares them.
+// He can also type parameters into the table. These stay as they are, except where the source has changed.
 void CParamComponent::applyChanges (const std::vector<ParamRow>& oldParams, const std::vector<ParamRow>& newParams)
 {
-    auto remainingRows = getTypedRows();                 // The loop takes out the parameters that are in the source.
+    // The parameters in the source come first. Each takes its own row out of `remainingRows`.
+    auto remainingRows = getTypedRows();
     std::vector<Texts> updatedRows;
     for (const auto& param : newParams)
     {
         const auto typedRow = takeRow (param.name, remainingRows);
+
+        // An unchanged parameter stays as it is in the table. If the user has deleted it there, it stays away.
+        const bool isInTable = ! typedRow.isEmpty();
         if (isNewOrChanged (param, oldParams))
             updatedRows.push_back (toTexts (param));
-        else if (! typedRow.isEmpty())                   // It is empty if the user has deleted the row in the table.
+        else if (isInTable)
             updatedRows.push_back (typedRow);
     }
-    // The remaining rows aren't in the source. They stay if the user has typed them only into the table, and go if he has deleted them in the source.
+
+    // The remaining rows aren't in the source. If they were in it before, the user has deleted them there, so they go.
+    // Those that he has typed only into the table stay.
     for (const auto& row : remainingRows)
         if (! wasInSource (nameOf (row), oldParams))
             updatedRows.push_back (row);

@@ -124,17 +124,22 @@ void CLookComponent::tellNothingFound()
     notFound.toFront (false);
 }
 
-// Chooses the match whose whole name the user has typed, in capitals or not. He asks for this by the search button or the Return key.
+// Chooses the formula or function whose whole name the user has typed into the search field, in capitals or not.
+// He asks for this by the search button or the Return key.
 void CLookComponent::chooseTypedName()
 {
     const auto name = toSearchText (editor.getText());
     if (name.isEmpty())
         return;
-    const auto found = findMatches (name);
-    const int index = found.indexOf (name, /*ignoreCase*/ true);
+
+    // The matches also include longer names that contain the typed one.
+    const auto matchingNames = findMatches (name);
+    const int index = matchingNames.indexOf (name, /*ignoreCase*/ true);
     if (index >= 0)
-        choose (found[index]);
-    else if (! list.isVisible())                         // the open list offers names that contain the typed text
+        return choose (matchingNames[index]);
+
+    // An open list still offers such longer names, so something was found.
+    if (! list.isVisible())
         tellNothingFound();
 }
 
@@ -146,22 +151,26 @@ void CLookComponent::choose (juce::String match)
     onChosen (match);
 }
 
-// Acts on a key before the editor gets it. If no results are shown, the editor passes Escape on to the window, which closes.
+// Acts on a key that the user presses in the search field (`editor`), before the field itself gets the key.
+// Below the field, a list of matching names may be open, or a note that nothing was found.
 void CLookComponent::editorKeyPressed (const juce::KeyPress& key)
 {
+    // Escape closes the list or the note. If neither is shown, the field passes the key on to the window, which closes.
     const bool isListOpen = list.isVisible(), areResultsShown = isListOpen || notFound.isVisible();
     editor.setEscapeAndReturnKeysConsumed (areResultsShown);
-    const int row = list.getSelectedRow(), lastRow = matches.size() - 1;
+
+    // Return chooses the selected name, or without a list the typed one. The arrow keys go round and round in the list.
+    const int selectedRow = list.getSelectedRow(), lastRow = matches.size() - 1;
     if (key == juce::KeyPress::escapeKey)
         hideResults();
     else if (key == juce::KeyPress::returnKey && ! isListOpen)
         chooseTypedName();
-    else if (key == juce::KeyPress::returnKey && row >= 0)
-        choose (matches[row]);
+    else if (key == juce::KeyPress::returnKey && selectedRow >= 0)
+        choose (matches[selectedRow]);
     else if (key == juce::KeyPress::downKey && isListOpen)
-        list.selectRow (row < lastRow ? row + 1 : 0);
+        list.selectRow (selectedRow < lastRow ? selectedRow + 1 : 0);
     else if (key == juce::KeyPress::upKey && isListOpen)
-        list.selectRow (row > 0 ? row - 1 : lastRow);
+        list.selectRow (selectedRow > 0 ? selectedRow - 1 : lastRow);
 }
 
 // The note that nothing was found stays until the user goes on elsewhere.

@@ -40,20 +40,32 @@ void writeTrueRange (Bars bars, double* out)
         out[i] = i == 0 ? invalidValue : std::max ({ bars[i].high - bars[i].low, bars[i].high - bars[i - 1].close, bars[i - 1].close - bars[i].low });
 }
 
-// The functions of the formula language that need only the bars, such as CLOSE or MONTH, each with the code that writes its values.
+// The functions of formulas that need only the bars of a chart, such as CLOSE or MONTH. A bar holds the prices and
+// trades of a day, for example. The map leads from a function's id to the code that writes its value for every bar.
 const std::unordered_map<int, WriteValues>& getBarFunctions()
 {
     static const auto functions = indexByFunction<WriteValues> ({
+        // The first, highest, lowest and last price.
         { "OPEN", write<&Bar::open> }, { "HIGH", write<&Bar::high> }, { "LOW", write<&Bar::low> }, { "CLOSE", write<&Bar::close> },
+
+        // How many shares were traded, and for how much money.
         { "VOL", write<&Bar::volume> }, { "AMOUNT", write<&Bar::amount> },
+
+        // How much money flowed into the share and out of it, by the size of the orders.
         { "SUPERIN", write<&Bar::superLargeIn> }, { "SUPEROUT", write<&Bar::superLargeOut> },
         { "LARGEIN", write<&Bar::largeIn> }, { "LARGEOUT", write<&Bar::largeOut> },
         { "MIDDLEIN", write<&Bar::mediumIn> }, { "MIDDLEOUT", write<&Bar::mediumOut> },
         { "SMALLIN", write<&Bar::smallIn> }, { "SMALLOUT", write<&Bar::smallOut> },
+
+        // How the price moved. TR (true range): from low to high, or farther if the bar before closed outside.
         { "ISUP", write<hasRisen> }, { "ISDOWN", write<hasFallen> }, { "ISEQUAL", write<isUnchanged> }, { "TR", writeTrueRange },
+
+        // The time of the bar. DATE is 1240510 for 10 May 2024, and TIME is 93015 for 09:30:15.
         { "YEAR", writeTime<&MarketTime::year> }, { "MONTH", writeTime<&MarketTime::month> }, { "DAY", writeTime<&MarketTime::day> },
         { "HOUR", writeTime<getHour> }, { "MINUTE", writeTime<getMinute> }, { "WEEKDAY", writeTime<&MarketTime::getWeekday> },
         { "DATE", writeTime<&MarketTime::getDate> }, { "TIME", writeTime<&MarketTime::getTime> },
+
+        // Days since 1970, and seconds since midnight.
         { "DAYS1970", writeTime<&MarketTime::days> }, { "TIME0", writeTime<&MarketTime::second> },
     });
     return functions;

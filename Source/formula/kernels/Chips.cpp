@@ -20,20 +20,30 @@ double getTradedPart (double volume, double shareCount) { return shareCount > 0 
 
 }
 
-// COST: computes for each bar the price below which `argument` percent of all shares were bought. WINNER: the part bought below the price `argument`.
+// Estimates at which prices the owners of a share bought it, for each bar (such as a day) of a chart.
+// Question::cost: below which price were `argument` percent of all shares bought?
+// Question::winner: which part of all shares was bought at the price `argument` or below?
 int Winner_Calc::calculate (Question question, double shareCount, std::span<const v1::HisQuote> bars, const KernelInput& argument, double* out)
 {
+    // Buckets are small ranges of prices. They can't be laid out if a price isn't finite.
     if (bars.empty() || ! layOutBuckets (bars))
         return noResult;
+
+    // Where it isn't known how many shares exist, shareCount is 0.
     const double allShares = shareCount >= 1 ? shareCount : estimateShareCount (bars);
     for (int bar = 0; bar < static_cast<int> (bars.size()); ++bar)
     {
         addTrades (bars[static_cast<size_t> (bar)], allShares);
+
+        // `argument` may have its first value at a later bar, but the trades before that count, too.
         if (bar < argument.firstValid)
             continue;
+
         const double value = getValue (argument, bar);
         out[bar] = question == Question::cost ? getCost (value) : getWinner (value);
     }
+
+    // This is the first bar with a result.
     return argument.firstValid;
 }
 
@@ -52,41 +62,59 @@ bool Winner_Calc::layOutBuckets (std::span<const v1::HisQuote> bars)
 // The lowest bucket whose price isn't below this one. If only a tenth of a bucket is missing, that still counts as the same price.
 int Winner_Calc::findBucketFrom (double price) const { return toWholeBuckets ((price - lowestPrice) / bucketWidth + 0.9); }
 
-// Updates `holdings`, which tells at which prices shares were bought. Every owner sells the same part of his, and the buyers pay this bar's prices.
+// `holdings` estimates which part of all shares was bought at which price. This adds the trades of one bar,
+// such as a day. It assumes that every owner sells the same part of his shares, and that buyers pay this bar's prices.
 void Winner_Calc::addTrades (const v1::HisQuote& bar, double shareCount)
 {
-    const double tradedPart = getTradedPart (static_cast<double> (bar.volume), shareCount), keptPart = 1 - tradedPart;
+    const double tradedPart = getTradedPart (static_cast<double> (bar.volume), shareCount);
+    const double keptPart = 1 - tradedPart;
+
+    // The owners sell. Each bucket is a small range of prices, and holds what was bought there.
     for (int bucket = lowestUsedBucket; bucket <= highestUsedBucket; ++bucket)
-        holdings[static_cast<size_t> (bucket)] *= keptPart;          // a bucket is a small range of prices
+        holdings[static_cast<size_t> (bucket)] *= keptPart;
     totalHoldings *= keptPart;
+
+    // The buyers get what was sold.
     addHoldings (bar, tradedPart);
 }
 
-// Adds new holdings in equal parts to the buckets from the lowest price of a bar to its highest.
+// `holdings` estimates which part of all shares was bought in each bucket, a small range of prices. This adds the part
+// that was bought during one bar, such as a day. It is spread evenly from the bar's lowest price to its highest.
 void Winner_Calc::addHoldings (const v1::HisQuote& bar, double newHoldings)
 {
+    // The bar fills at least one bucket, even if its price never moved.
     const int first = findBucketFrom (bar.low);
     const int bucketsOfBar = std::max (toWholeBuckets ((bar.high - bar.low) / bucketWidth), 1);
-    const int end = first + bucketsOfBar;             // at most bucketCount, as the last bucket is for the highest price of all bars
+
+    // This is at most bucketCount, as the last bucket is for the highest price of all bars.
+    const int end = first + bucketsOfBar;
     for (int bucket = first; bucket < end; ++bucket)
         holdings[static_cast<size_t> (bucket)] += newHoldings / bucketsOfBar;
     totalHoldings += newHoldings;
+
     lowestUsedBucket = std::min (lowestUsedBucket, first);
     highestUsedBucket = std::max (highestUsedBucket, end - 1);
 }
 
-// WINNER: which part of all shares was bought at this price or below, from 0 to 1. It is 1 only if all were.
+// WINNER (price) in formulas: estimates which part of all shares, from 0 to 1, was bought at this price or below.
+// `holdings` has the part that was bought in each bucket, a small range of prices.
 double Winner_Calc::getWinner (double price) const
 {
     const double bucketOfPrice = (price - lowestPrice) / bucketWidth;
-    if (areAllBoughtBelow (bucketOfPrice))            // also if no shares were traded yet, whatever the price is
+
+    // This is also true if no shares were traded yet, whatever the price is.
+    if (areAllBoughtBelow (bucketOfPrice))
         return 1;
+
     if (std::isnan (price) || price < lowestPrice)
         return 0;
-    double boughtBelow = 0;
+
+    double boughtUpToPrice = 0;
     for (int bucket = lowestUsedBucket; bucket <= static_cast<int> (bucketOfPrice); ++bucket)
-        boughtBelow += holdings[static_cast<size_t> (bucket)];
-    return std::min (boughtBelow / totalHoldings, nearlyAll);
+        boughtUpToPrice += holdings[static_cast<size_t> (bucket)];
+
+    // 1 is only for all shares, so the result stays a little below it here.
+    return std::min (boughtUpToPrice / totalHoldings, nearlyAll);
 }
 
 // COST: the price below which so many percent of all shares were bought. The search starts at the nearer end.
@@ -98,9 +126,11 @@ double Winner_Calc::getCost (double percent) const
     return findPriceDownwards (percentAbove / 100 * totalHoldings);
 }
 
-// Adds up the holdings from one price to the next, upwards (step 1) or downwards (step -1), and gives the price at which they reach the wanted sum.
+// For COST in formulas: finds the price below which (step 1) or above which (step -1) a part of all shares was bought.
+// This part is `wantedSum`. `holdings` has the part for each bucket, a small range of prices.
 double Winner_Calc::findPrice (double wantedSum, int firstBucket, int step) const
 {
+    // Add up the buckets from firstBucket on, upwards (step 1) or downwards (step -1), until they reach wantedSum.
     double sum = 0;
     int bucket = firstBucket;
     for (; bucket >= lowestUsedBucket && bucket <= highestUsedBucket; bucket += step)
@@ -109,9 +139,12 @@ double Winner_Calc::findPrice (double wantedSum, int firstBucket, int step) cons
         sum += holdingsHere;
         if (sum > wantedSum)
         {
-            const double partTooMuch = (sum - wantedSum) / holdingsHere;         // the wanted sum was reached this part of a step earlier
+            // The sum is too large by a part of this bucket, so the price lies back by the same part of a step.
+            const double partTooMuch = (sum - wantedSum) / holdingsHere;
             return getPrice (bucket - step * partTooMuch);
         }
     }
-    return getPrice (bucket);                         // if all holdings are too few: the next price beyond them
+
+    // All holdings are too few, for example if no shares were traded yet: give the next price beyond them.
+    return getPrice (bucket);
 }

@@ -61,11 +61,14 @@ FirstResultBar barsLast (const KernelCall& call)
     return firstTrue;
 }
 
-// The middle one of some values. Of an even number it is the upper one in the middle, and only of two values their mean.
+// The median of some values: the middle one if they are sorted. Of an even number of values, it is the upper one of the
+// two in the middle. But if there are only two values, it is their mean.
 double getMedian (std::vector<double> values)
 {
     if (values.size() == 2)
         return (values[0] + values[1]) / 2;
+
+    // Sort only as far as it takes to have the right value in the middle.
     const auto middle = values.begin() + static_cast<std::ptrdiff_t> (values.size() / 2);
     std::nth_element (values.begin(), middle, values.end());
     return *middle;

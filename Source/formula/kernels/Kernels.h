@@ -76,12 +76,16 @@ inline bool isPositive (double number) { return number > smallestNonZero; }
 // Whether a condition such as that of IF (condition, A, B) holds: formulas store "no" as 0, which rounding may have changed a little.
 inline bool isConditionTrue (double condition) { return std::abs (condition) >= 0.0001; }
 
-// Rounds down to a whole number, but up if at most 0.1 is missing: 4.9 becomes 5, and -0.1 becomes 0. Below -0.1 there is no result.
+// Makes a count of a number in a formula, such as the 5 of MA (CLOSE, 5), an average of 5 values. It is rounded down.
+// But computed numbers may be a little too small, so 4.9 becomes 5, and -0.1 becomes 0. Below -0.1 there is no result.
 inline std::optional<int> toCount (double number)
 {
-    constexpr float tolerance = 0.1f;                 // as a float, this is slightly more than 0.1, so that 4.9 + tolerance is never just below 5
+    // As a float, this is slightly more than 0.1, so that 4.9 + tolerance is never just below 5.
+    constexpr float tolerance = 0.1f;
     if (! std::isfinite (number) || number < -0.1)
         return {};
+
+    // Much larger numbers wouldn't fit into an int.
     return static_cast<int> (std::min (number + tolerance, 1e9));
 }
 
@@ -117,27 +121,38 @@ inline int roundLength (double number) { return toLengthAfterAdding (0.5, number
 inline int cutToLength (double number) { return toLengthAfterAdding (0, number); }
 inline int toWholeLength (double number) { return toLengthAfterAdding (0.1, number); }                    // cut off, but 4.9999 counts as 5
 
-// For a function such as MA (X, N) whose N is a series: whether there are at least as many bars as the first N asks for.
+// MA (X, N) in formulas is the average of the last N values of X, at each bar (such as a day) of a chart. N can differ
+// from bar to bar. Such functions have no results at all if there are fewer bars than the first N asks for.
 inline bool hasEnoughBars (const KernelCall& call)
 {
-    const int firstBar = getFirstCommonBar (call), barsLeft = call.barCount - firstBar;
+    // Only bars at which both X and N have a value count.
+    const int firstBar = getFirstCommonBar (call);
+    const int usableBars = call.barCount - firstBar;
+
     const double firstN = call.argument2.values[firstBar];
-    return firstN > 0 && std::floor (firstN) <= barsLeft;
+    return firstN > 0 && std::floor (firstN) <= usableBars;
 }
 
-// Computes a function of the last N values at each bar, such as their average. Each bar has its own N. Returns the first bar with a result.
+// Computes functions such as MA (X, N) in formulas: `function`, here the average, of the last N values of X at each bar
+// (such as a day) of a chart. N can differ from bar to bar. Returns the first bar with a result.
 template <auto function> FirstResultBar computeFromLastValues (const KernelCall& call)
 {
     if (! hasEnoughBars (call))
         return noResult;
+
     const KernelInput &x = call.argument1, &n = call.argument2;
     int firstResult = noResult;
     for (int bar = getFirstCommonBar (call); bar < call.barCount; ++bar)
     {
+        // The bar stays without a result if X has fewer than N values so far.
         call.out[bar] = invalidValue;
-        const int length = std::max (cutToLength (n.values[bar]), 1), start = bar - length + 1;
+
+        // N counts without its sign and fraction, and as 1 at least.
+        const int length = std::max (cutToLength (n.values[bar]), 1);
+        const int start = bar - length + 1;
         if (start < x.firstValid)
             continue;
+
         call.out[bar] = function (x.values + start, length);
         if (firstResult == noResult)
             firstResult = bar;

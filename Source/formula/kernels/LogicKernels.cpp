@@ -49,13 +49,16 @@ FirstResultBar filterAlternately (const KernelCall& call)
     return a.firstValid;
 }
 
-// The first bar with a result of IF (condition, A, B). If A or B is chosen at a bar before its first value, all results wait for this first value.
+// IF (condition, A, B) in formulas chooses A or B at each bar (such as a day) of a chart. This finds the first bar with
+// a result. If A or B is chosen at a bar before its own first value, all results wait for this first value.
 FirstResultBar findFirstResultOfIf (const KernelCall& call)
 {
     const KernelInput &condition = call.argument1, &a = call.argument2, &b = call.argument3;
+
+    // From this bar on, both A and B have values. If one of them has none at all, this is barCount.
     const int firstBarOfBoth = std::min (std::max (a.firstValid, b.firstValid), call.barCount);
     int firstResult = condition.firstValid;
-    for (int bar = condition.firstValid; bar < firstBarOfBoth; ++bar)            // later, both series have begun
+    for (int bar = condition.firstValid; bar < firstBarOfBoth; ++bar)
     {
         const KernelInput& chosen = isConditionTrue (condition.values[bar]) ? a : b;
         firstResult = std::max (firstResult, chosen.firstValid);
@@ -63,16 +66,20 @@ FirstResultBar findFirstResultOfIf (const KernelCall& call)
     return firstResult;
 }
 
-// IF (condition, A, B): at each bar the value of A if the condition holds there, else that of B.
+// IF (condition, A, B) in formulas: at each bar (such as a day) of a chart, the value of A if the condition holds,
+// else that of B. Returns the first bar with a result.
 FirstResultBar choose (const KernelCall& call)
 {
     const double *condition = call.argument1.values, *a = call.argument2.values, *b = call.argument3.values;
     const int firstResult = findFirstResultOfIf (call);
     double* out = call.out;
+
+    // No bar depends on another one, so the compiler may compute several at once.
     VECTORISE_LOOP
     for (int bar = firstResult; bar < call.barCount; ++bar)
     {
-        const double valueOfA = a[bar], valueOfB = b[bar];                       // reading both is faster, though only one is needed
+        // Reading both values is faster, though only one is needed.
+        const double valueOfA = a[bar], valueOfB = b[bar];
         out[bar] = isConditionTrue (condition[bar]) ? valueOfA : valueOfB;
     }
     return firstResult;
@@ -84,14 +91,22 @@ int getStart (const KernelCall& call)
     return std::max ({ call.argument1.firstValid, call.argument2.firstValid, call.argument3.firstValid, call.argument4.firstValid });
 }
 
-// Whether A was below B at the N bars of LONGCROSS (A, B, N) before this one, or at all bars before it if there are fewer.
+// LONGCROSS (A, B, N) in formulas finds where A reaches B after it was below B for N bars (such as days) of a chart.
+// This checks the N bars before `bar`, or all bars before it if there are fewer.
 bool wasBelow (const KernelCall& call, int bar)
 {
     const double *a = call.argument1.values, *b = call.argument2.values, *n = call.argument3.values;
-    const int barsToCheck = std::min (toCount (n[bar]).value_or (0), bar - getFirstCommonBar (call));
+
+    // Only bars at which both A and B have a value count. An N that is no count, such as -1, becomes 0.
+    const int barsBefore = bar - getFirstCommonBar (call);
+    const int barsToCheck = std::min (toCount (n[bar]).value_or (0), barsBefore);
+
+    // Written with `!`, the condition also finds NaN (not a number), which isn't below anything.
     for (int barsAgo = 1; barsAgo <= barsToCheck; ++barsAgo)
         if (! (a[bar - barsAgo] < b[bar - barsAgo]))
             return false;
+
+    // With no bars to check, A wasn't below B.
     return barsToCheck > 0;
 }
 
@@ -118,32 +133,43 @@ template <auto function> FirstResultBar compareThree (const KernelCall& call)
     return start;
 }
 
-// Whether a condition was true at all bars from one to another, of which either may come first. False if one of them has no value.
+// For LAST in formulas: whether a condition was true at all bars (such as days) of a chart from one to another, both
+// included. Either may be the earlier one. `falseValues` has already counted where the condition was false.
 bool wasTrueBetween (double barA, double barB, const KernelCall& call, const ValueCounter& falseValues)
 {
+    // Formulas can ask for bars that don't exist. Their numbers may be too large for an int, so check them as double.
     const auto hasValue = [&] (double bar) { return bar >= call.argument1.firstValid && bar < call.barCount; };
     if (! hasValue (barA) || ! hasValue (barB))
         return false;
+
     const int earlier = static_cast<int> (std::min (barA, barB)), later = static_cast<int> (std::max (barA, barB));
     return falseValues.count (earlier, later) == 0;
 }
 
-// LAST (X, A, B): 1 where the condition X was true at all bars from A bars ago to B bars ago, else 0. If B is 0, it stands for the first bar.
+// LAST (X, A, B) in formulas: 1 at each bar (such as a day) of a chart if the condition X was true at all bars from
+// A bars ago to B bars ago, else 0. If B is 0, it stands for the first bar.
 FirstResultBar last (const KernelCall& call)
 {
     const KernelInput &x = call.argument1, &a = call.argument2, &b = call.argument3;
+
+    // Count once where X is false, so that each range of bars is checked quickly.
     const ValueCounter falseValues (x, call.barCount, [] (double value) { return ! isNonZero (value); });
+
+    // The first bar is the one from which on X, A and B all have values.
     const int firstBar = getStart (call);
     for (int bar = firstBar; bar < call.barCount; ++bar)
     {
+        // A and B can differ from bar to bar. Their fractions don't count.
         const double barsAgoA = std::trunc (a.values[bar]), barsAgoB = std::trunc (b.values[bar]);
-        const double oneEnd = bar - barsAgoA, otherEnd = barsAgoB == 0 ? firstBar : bar - barsAgoB;
+        const double oneEnd = bar - barsAgoA;
+        const double otherEnd = barsAgoB == 0 ? firstBar : bar - barsAgoB;
         call.out[bar] = wasTrueBetween (oneEnd, otherEnd, call, falseValues) ? 1 : 0;
     }
     return firstBar;
 }
 
-// TMA (X, A, B): A times the result of the bar before, plus B times X.
+// TMA (X, A, B) in formulas: at each bar (such as a day) of a chart, A times the result of the bar before, plus B times
+// X. With 0.9 and 0.1, for example, this is an average of X in which older values count less and less.
 FirstResultBar recursiveAverage (const KernelCall& call)
 {
     const double *x = call.argument1.values, *a = call.argument2.values, *b = call.argument3.values;
@@ -151,21 +177,27 @@ FirstResultBar recursiveAverage (const KernelCall& call)
     double result = 0;
     for (int bar = first; bar < call.barCount; ++bar)
     {
-        const double partOfPrevious = bar > first ? a[bar] * result : 0;          // A may be NaN (not a number), and NaN times 0 isn't 0
+        // The first bar must not read A: it may be NaN (not a number) there, and NaN times 0 isn't 0.
+        const double partOfPrevious = bar > first ? a[bar] * result : 0;
         result = partOfPrevious + b[bar] * x[bar];
         call.out[bar] = result;
     }
     return first;
 }
 
-// SMA (X, N, M): an average in which each new value has the weight M / N, and the average so far has the rest. It begins at the second bar of X.
+// SMA (X, N, M) in formulas: an average of X at each bar (such as a day) of a chart. Each new value has the weight
+// M / N, and the average so far has the rest. Returns the first bar with a result.
 FirstResultBar smoothedAverage (const KernelCall& call)
 {
+    // An N or M that is no count, such as -1, becomes 0, and then there is no result.
     const int n = toCount (call.argument2.number).value_or (0), m = toCount (call.argument3.number).value_or (0);
     if (m <= 0 || m >= n)
         return noResult;
+
     const double newWeight = static_cast<double> (m) / n, oldWeight = static_cast<double> (n - m) / n;
     writeWeightedAverages (call, newWeight, oldWeight);
+
+    // At the first bar of X, the average is just the value of X, which doesn't count as a result.
     return call.argument1.firstValid + 1;
 }
 
@@ -182,17 +214,23 @@ void removeEndedSignals (std::vector<int>& signalBars, const KernelCall& call, i
         signalBars.pop_back();
 }
 
-// SETVAL (signals, A, N, V): the N bars after a signal get the signal's V. All other bars get A, and so do bars that have a signal themselves.
+// SETVAL (signals, A, N, V) in formulas: a bar (such as a day) of the chart has a signal if `signals` isn't 0 there.
+// The N bars after it get the signal's V. All other bars get A, and so do bars that have a signal themselves.
 void setBarsAfterSignals (const KernelCall& call, int firstResult)
 {
     const double *signals = call.argument1.values, *a = call.argument2.values, *v = call.argument4.values;
-    std::vector<int> activeSignals;                   // The latest one counts, but an earlier one may set more bars.
+
+    // The bars with signals that still set later bars. The latest signal counts, but an earlier one may reach farther.
+    std::vector<int> activeSignals;
     for (int bar = firstResult; bar < call.barCount; ++bar)
     {
+        // This also removes signals with a negative N. setBarsBeforeSignals handles them later.
         removeEndedSignals (activeSignals, call, bar);
+
         if (isNonZero (signals[bar]))
         {
-            call.out[bar] = getN (call, bar) == 0 ? v[bar] : a[bar];      // N = 0: the signal sets only its own bar
+            // With N = 0, a signal sets only its own bar.
+            call.out[bar] = getN (call, bar) == 0 ? v[bar] : a[bar];
             activeSignals.push_back (bar);
         }
         else if (activeSignals.empty())
@@ -202,17 +240,23 @@ void setBarsAfterSignals (const KernelCall& call, int firstResult)
     }
 }
 
-// SETVAL (signals, A, N, V): where N is -3, for example, the 3 bars before the signal get its V. Where several signals set a bar, the latest counts.
+// SETVAL (signals, A, N, V) in formulas: a bar (such as a day) of the chart has a signal if `signals` isn't 0 there.
+// This handles signals with a negative N: if it is -3, the 3 bars before the signal get the signal's V.
+// Where several signals set a bar, the latest counts.
 void setBarsBeforeSignals (const KernelCall& call, int firstResult)
 {
     const double *signals = call.argument1.values, *v = call.argument4.values;
+
+    // Begin with the latest signal. Earlier ones only set bars that are still free.
     int64_t firstBarAlreadySet = call.barCount;
     for (int signalBar = call.barCount - 1; signalBar >= firstResult; --signalBar)
     {
         if (! isNonZero (signals[signalBar]) || getN (call, signalBar) >= 0)
             continue;
+
         const int64_t start = std::max<int64_t> (getFarthestBar (call, signalBar), firstResult);
-        // If firstBarAlreadySet is before this signal, later signals have set all bars from there to the signal. These bars stay as they are.
+
+        // If firstBarAlreadySet is before this signal, later signals have set all bars from there to the signal.
         const int64_t end = std::min<int64_t> (signalBar, firstBarAlreadySet);
         for (int64_t bar = start; bar < end; ++bar)
             call.out[bar] = v[signalBar];
@@ -220,12 +264,18 @@ void setBarsBeforeSignals (const KernelCall& call, int firstResult)
     }
 }
 
-// SETVAL (signals, A, N, V): like A, but the N bars after a signal get the value V. Where N is negative, the bars before the signal get it.
+// SETVAL (signals, A, N, V) in a formula gives each bar of a chart, such as each day, its value of A.
+// But the N bars after a signal, which is a bar where `signals` isn't 0, get the signal's V instead.
+// If N is negative, the bars before the signal do.
 FirstResultBar setValues (const KernelCall& call)
 {
     const int firstResult = getStart (call);
-    setBarsAfterSignals (call, firstResult);          // where N isn't negative. This also copies A to all other bars
-    setBarsBeforeSignals (call, firstResult);         // where N is negative
+
+    // This also gives all other bars their A, so it has to come first.
+    setBarsAfterSignals (call, firstResult);
+
+    // This only changes bars before signals with a negative N.
+    setBarsBeforeSignals (call, firstResult);
     return firstResult;
 }
 

@@ -42,12 +42,19 @@ inline int64_t toWholeNumber (double value)
     return std::isfinite (value) ? static_cast<int64_t> (std::min (std::max (value, -1e13), 1e13)) : 0;
 }
 
-// The number of days from 1970 to a date such as 1240510, which is 10 May 2024: the year less 1900, the month and the day.
-// Month 0 and day 0 count as 1. Month 13 is January of the next year, and 32 January is 1 February.
+// Formulas write a date as one number: 1240510 is 10 May 2024, made of the year less 1900, the month and the day.
+// This counts the days from 1970 to the date. It also accepts month 13, which is January of the next year,
+// and 32 January, which is 1 February.
 inline int64_t getDaysOfDate (double date)
 {
-    const int64_t digits = std::min<int64_t> (std::max<int64_t> (toWholeNumber (date), 0), 99999999);
-    const int64_t year = 1900 + digits / 10000, month = std::max<int64_t> (digits / 100 % 100, 1), day = std::max<int64_t> (digits % 100, 1);
+    // A formula can give any number. With these limits, the year stays within what std::chrono can handle.
+    const int64_t limitedDate = std::min<int64_t> (std::max<int64_t> (toWholeNumber (date), 0), 99999999);
+
+    // Month 0 and day 0 count as 1.
+    const int64_t year = 1900 + limitedDate / 10000;
+    const int64_t month = std::max<int64_t> (limitedDate / 100 % 100, 1), day = std::max<int64_t> (limitedDate % 100, 1);
+
+    // Counting on from January, month 13 leads into the next year.
     const auto january = std::chrono::year (static_cast<int> (year)) / std::chrono::January;
     const std::chrono::sys_days firstOfMonth { (january + std::chrono::months (month - 1)) / 1 };
     return firstOfMonth.time_since_epoch().count() + day - 1;

@@ -18,25 +18,43 @@ double getProbabilityUpTo (double x)
 
 struct BlackScholes
 {
-    // The option's price by the formula of Black and Scholes, with its terms d1 and d2. A call is a right to buy for the strike price, a put to sell.
+    // An option is the right to buy an asset, such as a share, later for a fixed price, the strike price (a "call"),
+    // or to sell it for that price (a "put"). This is what the right is worth by the formula of Black and Scholes,
+    // which has the terms d1 and d2.
     double getPrice() const
     {
-        const double asset = assetPrice * getProbabilityUpTo (sign * d1) * yieldFactor;
-        const double strike = strikeToday * getProbabilityUpTo (sign * d2);
-        return std::max (isPut ? strike - asset : asset - strike, 0.0);
+        // What the asset and the strike price are worth today, allowing for the chance that the right is never used.
+        // The sign is 1 for a call, and -1 for a put. yieldFactor takes off what the asset earns until then, such as
+        // dividends, as the option's owner doesn't get this.
+        const double assetValue = assetPrice * getProbabilityUpTo (sign * d1) * yieldFactor;
+        const double strikeValue = strikeToday * getProbabilityUpTo (sign * d2);
+
+        // With a put, one gives the asset and gets the strike price. With a call, it is the other way round.
+        // Nobody has to use the right, so it is never worth less than 0.
+        return std::max (isPut ? strikeValue - assetValue : assetValue - strikeValue, 0.0);
     }
 
     double getDelta() const { return (getProbabilityUpTo (d1) - (isPut ? 1 : 0)) * yieldFactor; }
     double getGamma() const { return getDensity (d1) / (deviation * assetPrice) * yieldFactor; }
 
-    // By how much the option's price changes when a day passes, by the formula of Black and Scholes.
+    // An option is the right to buy an asset, such as a share, later for a fixed price, the strike price (a "call"),
+    // or to sell it for that price (a "put"). Theta is by how much the price of this right changes when a day passes.
+    // It is computed by the formula of Black and Scholes, which has the terms d1 and d2.
     double getTheta() const
     {
+        // The less time is left, the less the asset's price can still move in favour of the option's owner.
         const double lostTimeValue = getDensity (d1) * assetPrice * volatility / (2 * rootOfYears) * yieldFactor;
+
+        // Until the strike price is paid, it earns interest for the one who has to pay it.
+        // Each day, less of this is left.
         const double interestOnStrike = interest * strikeToday * getProbabilityUpTo (sign * d2);
-        // Without a dividend, the yield counts as 0, even that of a future, which is its interest: formulas expect this.
+
+        // The yield is what the asset itself earns: a share its dividend, and a future (a contract to buy later)
+        // the interest. But formulas expect that it only counts if they give a dividend, even for a future.
         const double dividends = paysDividend ? yield * assetPrice * getProbabilityUpTo (sign * d1) * yieldFactor : 0;
-        const double changePerYear = -lostTimeValue - sign * interestOnStrike + sign * dividends;       // the sign is 1 for a call, and -1 for a put
+
+        // The sign is 1 for a call, and -1 for a put.
+        const double changePerYear = -lostTimeValue - sign * interestOnStrike + sign * dividends;
         return changePerYear / 365;
     }
 
@@ -67,11 +85,17 @@ bool hasPriceAndVolatility (const OptionTerms& terms) { return terms.price > sma
 
 }
 
-// Computes the price of an option, or how the price reacts to a change of the market.
+// An option is the right to buy or sell an asset, such as a share, later for a fixed price.
+// This computes for a formula what the right is worth (its price), or how this price reacts to a change.
 double getOptionFigure (OptionFigure figure, const OptionTerms& terms)
 {
+    // Formulas expect this number, and not 0, if the asset's price or its volatility is missing.
     if (! hasPriceAndVolatility (terms))
-        return smallestNonZero;                       // formulas expect this number, and not 0, if the market data are missing
+        return smallestNonZero;
+
+    // Delta tells how the option's price reacts to the asset's price, theta to a passing day, vega to the volatility
+    // (how much the asset's price moves), and rho to the interest rate.
+    // Gamma tells how delta reacts to the asset's price.
     const BlackScholes option { terms };
     switch (figure)
     {
@@ -81,7 +105,9 @@ double getOptionFigure (OptionFigure figure, const OptionTerms& terms)
         case OptionFigure::theta: return option.getTheta();
         case OptionFigure::vega: return option.getVega();
         case OptionFigure::rho: return option.getRho();
-        case OptionFigure::impliedVolatility: return 0;          // formulas may ask for it, but it is always 0
+
+        // Formulas may ask for this one, but it isn't computed.
+        case OptionFigure::impliedVolatility: return 0;
     }
     return 0;
 }

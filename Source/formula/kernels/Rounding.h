@@ -35,11 +35,16 @@ inline double roundToScale (double value, double scale)
 inline double getUpperLimit (double scale) { return 1e14 / scale; }
 inline double getLowerLimit (double scale) { return scale == 1e14 ? smallestRounded : getUpperLimit (scale) / 100; }
 
-// Whether all numbers, times the factor, are rounded to as many decimals as the first. A loop that always goes to the end is faster.
+// Results are rounded to remove tiny errors of calculation. The larger a number is, the fewer decimals it keeps.
+// This finds out whether all numbers, times the factor, keep as many decimals as the first one.
+// Then they can be rounded together, which is faster.
 inline bool areRoundedAlike (const double* numbers, int count, double factor)
 {
+    // All sizes between these limits, such as 1 and 100, keep the same number of decimals.
     const double scale = getScale (std::abs (numbers[0] * factor));
-    const double lowerLimit = getLowerLimit (scale), upperLimit = getUpperLimit (scale);      // sizes between them get the same number of decimals
+    const double lowerLimit = getLowerLimit (scale), upperLimit = getUpperLimit (scale);
+
+    // Always going to the end is faster than stopping at the first number that differs.
     int64_t countRoundedAlike = 0;
     for (int i = 0; i < count; ++i)
     {
@@ -65,22 +70,27 @@ inline double removeRoundingError (double average, double newest)
     return isAlmostEqual (average, newest) ? newest : removeRoundingError (average);
 }
 
-// Multiplies each number by the factor, and replaces it by the result of getResult (index, product, rounded product).
+// Multiplies each number by the factor, and rounds the product to remove tiny errors of calculation.
+// getResult (index, product, rounded product) then decides what takes the number's place.
 template <typename GetResult> void multiplyAndRound (double* numbers, int count, double factor, GetResult getResult)
 {
     constexpr int groupSize = 256;
     for (int begin = 0; begin < count; begin += groupSize)
     {
         const int end = std::min (begin + groupSize, count);
-        if (areRoundedAlike (numbers + begin, end - begin, factor))       // then all can be rounded in the same way, which is faster
+
+        // Large numbers keep fewer decimals than small ones. If the whole group keeps the same number of decimals,
+        // which the scale stands for, it is found only once. This is faster.
+        if (areRoundedAlike (numbers + begin, end - begin, factor))
         {
             const double scaleOfAll = getScale (std::abs (numbers[begin] * factor));
             VECTORISE_LOOP
             for (int i = begin; i < end; ++i)
                 numbers[i] = getResult (i, numbers[i] * factor, roundToScale (numbers[i] * factor, scaleOfAll));
         }
-        else                                                              // the same, but each number is rounded in its own way
+        else
         {
+            // Here, each number may keep a different number of decimals, which removeRoundingError finds.
             VECTORISE_LOOP
             for (int i = begin; i < end; ++i)
                 numbers[i] = getResult (i, numbers[i] * factor, removeRoundingError (numbers[i] * factor));
@@ -94,7 +104,8 @@ inline void removeRoundingErrors (double* sums, int count)
     multiplyAndRound (sums, count, 1, [] (int, double, double rounded) { return rounded; });
 }
 
-// Turns sums into averages. Formulas compare an average with the newest value in its sum, so if only a rounding error differs, it gets this value.
+// Turns sums into averages: for sums of 5 values, the factor is 1.0 / 5. Formulas compare an average with the newest
+// of its values. So if only a tiny error of calculation tells them apart, the average becomes exactly that value.
 inline void makeAverages (double* sums, int count, double factor, const double* newestValues)
 {
     const auto chooseResult = [newestValues] (int i, double unroundedAverage, double roundedAverage)

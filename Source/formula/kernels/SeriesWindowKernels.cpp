@@ -56,14 +56,19 @@ FirstResultBar sum (const KernelCall& call)
 int getEarlierBar (const KernelCall& call, int bar) { return bar - toWholeLength (call.argument2.values[bar]); }
 bool hasEarlierValue (const KernelCall& call, int bar) { return getEarlierBar (call, bar) >= call.argument1.firstValid; }
 
-// REF (X, N): the value that X had N bars ago. Each bar has its own N.
+// REF (X, N) in a formula gives each bar of a chart, such as each day, the value that X had N bars earlier.
+// Here, N is a series, too: it may be different at each bar.
 FirstResultBar getEarlierValues (const KernelCall& call)
 {
     const KernelInput& x = call.argument1;
+
+    // At the first bars, X may have no value so far back. The results begin where it has one.
     int firstResult = getFirstCommonBar (call);
-    while (firstResult < call.barCount && ! hasEarlierValue (call, firstResult))      // the results begin where X had a value N bars ago
+    while (firstResult < call.barCount && ! hasEarlierValue (call, firstResult))
         ++firstResult;
-    for (int bar = firstResult; bar < call.barCount; ++bar)                           // if a later N is too large, the result is X's first value
+
+    // A later N may still reach too far back. Then the result is the first value of X.
+    for (int bar = firstResult; bar < call.barCount; ++bar)
         call.out[bar] = hasEarlierValue (call, bar) ? x.values[getEarlierBar (call, bar)] : x.values[x.firstValid];
     return firstResult;
 }
@@ -89,19 +94,22 @@ template <auto isBetter> double findBest (const double* values, int firstBar, in
     return best;
 }
 
-// HHV (X, N) and LLV (X, N): the highest (or lowest) of the last N values, or of all values so far where N is 0.
+// HHV (X, N) in a formula gives each bar of a chart, such as each day, the highest of the last N values of X.
+// LLV (X, N) gives the lowest. `isBetter` tells whether a value is higher than another, or lower for LLV.
 template <auto isBetter> FirstResultBar extreme (const KernelCall& call)
 {
     const double *x = call.argument1.values, *n = call.argument2.values;
-    const int first = getFirstCommonBar (call);
-    double bestSoFar = x[first];
-    for (int bar = first; bar < call.barCount; ++bar)
+    const int firstResult = getFirstCommonBar (call);
+    double bestSoFar = x[firstResult];
+    for (int bar = firstResult; bar < call.barCount; ++bar)
     {
         bestSoFar = isBetter (x[bar], bestSoFar) ? x[bar] : bestSoFar;
+
+        // Each bar has its own N. 0 stands for all values so far.
         const int length = roundLength (n[bar]);
         call.out[bar] = length == 0 ? bestSoFar : findBest<isBetter> (x, getFirstOfLast (call, bar, length), bar);
     }
-    return first;
+    return firstResult;
 }
 
 // The average of some values. If all are equal, it is exactly their value.
@@ -170,17 +178,25 @@ int findStartOfSum (double target, const double* values, int firstBar, int lastB
     return noResult;
 }
 
-// SUMBARS (X, A): how many of the latest values it takes until their sum reaches A.
+// SUMBARS (X, A) in a formula tells at each bar of a chart, such as each day, how many of the
+// latest values of X must be added up to reach A. If X is the number of shares traded, for example,
+// it tells how many days it took to trade A shares.
 FirstResultBar barsOfSum (const KernelCall& call)
 {
     const KernelInput &x = call.argument1, &a = call.argument2;
-    int64_t barsLeftToRead = 300000000;               // the limit for all calls of findStartOfSum together, as more would take too long
+
+    // Each result may have to read many bars. This is the limit for all together, as more would take too long.
+    int64_t barsLeftToRead = 300000000;
+
+    // Go backwards from the last bar. Results can't have gaps, so this ends as soon as a bar has none.
     int firstResult = call.barCount;
-    for (int bar = call.barCount - 1; bar >= getFirstCommonBar (call); --bar)       // backwards, to find where the results begin
+    for (int bar = call.barCount - 1; bar >= getFirstCommonBar (call); --bar)
     {
+        // There is no result if even all values up to this bar don't reach A.
         const int start = findStartOfSum (getValue (a, bar), x.values, x.firstValid, bar);
-        if (start == noResult)                        // This bar has no result. As results can't have gaps, they begin after it.
+        if (start == noResult)
             break;
+
         barsLeftToRead -= bar - start;
         if (barsLeftToRead < 0)
             break;
@@ -230,20 +246,25 @@ template <auto isBetter> int findBestBar (const double* values, int firstBar, in
     return best;
 }
 
-// HHVBARS (X, N) and LLVBARS (X, N): how many bars ago the highest (or lowest) of the last N values was, or of all values so far where N is 0.
+// HHVBARS (X, N) in a formula tells at each bar of a chart, such as each day, how many bars ago the highest
+// of the last N values of X was. LLVBARS (X, N) does the same for the lowest.
+// `isBetter` tells whether a value is higher than another, or lower for LLVBARS.
 template <auto isBetter> FirstResultBar barsSinceExtreme (const KernelCall& call)
 {
     const double *x = call.argument1.values, *n = call.argument2.values;
-    const int first = getFirstCommonBar (call);
-    int bestSoFar = first;
-    for (int bar = first; bar < call.barCount; ++bar)
+    const int firstResult = getFirstCommonBar (call);
+    int bestBarSoFar = firstResult;
+    for (int bar = firstResult; bar < call.barCount; ++bar)
     {
-        bestSoFar = isBetter (x[bestSoFar], x[bar]) ? bestSoFar : bar;      // if both are equal, the newer one
-        const int length = roundLength (n[bar]);                            // 0 stands for all values so far
-        const int best = length == 0 ? bestSoFar : findBestBar<isBetter> (x, getFirstOfLast (call, bar, length), bar);
-        call.out[bar] = bar - best;
+        // If both values are equal, the newer one counts.
+        bestBarSoFar = isBetter (x[bestBarSoFar], x[bar]) ? bestBarSoFar : bar;
+
+        // Each bar has its own N. 0 stands for all values so far.
+        const int length = roundLength (n[bar]);
+        const int bestBar = length == 0 ? bestBarSoFar : findBestBar<isBetter> (x, getFirstOfLast (call, bar, length), bar);
+        call.out[bar] = bar - bestBar;
     }
-    return first;
+    return firstResult;
 }
 
 // The N of ANY (X, N) and ALL (X, N) for one bar. N = 0 stands for all bars so far.

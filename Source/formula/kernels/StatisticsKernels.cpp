@@ -18,12 +18,18 @@ enum class Deviation { sample, population, sampleVariance, populationVariance, s
 template <Deviation kind> constexpr bool isSample = kind == Deviation::sample || kind == Deviation::sampleVariance;
 template <Deviation kind> constexpr bool isVariance = kind == Deviation::sampleVariance || kind == Deviation::populationVariance;
 
-// Makes a standard deviation or a variance of the sum of the squared distances of some values from their mean, or returns the sum itself.
+// Tells how widely some values are spread, from the sum of their squared distances from their mean.
+// Depending on the kind, the result is their variance, its root (the standard deviation), or the sum itself.
 template <Deviation kind> double toDeviation (double sum, double valueCount)
 {
     if (kind == Deviation::sumOfSquares)
         return sum;
-    const double factor = 1 / (isSample<kind> ? valueCount - 1 : valueCount);        // the compiler moves this division out of a caller's loop
+
+    // If the values are only a sample of a larger whole, statistics divides by one less.
+    const double divisor = isSample<kind> ? valueCount - 1 : valueCount;
+
+    // Multiplying by a factor is faster than dividing: the compiler moves this division out of a caller's loop.
+    const double factor = 1 / divisor;
     const double variance = sum * factor;
     return isVariance<kind> ? variance : std::sqrt (variance);
 }
@@ -50,24 +56,36 @@ struct SquareSums
 // The number, but 0 if rounding has made it negative, and NaN (not a number) if it is infinite.
 double zeroIfNegative (double number) { return nanIfInfinite (std::max (number, 0.0), number); }
 
-// Writes at each bar the sum of the squared distances of the last `length` values from their mean. Slow, but with tiny rounding errors only.
+// To tell how widely values are spread, this writes at each bar of a chart, such as each day, the sum of the squared
+// distances of the last `length` values from their mean. It is slow, but has only tiny rounding errors.
 void sumSquaresExactly (const double* x, double* out, int start, int end, int length)
 {
-    const auto writeResult = [out, length] (int bar, const SquareSums& sums, int /*baseBar, not needed*/)      // called for each bar
+    // slideSums calls this for each bar. Before adding up the values, it has subtracted one of them
+    // from all. This shifts their mean as well, so the distances from it stay the same.
+    const auto writeResult = [out, length] (int bar, const SquareSums& sums, int /*baseBar*/)
     {
+        // Rounding may have made a sum of 0 slightly negative.
         out[bar] = zeroIfNegative (sums.getSquaredDistancesFromMean (length));
     };
     slideSums<SquareSums> (start, end, length, writeResult, x);
 }
 
-// Writes at each bar the sum of the squared distances of the last `length` values from their mean. Returns whether the results are exact enough.
+// To tell how widely values are spread, this writes at each bar of a chart, such as each day, the sum of the squared
+// distances of the last `length` values from their mean. It is fast, but rounding errors may become too large.
+// Returns whether the results are exact enough.
 bool trySumSquaresQuickly (const double* x, double* out, int start, int end, int length)
 {
+    // Subtracting the same number from all values doesn't change their distances from the mean.
+    // But it makes them smaller, and so their rounding errors, too.
     const double typicalValue = x[start];
+
+    // For the first result, add up all its values.
     SquareSums lastValues;
     for (int bar = start - length + 1; bar <= start; ++bar)
         lastValues.add (x[bar] - typicalValue);
     out[start] = lastValues.getSquaredDistancesFromMean (length);
+
+    // For each further result, a new value takes the place of the oldest one.
     double smallestResult = out[start], largestSum = lastValues.squares;
     for (int bar = start + 1; bar < end; ++bar)
     {
@@ -76,13 +94,20 @@ bool trySumSquaresQuickly (const double* x, double* out, int start, int end, int
         smallestResult = std::min (smallestResult, out[bar]);
         largestSum = std::max (largestSum, lastValues.squares);
     }
-    const double smallestExactResult = largestSum * 1e-6;      // results are differences of two sums. If these are almost equal, little is exact
+
+    // Each result is the difference of two sums. If it is tiny compared with them, it may be mostly rounding errors.
+    const double smallestExactResult = largestSum * 1e-6;
+
+    // A missing value is stored as a huge number, which spoils the sums for all later bars.
     return ! lastValues.hasMissingValue() && smallestResult > smallestExactResult;
 }
 
-// Writes at each bar the sum of the squared distances of the last `length` values from their mean, quickly wherever this is exact enough.
+// To tell how widely values are spread, this writes at each bar of a chart, such as each day, the sum of the squared
+// distances of the last `length` values from their mean. There is a quick way, but it isn't always exact enough.
 void sumSquaredDistancesFromMean (const double* x, double* out, int first, int count, int length)
 {
+    // Try the quick way for some bars at a time, so that only those where it fails need the slow one.
+    // Each time, it first has to add up `length` values. This is only worth it for at least as many bars.
     const int barsAtOnce = std::max (1024, length);
     for (int start = first; start < count; start += barsAtOnce)
     {
@@ -146,9 +171,12 @@ double zeroIfRoundingError (double slope, double lastValue)
     return std::abs (slope) <= largestRoundingError ? 0 : slope;
 }
 
-// Fits a straight line to the values (linear regression, by least squares). Returns its slope, or its value at the last of them.
+// Finds the straight line that comes closest to some values, one for each bar of a chart (linear regression).
+// Returns its slope, which is by how much it rises from bar to bar, or its height at the last value.
 template <bool wantsSlope> double getRegression (const double* values, int length)
 {
+    // The line passes through the mean of the values at the middle bar. By the method of least squares,
+    // its slope is the sum of the products below, divided by the sum of the squares.
     const double mean = getMean (values, length), middle = (length - 1) / 2.0;
     double products = 0, squares = 0;
     for (int i = 0; i < length; ++i)
@@ -156,29 +184,42 @@ template <bool wantsSlope> double getRegression (const double* values, int lengt
         products += (values[i] - mean) * (i - middle);
         squares += (i - middle) * (i - middle);
     }
-    const double slope = zeroIfRoundingError (products / squares, values[length - 1]);      // the larger the values, the larger the rounding errors
+
+    // A slope that is tiny compared with the values counts as a rounding error, and becomes 0.
+    const double slope = zeroIfRoundingError (products / squares, values[length - 1]);
     const double endOfLine = mean + slope * middle;
-    return nanIfInfinite (wantsSlope ? slope : endOfLine, mean * mean + slope * slope);      // a missing value is huge, and its square infinite
+
+    // If numbers are so huge that their squares are infinite, the result is NaN (not a number).
+    return nanIfInfinite (wantsSlope ? slope : endOfLine, mean * mean + slope * slope);
 }
 
 // The sum of the squared distances of a window's bars from its middle.
 double getSquaredBarDistances (double length) { return length * (length * length - 1) / 12; }
 
-// Fits a straight line to the last `length` values at each bar, and writes its slope or its value there.
+// At each bar of a chart, such as each day, finds the straight line that comes closest to the last `length` values
+// (linear regression). Writes its slope, which is by how much it rises from bar to bar, or its height at that bar.
 template <bool wantsSlope> FirstResultBar regression (const KernelCall& call, int length)
 {
     const double* x = call.argument1.values;
     const int firstResult = call.argument1.firstValid + length - 1;
-    const double factor = 1.0 / length, barsToMiddle = (length - 1) / 2.0, squares = getSquaredBarDistances (length);
-    const auto writeResult = [=, out = call.out] (int bar, const LineSums& differences, int baseBar)      // called for each bar
+    const double inverseLength = 1.0 / length, barsToMiddle = (length - 1) / 2.0, squares = getSquaredBarDistances (length);
+
+    // slideSums calls this for each bar. To keep rounding errors small, `differences` has sums over the
+    // values less x[baseBar], and counts bars from baseBar. If x[baseBar] is missing, nothing is subtracted.
+    const auto writeResult = [=, out = call.out] (int bar, const LineSums& differences, int baseBar)
     {
-        // To keep rounding errors small, `differences` counts bars from baseBar, and values from x[baseBar], or from 0 if that is missing.
-        const double mean = zeroIfMissing (x[baseBar]) + differences.sum * factor;
-        const double middle = bar - barsToMiddle;                // of the last `length` bars
+        // The line passes through the mean of the last values at their middle bar.
+        const double mean = zeroIfMissing (x[baseBar]) + differences.sum * inverseLength;
+        const double middle = bar - barsToMiddle;
+
+        // By the method of least squares, the slope is the sum of each value times its distance from the middle,
+        // divided by the sum of these distances squared. If it is tiny compared with x, it counts as a rounding error.
         const double products = differences.sumTimesDistanceFrom (middle - baseBar);
-        const double slope = zeroIfRoundingError (products / squares, x[bar]);      // the larger x is, the larger are rounding errors
+        const double slope = zeroIfRoundingError (products / squares, x[bar]);
         const double endOfLine = mean + slope * barsToMiddle;
-        out[bar] = nanIfInfinite (wantsSlope ? slope : endOfLine, mean * mean + slope * slope);    // a missing value is huge, and its square infinite
+
+        // A missing value is stored as a huge number, whose square is infinite. Then the result is NaN (not a number).
+        out[bar] = nanIfInfinite (wantsSlope ? slope : endOfLine, mean * mean + slope * slope);
     };
     slideSums<LineSums> (firstResult, call.barCount, length, writeResult, x);
     return firstResult;
@@ -229,12 +270,16 @@ Moments getMoments (const PairSums& window, double valueCount)
     return { covariance, zeroIfNegative (varianceA), zeroIfNegative (varianceB) };
 }
 
-// Writes at each bar how the last `length` values of two series vary together. `compare` computes this, such as getCorrelation.
+// At each bar of a chart, such as each day, compares how two series moved over the last `length` values, for example
+// the prices of two shares. `compare` computes the result, such as their correlation: 1 if they always moved alike.
 template <auto compare> FirstResultBar compareInWindows (const KernelCall& call, int length)
 {
     const int firstResult = getFirstCommonBar (call) + length - 1;
-    const auto writeResult = [out = call.out, length] (int bar, const PairSums& sums, int /*baseBar, not needed*/)      // called for each bar
+
+    // slideSums calls this for each bar, with sums over the last values of both series.
+    const auto writeResult = [out = call.out, length] (int bar, const PairSums& sums, int /*baseBar*/)
     {
+        // The moments tell how much each series varies, and how much both vary together.
         const Moments moments = getMoments (sums, length);
         out[bar] = hasMissingValue (moments) ? NAN : compare (moments);
     };
@@ -242,14 +287,18 @@ template <auto compare> FirstResultBar compareInWindows (const KernelCall& call,
     return firstResult;
 }
 
-// RELATE (A, B, N) and COVAR (A, B, N): compares the last N values of two series at each bar. Returns the first bar with a result.
+// RELATE (A, B, N) in a formula tells at each bar of a chart how closely two series, such as the
+// prices of two shares, moved together over the last N bars: their correlation. COVAR (A, B, N)
+// gives their covariance, which also grows with the moves. `compare` computes one of these.
 template <auto compare> FirstResultBar compareInWindowsOrAll (const KernelCall& call)
 {
     const double n = call.argument3.number;
     if (! std::isfinite (n))
         return noResult;
+
+    // If N is 0, negative or too large, all values are compared. Then only the last bar has a result.
     const int valueCount = call.barCount - getFirstCommonBar (call), length = toLengthBetween (1, valueCount, n);
-    return compareInWindows<compare> (call, length == impossibleLength ? valueCount : length);     // all values if N is 0 or too large
+    return compareInWindows<compare> (call, length == impossibleLength ? valueCount : length);
 }
 
 // BETA2 (A, B, N): by how much A changes when B changes by 1, in the last N values.
@@ -268,22 +317,31 @@ std::vector<double> getLogarithmicReturns (const KernelInput& prices, int barCou
     return returns;
 }
 
-// How much the last `count` returns up to a bar vary, in percent a year. For a single return this is 0 / 0, which is NaN (not a number).
+// A return is by how much a price has changed since the bar before, such as the day before. Volatility
+// tells how much the last `count` returns up to a bar differ from each other, in percent a year.
 double getVolatility (const std::vector<double>& returns, int bar, int count, int returnsPerYear)
 {
     const double* lastReturns = returns.data() + bar - count + 1;
+
+    // For a single return, this is 0 / 0, which is NaN (not a number).
     const double variance = getDeviation<Deviation::sumOfSquares> (lastReturns, count) / (count - 1);
+
+    // Over a year, the variances of all its returns add up.
     return std::sqrt (variance * returnsPerYear) * 100;
 }
 
-// VOLO (X, N, Y): how much the last N returns of the price X vary, in percent a year. Y is the number of returns in a year.
+// VOLO (X, N, Y) in a formula tells at each bar of a chart, such as each day, how unsteadily the
+// price X has moved lately. It compares the last N returns: by how much the price changed from one
+// bar to the next. Y is how many of them a year has.
 FirstResultBar volatility (const KernelCall& call)
 {
+    // The first price has no return, as there is none before it.
     const int returnCount = countValidBars (call) - 1;
     const int length = toLengthBetween (1, returnCount, call.argument2.number);
     const auto returnsPerYear = toCount (call.argument3.number);
     if (length == impossibleLength || ! returnsPerYear)
         return noResult;
+
     const auto returns = getLogarithmicReturns (call.argument1, call.barCount);
     const int firstResult = call.argument1.firstValid + length;
     for (int bar = firstResult; bar < call.barCount; ++bar)

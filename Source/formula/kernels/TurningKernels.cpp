@@ -43,11 +43,14 @@ public:
     }
 
 private:
-    // The high of a bar, moved away from 0, as changes are divided by it. Only a series such as CLOSE, with one value for each bar, may have a 0.
+    // Gives the highest price at a bar of the chart, such as a day.
     double getHigh (int bar) const
     {
-        if (highs == nullptr)                         // a series with one value for each bar is stored in `lows` alone
+        // A series such as CLOSE has only one price for each bar, which is stored in `lows`. Even a 0 stays as it is.
+        if (highs == nullptr)
             return lows[bar];
+
+        // A fall from the high is computed in percent of it. To avoid a division by 0, the high is kept away from 0.
         constexpr double smallestHigh = 0.001;
         return std::abs (highs[bar]) < smallestHigh ? std::copysign (smallestHigh, highs[bar]) : highs[bar];
     }
@@ -72,21 +75,25 @@ private:
             continueFall (bar);
     }
 
-    // Finds out whether the price has moved by the threshold since the first bar. Each new low or high becomes the zigzag's first turning point.
+    // A zigzag joins the points where a price turns, and leaves out moves that are smaller than a
+    // threshold. This looks whether the price has moved by the threshold since the first bar of the chart.
+    // Each new lowest or highest price becomes the first turning point, until one is far enough away.
     void findFirstMove (int bar)
     {
         const double priceAtFirstBar = lows[firstBar], low = lows[bar], high = getHigh (bar);
-        TurningPoint& turningPoint = points.front();
+        TurningPoint& firstTurningPoint = points.front();
         if (low < lowest)
         {
             lowest = low;
-            turningPoint = troughAt (bar);
+            firstTurningPoint = troughAt (bar);
             hasMovedByThreshold = hasFallen (priceAtFirstBar, lowest);
         }
+
+        // A bar such as a day has both a low and a high. If its low is a large enough fall, its high doesn't count.
         if (! hasMovedByThreshold && high > highest)
         {
             highest = high;
-            turningPoint = peakAt (bar);
+            firstTurningPoint = peakAt (bar);
             hasMovedByThreshold = hasRisen (priceAtFirstBar, highest);
         }
     }
@@ -135,42 +142,59 @@ void drawLineBetween0And1 (double* out, TurningPoint from, TurningPoint to)
     drawLine (out, from, to);
 }
 
-// ZIG (X, T) and similar functions: a line from each corner of the zigzag to the next. Moves of the price X that are smaller than T are left out.
+// ZIG (X, T) in a formula simplifies the price X to a zigzag: straight lines from each point where
+// it turns to the next. Moves that are smaller than the threshold T are left out. Similar functions
+// only differ in how they `draw` each line, and in whether T is in percent.
 template <bool isThresholdInPercent, auto draw> FirstResultBar drawZigzag (const KernelCall& call)
 {
+    // The corners are the turning points, and the first and the last bar.
     const double threshold = call.argument2.number;
     const auto corners = Zigzag<isThresholdInPercent> (call, threshold).getCorners();
+
+    // If the price has only one bar, there is one corner and no line. Then this is the only result.
     const TurningPoint& start = corners.front();
     call.out[start.bar] = start.value;
+
     for (size_t i = 1; i < corners.size(); ++i)
         draw (call.out, corners[i - 1], corners[i]);
     return start.bar;
 }
 
-// Writes at each bar the value of the Nth latest point, or how many bars ago it was. Returns the first bar with a result.
+// The points are peaks of a price, or its troughs, the oldest first. At each bar of the chart, such as each
+// day, this writes the price at the Nth latest of them, as seen from that bar, or how many bars ago it was.
 template <bool wantsBarsAgo> FirstResultBar writeNthLatest (int n, const std::vector<TurningPoint>& points, double* out, int barCount)
 {
     if (std::ssize (points) < n)
         return noResult;
-    auto nextPoint = points.begin() + n;              // results begin at the Nth point
+
+    // The results begin at the Nth point, as there are too few points before.
+    auto nextPoint = points.begin() + n;
     const int firstResult = std::prev (nextPoint)->bar;
     for (int bar = firstResult; bar < barCount; ++bar)
     {
+        // Keep nextPoint at the first point after this bar.
         if (nextPoint != points.end() && nextPoint->bar == bar)
             ++nextPoint;
-        const TurningPoint& nthLatest = *(nextPoint - n);       // the latest point is nextPoint - 1
+
+        // So the latest point is nextPoint - 1, and the Nth latest is nextPoint - n.
+        const TurningPoint& nthLatest = *(nextPoint - n);
         out[bar] = wantsBarsAgo ? bar - nthLatest.bar : nthLatest.value;
     }
     return firstResult;
 }
 
-// PEAK (X, T, N) and others: writes the value of the Nth latest peak (or trough) at each bar, or how old it is. Returns the first bar with a result.
+// PEAK (X, T, N) in a formula gives each bar of a chart, such as each day, the price at the Nth
+// latest peak of X. Moves that are smaller than the threshold T make no peak. Similar functions
+// look for troughs, or tell how many bars ago the point was.
 template <bool isThresholdInPercent, bool wantsPeaks, bool wantsBarsAgo> FirstResultBar findTurningPoint (const KernelCall& call)
 {
+    // An N that is negative or no number counts as 0, too.
     const double threshold = call.argument2.number;
     const int n = toCount (call.argument3.number).value_or (0);
     if (! isPositive (threshold) || n == 0)
         return noResult;
+
+    // The zigzag finds the points where the price turns.
     const auto points = Zigzag<isThresholdInPercent> (call, threshold).getPoints (wantsPeaks);
     return writeNthLatest<wantsBarsAgo> (n, points, call.out, call.barCount);
 }
@@ -211,12 +235,19 @@ private:
     bool wasTouchedAt (int bar) const { return ! isFirstMove (bar + 1) && ! (isBelowMarket ? lows[bar] > price : highs[bar] < price); }
     bool hasMarketPassed (double target, int bar) const { return ! isFirstMove (bar) && (isBelowMarket ? highs[bar] > target : lows[bar] < target); }
 
-    // Below the market, the stop price rises towards the highest of the last prices; above, it falls towards the lowest.
+    // Moves the "parabolic stop" on by one bar of the chart (a day, for example). This line, whose height is `price`,
+    // runs below or above the market price and comes nearer to it at each bar. When the two touch, this is a sign to
+    // sell or to buy.
     void approachMarket (int bar)
     {
+        // From below, it heads for the highest of the last market prices, and from above for the lowest.
         const double target = isBelowMarket ? getHighestBefore (bar) : getLowestBefore (bar);
-        if (hasMarketPassed (target, bar))            // a new highest or lowest price makes the stop faster
+
+        // If the market price goes beyond these at this bar, the stop gets faster.
+        if (hasMarketPassed (target, bar))
             speed = std::min (speed + firstSpeed, highestSpeed);
+
+        // `speed` is the part of the way to the target that it covers at each bar.
         price += (target - price) * speed;
     }
 

@@ -99,14 +99,20 @@ template <auto chooseBetter> void writeBestSoFar (const KernelCall& call, int co
     }
 }
 
-// HHV (X, N) and LLV (X, N): the highest (or lowest) of the last N values, or of all values so far where there are fewer. N = 0: of the whole series.
+// Computes HHV (X, N) and LLV (X, N) of users' formulas: at each bar of a chart (a day, for example), the highest or
+// lowest of the last N values of X. `chooseBetter` returns the higher of two numbers for HHV, and the lower for LLV.
 template <auto chooseBetter> FirstResultBar extreme (const KernelCall& call)
 {
+    // A negative N has no result.
     const auto length = toCount (call.argument2.number);
     if (! length)
         return noResult;
+
+    // N = 0 stands for the whole series.
     if (*length == 0)
         return extremeOfSeries<chooseBetter> (call);
+
+    // At the first bars, there are fewer than N values so far: the best of these counts. Then come all other bars.
     const int barsWithFewerValues = *length - 1;
     writeBestSoFar<chooseBetter> (call, barsWithFewerValues);
     slideWindow (getValues (call), call.out, call.argument1.firstValid, call.barCount, *length, chooseBetter);
@@ -145,43 +151,62 @@ FirstResultBar dynamicAverage (const KernelCall& call)
     return writeWeightedAverages (call, newWeight, 1 - newWeight);
 }
 
-// WMA (X, N): the average of the last N values, of which the newest counts N times and the oldest once.
+// Computes WMA (X, N) of users' formulas: at each bar of a chart (a day, for example), an average of the last N values
+// of X. The newest value has the weight N, the one before it N - 1, and the oldest 1.
 WITH_AVX2_VERSION FirstResultBar weightedAverage (const KernelCall& call, int length)
 {
     const double* x = call.argument1.values;
     const int firstResult = call.argument1.firstValid + length - 1;
     const double sumOfWeights = length * (length + 1.0) / 2, factor = 1 / sumOfWeights;
-    const auto writeAverage = [=, out = call.out] (int bar, const LineSums& differences, int baseBar)      // called for each bar
+
+    // To keep rounding errors small, only the differences from the value at `baseBar`, one of the N bars, are averaged.
+    // This value is added afterwards.
+    const auto writeAverage = [=, out = call.out] (int bar, const LineSums& differences, int baseBar)
     {
-        // To keep rounding errors small, `differences` counts bars from baseBar, and values from x[baseBar], or from 0 if that is missing.
+        // If this value is missing, `differences` has the differences from 0.
         const double baseValue = zeroIfMissing (x[baseBar]);
-        const int barWithWeight0 = bar - length;      // each bar's weight is its distance from this one
+
+        // A value's weight is its distance from the bar before the oldest one. `differences` counts from `baseBar`.
+        const int barWithWeight0 = bar - length;
         const double averageDifference = differences.sumTimesDistanceFrom (barWithWeight0 - baseBar) * factor;
         out[bar] = baseValue + averageDifference;
     };
+
+    // Call writeAverage for each bar.
     slideSums<LineSums> (firstResult, call.barCount, length, writeAverage, x);
     roundResults (call, firstResult);
     return firstResult;
 }
 
-// How much a new value counts in MD (X, N): most if the values have gone straight up or not moved, less if straight down, and least if to and fro.
+// How much a new value counts in the average MD (X, N) of users' formulas: much if the last values went straight up or
+// down, and little if they went to and fro. `change` is how far they got, and `sumOfSteps` the length of their way.
 double getAdaptiveWeight (double change, double sumOfSteps)
 {
-    constexpr double speedToAndFro = 0.06451613, speedRange = 0.60215056;            // the usual values for this kind of average
-    const double straightness = sumOfSteps < 0.0001 ? 1 : change / sumOfSteps;        // -1: straight down; 1: straight up, or no steps to divide by
+    // 1 is straight up, -1 straight down, and about 0 to and fro. Values that haven't moved count as straight up.
+    const double straightness = sumOfSteps < 0.0001 ? 1 : change / sumOfSteps;
+
+    // With these constants, which are usual for such averages, the weight is 0.44 for straight up, 0.29 for straight
+    // down, and 0.004 for to and fro.
+    constexpr double speedToAndFro = 0.06451613, speedRange = 0.60215056;
     const double speed = speedToAndFro + speedRange * straightness;
-    return speed * speed;                             // 0.44 for straight up, 0.29 for straight down, and 0.004 for to and fro
+    return speed * speed;
 }
 
-// MD (X, N): an average that follows X quickly while X goes straight up or down, and slowly while it goes to and fro.
+// Computes MD (X, N) of users' formulas, with a result for each bar of a chart (a day, for example). This average
+// follows X quickly while X goes straight up or down, and slowly while X goes to and fro.
 FirstResultBar adaptiveAverage (const KernelCall& call, int length)
 {
-    const int barOfFirstStep = call.argument1.firstValid + 1;         // a step is the distance between the values of a bar and the bar before
-    const int barOfFirstSum = writeSumsOfLastValues (call, barOfFirstStep, length, getSteps (call));      // writes the sums to call.out
-    const double *x = call.argument1.values, *sumsOfSteps = call.out;      // each sum is read before an average replaces it
-    const int firstResult = barOfFirstSum - 1;        // the average begins with the value before the first sum
+    // A step is how far X moves from one bar to the next. At first, call.out gets the sums of the last N steps.
+    const int barOfFirstStep = call.argument1.firstValid + 1;
+    const int barOfFirstSum = writeSumsOfLastValues (call, barOfFirstStep, length, getSteps (call));
+    const double *x = call.argument1.values, *sumsOfSteps = call.out;
+
+    // The average begins with the value before the first sum.
+    const int firstResult = barOfFirstSum - 1;
     double average = x[firstResult];
     call.out[firstResult] = average;
+
+    // From there on, each sum is read, and then replaced by the average.
     for (int bar = barOfFirstSum; bar < call.barCount; ++bar)
     {
         const double change = x[bar] - x[bar - length];
@@ -191,15 +216,19 @@ FirstResultBar adaptiveAverage (const KernelCall& call, int length)
     return firstResult;
 }
 
-// BACKSET (X, N): 1 at each signal in X and at the N - 1 bars before it, else 0. A signal counts only if there are N - 1 bars before it.
+// Computes BACKSET (X, N) of users' formulas. Each bar of a chart (a day, for example) at which X isn't 0 is a signal.
+// The result is 1 at each signal and at the N - 1 bars before it, and 0 at all others.
 FirstResultBar setBack (const KernelCall& call, int length)
 {
+    // A signal counts only if there are N - 1 bars before it.
     const int first = call.argument1.firstValid, firstPossibleSignal = first + length - 1;
+
+    // Go back from the last bar, as a signal marks the bars before it.
     int barsToMark = 0;
     for (int bar = call.barCount - 1; bar >= first; --bar, --barsToMark)
     {
         if (bar >= firstPossibleSignal && isNonZero (call.argument1.values[bar]))
-            barsToMark = length;                      // the signal and the N - 1 bars before it
+            barsToMark = length;
         call.out[bar] = barsToMark > 0 ? 1 : 0;
     }
     return first;
@@ -235,13 +264,15 @@ FirstResultBar filterBack (const KernelCall& call)
     return call.argument1.firstValid;
 }
 
-// HHVBARS (X, 0) and LLVBARS (X, 0): how many bars ago the highest (or lowest) of all values so far was. Of equal ones the latest counts.
+// Computes HHVBARS (X, 0) and LLVBARS (X, 0) of users' formulas: at each bar of a chart (a day, for example), how many
+// bars ago X had its highest or lowest value so far. `isBetter` means higher, or lower for LLVBARS.
 template <auto isBetter> FirstResultBar barsSinceExtremeSoFar (const KernelCall& call)
 {
     const double* x = call.argument1.values;
     int bestBar = call.argument1.firstValid;
     for (int bar = call.argument1.firstValid; bar < call.barCount; ++bar)
     {
+        // Of equal values, the latest counts.
         const bool isOldOneBetter = isBetter (x[bestBar], x[bar]);
         if (! isOldOneBetter)
             bestBar = bar;
@@ -258,18 +289,24 @@ template <auto isBetter> void addCandidate (std::deque<int>& candidates, int new
     candidates.push_back (newestBar);
 }
 
-// HHVBARS (X, N) and LLVBARS (X, N): how many bars ago the highest (or lowest) of the last N values was.
+// Computes HHVBARS (X, N) and LLVBARS (X, N) of users' formulas: at each bar of a chart (a day, for example), how many
+// bars ago the highest or lowest of the last N values of X was.
 template <auto isBetter> FirstResultBar barsSinceExtreme (const KernelCall& call, int length)
 {
-    std::deque<int> candidates;                       // the best bar, and later ones that can still become the best
+    // The bar with the best value, and behind it later bars that can still become the best when it is too old.
+    std::deque<int> candidates;
     for (int bar = call.argument1.firstValid; bar < call.barCount; ++bar)
     {
         addCandidate<isBetter> (candidates, bar, call.argument1.values);
+
+        // The best bar may no longer be one of the last N.
         const int oldestBar = bar - length + 1;
         if (candidates.front() < oldestBar)
             candidates.pop_front();
         call.out[bar] = bar - candidates.front();
     }
+
+    // The results are valid from the first bar on that has N values.
     return call.argument1.firstValid + length - 1;
 }
 

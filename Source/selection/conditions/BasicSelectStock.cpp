@@ -14,13 +14,16 @@ static constexpr int footerHeight = 96;
 
 CBasicSelectStock::CBasicSelectStock (const PanelContext& context) : CBasicSelectStock (context, combine_condition_mgr::getInstance()) {}
 
-// The panel 基本面选股: the user chooses a range of shares and conditions, and runs the selection. A list beside this panel shows the shares found.
+// Makes the panel in which the user searches for shares: he chooses conditions, and the range of shares to look
+// through. Another panel beside this one lists the shares that are found. `store` has the conditions to choose from.
 CBasicSelectStock::CBasicSelectStock (const PanelContext& context, combine_condition_mgr& store)
     : BaseComponent (context), conditionStore (store), conditionTree (store)
 {
     for (auto* part : std::initializer_list<juce::Component*> { &rangePanel, &conditionTree, &selectedConditions,
                                                                 &saveButton, &clearButton, &executeButton })
         addAndMakeVisible (part);
+
+    // In the tree, the user chooses a single condition, or a combination of several that he has saved.
     conditionTree.onConditionChosen = [this] (const st_condition& condition) { selectedConditions.addOrReplace (condition); };
     conditionTree.onCombinationChosen = [this] (const auto& combination) { selectedConditions.addList (combination.conditions); };
 
@@ -30,15 +33,19 @@ CBasicSelectStock::CBasicSelectStock (const PanelContext& context, combine_condi
     executeButton.styleAsAction();
     lookAndFeelChanged();
 
-    shareSearch.onSelectResult = [this] { sendResult(); };               // The exchange has found the shares.
+    // The exchange finds the shares, or fails. The panel with the list is told so.
+    shareSearch.onSelectResult = [this] { sendResult(); };
     shareSearch.onFailure = [this] { sendToResultList (ComponentCommand (HubCommand::selectionEnded).set ("failed", true)); };
-    const auto statesOfPanels = getStateToRestore()["Panels"];           // how the user left the panels of this page
+
+    // If the user has come back to the page, this panel looks as he left it.
+    const auto statesOfPanels = getStateToRestore()["Panels"];
     restoreState (statesOfPanels[juce::Identifier (getComponentName())]);
 }
 
 CBasicSelectStock::~CBasicSelectStock() { closeBox (nameBox); }
 
-// Range, conditions and options, and the entry that is marked in the tree: kept for when the user comes back to the page.
+// Returns what the user has chosen in this panel, for when he comes back to the page: the range of shares to look
+// through, the conditions that they must fulfil, and the entry that is marked in the tree of all conditions.
 juce::var CBasicSelectStock::getPageState() const
 {
     juce::Array<juce::var> ranges, conditions;
@@ -48,17 +55,23 @@ juce::var CBasicSelectStock::getPageState() const
         conditions.add (conditionToJson (condition));
 
     const auto entry = conditionTree.getSelection();
-    const auto position = makeObject ({ { "conditionName", entry.text }, { "isOpen", entry.isOpen }, { "conditionParentName", entry.parentText } });
-    return makeObject ({ { "range", ranges }, { "condition", position }, { "isAllSatisfy", selectedConditions.isAllSatisfy() },
+    const auto markedEntry = makeObject ({ { "conditionName", entry.text }, { "isOpen", entry.isOpen },
+                                           { "conditionParentName", entry.parentText } });
+
+    // A share must fulfil all conditions (isAllSatisfy), or only one. Risky shares (ST) may be included or not.
+    return makeObject ({ { "range", ranges }, { "condition", markedEntry }, { "isAllSatisfy", selectedConditions.isAllSatisfy() },
                          { "isIncludeST", selectedConditions.isIncludeST() }, { "conditionSel", conditions } });
 }
 
-// Shows range and conditions as the user left them, and repeats his search for shares.
+// The user may have come back to this page. Then the panel shows again what he had chosen: the range of shares to look
+// through, and the conditions that they must fulfil. His search for shares is repeated.
 void CBasicSelectStock::restoreState (const juce::var& state)
 {
     const bool wasHereBefore = state["condition"].isObject();
     if (! wasHereBefore)
         return;
+
+    // The range may contain the user's own lists of shares, which he may have renamed or deleted since.
     std::vector<v1::stBlock> ranges;
     for (const auto& item : readElements (state, "range"))
         if (const auto block = getPresentRange (readText (item, "code"), readText (item, "name")); rangeExists (block))
@@ -66,10 +79,13 @@ void CBasicSelectStock::restoreState (const juce::var& state)
     if (! ranges.empty())
         rangePanel.setRanges (std::move (ranges));
 
-    const auto marked = state["condition"];              // the entry that was marked in the tree of all conditions
+    // In the tree of all conditions, one entry was marked.
+    const auto marked = state["condition"];
     conditionTree.restoreMarkedEntry ({ readText (marked, "conditionParentName"), readBool (marked, "isOpen"), readText (marked, "conditionName") });
+
+    // These are the conditions that he had chosen. Risky shares (ST) may be included or not.
     selectedConditions.setOptions (readBool (state, "isIncludeST"), readBool (state, "isAllSatisfy", true));
-    for (const auto& item : readElements (state, "conditionSel"))        // the conditions that the user had chosen for the search
+    for (const auto& item : readElements (state, "conditionSel"))
         selectedConditions.addOrReplace (conditionFromJson (item));
 
     // The list that shows the result is made after this panel. The command arrives when the page has all its panels.
@@ -77,9 +93,11 @@ void CBasicSelectStock::restoreState (const juce::var& state)
         postCommand (ComponentCommand (HubCommand::repeatSelection));
 }
 
-// Another user has logged in. If the last selection looked through watch lists of the former user, it is repeated without them.
+// Another user has logged in. The former user may have searched for shares in his watch lists, his own lists of shares.
+// Then the search is repeated without those that the new user doesn't have.
 void CBasicSelectStock::onLoginChanged()
 {
+    // A range to look through is either a block of the exchange, such as all shares of an industry, or a watch list.
     const bool containsWatchLists = ! std::ranges::all_of (rangePanel.getRanges(), isExchangeBlock);
     if (! containsWatchLists)
         return;
@@ -110,7 +128,8 @@ void CBasicSelectStock::onExecuteClicked()
         executeSelection();
 }
 
-// Asks the exchange for the shares that fulfil the conditions. The list of results is told whether the user has come back to the page.
+// Asks the exchange for the shares that fulfil the chosen conditions. The panel that lists them is told that the search
+// has started. If the user has come back to the page (`isPageReopened`), the list will look as he left it.
 void CBasicSelectStock::executeSelection (bool isPageReopened)
 {
     sendToResultList (ComponentCommand (HubCommand::selectionStarted).set ("isPageReopened", isPageReopened));
@@ -166,11 +185,15 @@ void CBasicSelectStock::onSaveCombinationClicked()
                                                              .outline = findColour (skin::selection::dialogOutline), .inset = 16 });
 }
 
-// Does a group or a condition that comes with the program have this name? The user can't give it to a combination of his own.
+// The user can save several conditions together, as a combination with a name. Returns true if he can't use this name,
+// because a condition or a group of conditions that comes with the program has it.
 bool CBasicSelectStock::isSystemName (const juce::String& name) const
 {
-    if (name == combinationGroup)                        // the heading above the user's combinations
+    // This is the name of the group with the user's combinations.
+    if (name == combinationGroup)
         return true;
+
+    // A key is a name with a number in front, as in "2#盈利", which only puts the names in order.
     const auto hasThisName = [&] (const juce::String& key) { return withoutOrderNumber (key) == name; };
     for (const auto& [groupKey, conditions] : conditionTree.getGroups())
     {
@@ -240,12 +263,15 @@ juce::String CBasicSelectStock::getKeyFor (const juce::String& name) const
     return juce::String (lastNumber + 1) + "#" + name;
 }
 
-// The key of the group that has the user's combinations, such as "5#组合条件". If he has none yet, this is the key of a new group.
+// The user can save combinations of conditions, which form a group of their own. Returns the key of this group, such as
+// "5#组合条件". The number in front puts the groups in order.
 juce::String CBasicSelectStock::getKeyOfOwnGroup() const
 {
     const auto ownCombinations = getOwnCombinations();
     if (! ownCombinations.empty())
         return ownCombinations.back().parentName;
+
+    // He has no combinations yet. Their group will be new, and gets the next number.
     int lastNumber = -1;
     for (const auto& groupKey : std::views::keys (conditionTree.getGroups()))
         lastNumber = std::max (lastNumber, getOrderNumber (groupKey));

@@ -27,12 +27,15 @@ void BlockChips::setBlocks (const std::vector<v1::stBlock>& blocks, juce::Colour
         viewport.setViewPosition (0, chipArea.getHeight());                      // the newest block stands last
 }
 
-// Adds a chip with the name of a block. A click on its cross removes the block, but only when the click is over: the chip is deleted with its block.
+// The user has chosen a block, a group of shares such as an industry. Adds a chip for it: a small caption with its
+// name, and with a cross that removes the block.
 void BlockChips::addChip (const v1::stBlock& block, juce::Colour textColour)
 {
     constexpr int chipHeight = 20;
     auto& chip = chips.emplace_back (std::make_unique<COffButton> (juce::String (block.name), textColour));
     chip->setSize (chip->getPreferredWidth(), chipHeight);
+
+    // The block is removed only when the click is over, because this also deletes the chip that was clicked.
     chip->onCrossClick = [this, id = block.id] (const juce::String&) { callLater (*this, [this, id] { runCallback (onRemove, id); }); };
     chipArea.addAndMakeVisible (*chip);
 }

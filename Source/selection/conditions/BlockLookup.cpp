@@ -27,7 +27,8 @@ void SrchEditor::resized()
     CSearchEditor::resized();
 }
 
-// The search field of the block chooser, with a list of matches, and a note that appears when nothing is found.
+// Makes the field in which the user searches for a block, a group of shares such as an industry. Below the field
+// appears a list of matches, or a note that nothing was found.
 CBlockLookComponent::CBlockLookComponent()
 {
     editor.setColour (juce::TextEditor::backgroundColourId, juce::Colours::white);
@@ -51,8 +52,9 @@ CBlockLookComponent::CBlockLookComponent()
     note.setColour (juce::Label::outlineColourId, textColour);
     note.setColour (juce::Label::textColourId, textColour);
 
+    // The editor keeps the keyboard, and passes on the keys for the list.
     list.setModel (this);
-    list.setWantsKeyboardFocus (false);                  // the editor keeps the keyboard, and passes on the keys for the list
+    list.setWantsKeyboardFocus (false);
     list.setRowHeight (rowHeight);
     list.setOutlineThickness (1);
     list.setColour (juce::ListBox::backgroundColourId, juce::Colours::white);
@@ -112,15 +114,20 @@ void CBlockLookComponent::showThatNothingWasFound()
     note.toFront (false);
 }
 
-// The user has chosen a match: its block is reported, and the search field is empty for the next search.
+// The user has searched for a block (a group of shares such as an industry), and has chosen a match. The block is
+// reported, and the search field becomes empty for the next search.
 void CBlockLookComponent::choose (int row)
 {
     if (! juce::isPositiveAndBelow (row, getNumRows()))
         return;
+
+    // The members are the codes of all its shares, perhaps thousands, which nobody needs here.
     auto block = findBlock (matches[static_cast<size_t> (row)].code);
-    block.members.clear();                               // thousands of codes that nobody needs here
+    block.members.clear();
+
+    // As the field is empty, the search finds nothing, and closes the list.
     editor.clear();
-    search();                                            // closes the list, as the field is empty
+    search();
     if (! block.id.empty())
         runCallback (onChosen, block);
 }

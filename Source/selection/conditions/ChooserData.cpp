@@ -27,7 +27,8 @@ bool rangeExists (const v1::stBlock& range)
     return isWatchList || isExchangeBlock (range);
 }
 
-// Returns a range of shares that the user chose earlier. A watch list that he has renamed since gets its new name.
+// Returns a range of shares that the user chose earlier to look through: a block of the exchange, such as an industry,
+// or one of his watch lists. If he has renamed the watch list since, it gets its new name, which is also its id.
 v1::stBlock getPresentRange (const juce::String& id, const juce::String& name)
 {
     const auto presentId = getPresentGroupName (id);
@@ -112,15 +113,20 @@ void Data::clearSelection()
     changed.call();
 }
 
-// Reads which blocks of shares and watch lists the user chose last. Their file has the id and the name of each.
+// Reads which ranges of shares the user chose last, so that he can choose them again. A range is a block of the
+// exchange, such as an industry, or one of his watch lists.
 Blocks Data::readRecent() const
 {
     Blocks recentRanges;
+
+    // The file has two texts for each range.
     const auto texts = readTexts (recentFile);
     for (size_t i = 0; i + 1 < texts.size() && recentRanges.size() < maxRecent; i += 2)
     {
-        const auto range = getPresentRange (texts[i], texts[i + 1]);      // A watch list that was renamed since gets its new name.
-        if (rangeExists (range))                         // false for a watch list that was deleted since
+        // A watch list may have been renamed or deleted since.
+        const auto &id = texts[i], &name = texts[i + 1];
+        const auto range = getPresentRange (id, name);
+        if (rangeExists (range))
             recentRanges.push_back (range);
     }
     return recentRanges;

@@ -117,15 +117,17 @@ BX1::BX1 (std::shared_ptr<block_chooser::Data> chooserData) : BX (std::move (cho
     recentButtons = addButtons (data->getFamily (recent));
 }
 
-// Lays out the first page of the block chooser: the common blocks below their title, and below them the blocks that the user chose last.
+// Lays out a page on which the user chooses blocks, groups of shares such as an industry. Each block has a button. The
+// common blocks stand below their title, and further down those that he chose last.
 void BX1::place (int width, int leastHeight)
 {
     constexpr int titleX = 10, titleHeight = 22, fromTitleToButtons = 32, leastRecentY = 130;
+    constexpr RowLayout usualGaps;
     commonTitle.setBounds (titleX, 14, 80, titleHeight);
-    const int commonBottom = placeInRows (commonButtons, {}, width, commonTitle.getY() + fromTitleToButtons);
+    const int commonBottom = placeInRows (commonButtons, usualGaps, width, commonTitle.getY() + fromTitleToButtons);
 
     recentTitle.setBounds (titleX, std::max (leastRecentY, commonBottom + margin), 100, titleHeight);
-    const int recentBottom = placeInRows (recentButtons, {}, width, recentTitle.getY() + fromTitleToButtons);
+    const int recentBottom = placeInRows (recentButtons, usualGaps, width, recentTitle.getY() + fromTitleToButtons);
     setSize (width, std::max (leastHeight, recentBottom + margin));
 }
 

@@ -8,7 +8,8 @@
 
 static constexpr int rowHeight = 60, optionsHeight = 80;
 
-// The row of a chosen condition. A cross beside its group removes the condition. A click on its description opens a box with its values.
+// Makes a row in the list of the conditions that the user has chosen for his search for shares. With a cross, he can
+// remove the condition. A click on its description opens a box, where he can change its values.
 CSelectedListItem::CSelectedListItem (const st_condition& condition, juce::Colour textColour)
     : groupChip (std::make_unique<COffButton> (condition.getGroupText(), juce::Colours::red)), description (condition.getDescription())
 {
@@ -22,7 +23,10 @@ CSelectedListItem::CSelectedListItem (const st_condition& condition, juce::Colou
     description.onClick = [this] { runCallback (onClick, description.getScreenBounds()); };
     addAndMakeVisible (*groupChip);
     addAndMakeVisible (description);
-    addMouseListener (this, true);                       // the cross shows while the mouse is over any part of the row
+
+    // The cross shows while the mouse is over any part of the row.
+    constexpr bool alsoOverParts = true;
+    addMouseListener (this, alsoOverParts);
 }
 
 CSelectedListItem::~CSelectedListItem() { removeMouseListener (this); }
@@ -145,13 +149,16 @@ void CConditionSelected::showConditions()
     placeRows();
 }
 
-// Opens a box beside the description of a condition, where the user can change its values.
+// Opens a box in which the user can change the values of a condition that he has chosen for his search for shares. The
+// box stands beside the description of the condition.
 void CConditionSelected::edit (const st_condition& condition, juce::Rectangle<int> descriptionOnScreen)
 {
-    const auto list = viewport.getScreenBounds();
-    const bool opensUpwards = descriptionOnScreen.getY() > list.getCentreY();
+    const auto listOnScreen = viewport.getScreenBounds();
+    const bool opensUpwards = descriptionOnScreen.getY() > listOnScreen.getCentreY();
     const auto placement = opensUpwards ? CallOut::rightHigher : CallOut::rightLower;
-    const CallOut besideDescription { .target = descriptionOnScreen.getIntersection (list), .placement = placement };
+
+    // Part of the description may be scrolled out of sight. The box points at the rest.
+    const CallOut besideDescription { .target = descriptionOnScreen.getIntersection (listOnScreen), .placement = placement };
     callOut = openParameterBox (*this, condition, besideDescription, [this] (const st_condition& edited)
     {
         const bool isStillChosen = std::ranges::find (conditions, edited.name, &st_condition::name) != conditions.end();

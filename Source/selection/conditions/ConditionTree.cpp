@@ -39,16 +39,21 @@ juce::ValueTree makeGroupItem (const juce::String& groupKey, const CConditionSto
 }
 }
 
-// The panel 选股条件: a tree of all conditions, by group. At first, the first group is selected and open.
+// Creates the panel 选股条件, where the user picks conditions that shares must fulfil, such as a high profit. It shows them
+// as a tree: each group, such as 盈利 (profit), can be opened.
 CConditionStock::CConditionStock (combine_condition_mgr& conditionStore) : CBaseConditionCom (rootText), store (conditionStore)
 {
     tree.allowsOnlyOneOpenGroup = true;
     tree.listener = this;
     tree.setColour (skin::selection::treeGroup, juce::Colours::transparentBlack);
     addAndMakeVisible (tree);
-    build();                                             // makes the tree and its groups from the stored conditions
+
+    // Fill the tree, and `groups`, with the stored conditions.
+    build();
+
+    // At first, the first group is open. Its key, such as "2#盈利", begins with a number that the tree doesn't show.
     if (! groups.empty())
-        select (withoutOrderNumber (groups.begin()->first));             // The key of a group begins with a number, as in "5#组合条件".
+        select (withoutOrderNumber (groups.begin()->first));
 }
 
 CConditionStock::~CConditionStock() { closeBox (parameterCallOut); }
@@ -210,18 +215,25 @@ void CConditionStock::itemUnderMouseChanged()
     startTimer (tipDelay);
 }
 
-// The mouse has been over a row for a second. If the row is too narrow for its text, a tip beside it shows the whole text.
+// Called a second after the mouse has come to a row of the tree. If the row is too narrow for its text, a small box
+// beside it, the `tip`, shows the whole text.
 void CConditionStock::timerCallback()
 {
     stopTimer();
+
+    // The timer also runs when the mouse has left the rows.
     const auto* item = dynamic_cast<CTreeListItem*> (tree.getItemAt (tree.getMouseXYRelative().y));
     if (item == nullptr || ! tree.isMouseOver (true))
         return;
+
+    // The tree indents its entries, and writes them a little smaller than their groups.
     constexpr int entryIndent = 40;
     const auto entryFont = makeYaHeiFont (tree.fontHeight * 0.9f);
-    const bool isWholeTextVisible = entryIndent + getTextWidth (entryFont, item->getText()) <= tree.getViewport()->getMaximumVisibleWidth();
+    const int neededWidth = entryIndent + getTextWidth (entryFont, item->getText());
+    const bool isWholeTextVisible = neededWidth <= tree.getViewport()->getMaximumVisibleWidth();
     if (isWholeTextVisible)
         return;
+
     const juce::Point besideRow (tree.getWidth() + 6, item->getItemPosition (true).getY());
     tip = std::make_unique<CTipBar> (item->getText());
     tip->showAt (tree.localPointToGlobal (besideRow), *this);

@@ -41,7 +41,8 @@ juce::String st_condition::getNameText() const { return withoutOrderDigits (name
 juce::String st_condition::getGroupText() const { return withoutOrderDigits (group); }
 juce::String st_condition::getExtraText() const { return restoreSlashes (varExtra); }
 
-// The condition as users read it, such as "净利润 >5亿" (net profit above 500 million) or "净利润（年报）>5亿" with the period of the report.
+// Writes the condition as users read it, such as "净利润 >5亿": a net profit above 500 million. Some figures come from a
+// certain `period`, such as a year. The period then follows the name in brackets.
 juce::String st_condition::getDescription() const
 {
     const bool hasPeriod = juce::isPositiveAndBelow (period, periodList.size());
@@ -80,19 +81,26 @@ bool select_stock_combine_condition::hasSameConditions (const select_stock_combi
                                    [] (const auto& a, const auto& b) { return a.asksTheSameAs (b); });
 }
 
-// Conditions and their groups have keys such as "2#盈利". They are shown in the order of these numbers. A key without a number gives -1.
+// Conditions and their groups have keys such as "2#盈利". Users only read the text, and the number decides in which order
+// they are listed. Returns this number, or -1 for a key without one.
 int getOrderNumber (const juce::String& key)
 {
-    constexpr int mostDigits = 8;                        // so that the number fits into an int
     const auto digits = key.upToFirstOccurrenceOf ("#", false, false);
+
+    // A number with so many digits always fits into an int.
+    constexpr int mostDigits = 8;
     const bool hasNumber = key.containsChar ('#') && digits.isNotEmpty() && digits.length() <= mostDigits && digits.containsOnly ("0123456789");
     return hasNumber ? digits.getIntValue() : -1;
 }
 
-// Conditions and their groups have keys such as "2#盈利", of which users read only "盈利". A key without text behind a "#" is shown whole.
+// Conditions and their groups have keys such as "2#盈利". The number only decides in which order they are listed. Returns
+// the text behind it, which users read.
 juce::String withoutOrderNumber (const juce::String& key)
 {
+    // Keys are also used as names of files, which can't contain a slash: "@@@" stands for it.
     const auto wholeKey = restoreSlashes (key);
+
+    // A key without such a text is shown whole.
     const auto textBehindNumber = wholeKey.fromFirstOccurrenceOf ("#", false, false);
     return textBehindNumber.isNotEmpty() ? textBehindNumber : wholeKey;
 }
@@ -103,7 +111,8 @@ bool KeyOrder::operator() (const juce::String& a, const juce::String& b) const
     return std::pair (getOrderNumber (a), a) < std::pair (getOrderNumber (b), b);
 }
 
-// The form in which a page keeps its conditions until the user comes back to it.
+// Packs a condition that shares must fulfil, such as a profit above 500 million, into a JSON object. A page keeps this
+// object until the user comes back to it. Then, conditionFromJson() reads it.
 juce::var conditionToJson (const st_condition& condition)
 {
     const juce::Array<juce::var> parameters (condition.formula_param.data(), static_cast<int> (condition.formula_param.size()));

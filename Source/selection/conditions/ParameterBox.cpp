@@ -22,19 +22,27 @@ struct CParamBoxCharacterRestriction : juce::TextEditor::InputFilter
 {
     explicit CParamBoxCharacterRestriction (int decimalDigits) : decimals (decimalDigits) {}
 
-    // Returns what replaces the marked text in the field. If the typed text is refused, the marked text stays.
+    // Called when the user types into a field for a number. The result replaces the marked text in the field. If the
+    // point of 1.5 is refused, because the number can't have decimals, so is the 5: 15 would be wrong.
     juce::String filterNewText (juce::TextEditor& editor, const juce::String& typedText) override
     {
+        // This ends the refusal of digits. If need be, refuseNextDigits() begins it anew below.
         const bool followsRefusedPoint = isRefusingDigits (editor);
-        stopRefusingDigits();                            // until refuseNextDigits() is called again
+        stopRefusingDigits();
+
+        // The user deletes the marked text.
         if (typedText.isEmpty())
             return {};
+
         const auto allowedText = followsRefusedPoint ? juce::String() : findAllowedPart (typedText, editor);
         if (allowedText.isNotEmpty())
             return allowedText;
-        // If the point of 1.5 is refused, the 5 is refused, too, as 15 would be wrong. In 1..5, only the second point is refused: 1.5 is right.
+
+        // In 1..5, only the second point is refused. The 5 may follow, as 1.5 is right.
         if (followsRefusedPoint || isFirstPoint (typedText, editor))
             refuseNextDigits (editor);
+
+        // The typed text is refused: the marked text replaces itself, and so stays as it is.
         return editor.getHighlightedText();
     }
 
@@ -64,11 +72,15 @@ private:
         return caretBehindRefusedPoint == editor.getHighlightedRegion().getStart() && juce::Time::getMillisecondCounter() - timeOfRefusal < pause;
     }
 
-    // Returns the part of a typed or pasted text with which the field still contains a number, or else nothing.
+    // Checks what the user types or pastes into a field for a number, where it would replace the marked text. Returns
+    // the part of it with which the field still contains a number, or else nothing.
     juce::String findAllowedPart (const juce::String& typedText, const juce::TextEditor& editor) const
     {
+        // Letters and the like are left out, and whatever would make the text in the field too long.
         constexpr int maxLength = 20;
         const auto newText = cutToLimit (removeOtherCharacters (typedText), editor, maxLength);
+
+        // Even digits and points can be wrong together with the rest of the field, as in 1.2.3.
         const auto marked = editor.getHighlightedRegion();
         const auto wholeText = editor.getText().replaceSection (marked.getStart(), marked.getLength(), newText);
         return isNumber (wholeText) ? newText : juce::String();
@@ -207,10 +219,12 @@ public:
             setColour (id, getDefaultLookAndFeel().findColour (id));
     }
 
-    // Draws a closed list: its ground, and at the right an arrow, which is pale while the list is disabled.
+    // Draws a field that opens a list when the user clicks it. The toolkit adds the text of the chosen item.
     void drawComboBox (juce::Graphics& g, int, int, bool, int buttonX, int buttonY, int buttonWidth, int buttonHeight, juce::ComboBox& box) override
     {
         g.fillAll (box.findColour (juce::ComboBox::backgroundColourId));
+
+        // At the right end, an arrow points down. It is pale while the list can't be opened.
         const auto button = juce::Rectangle<int> (buttonX, buttonY, buttonWidth, buttonHeight).toFloat();
         juce::Path arrow;
         arrow.addTriangle (button.getRelativePoint (0.5f, 0.65f), button.getRelativePoint (0.7f, 0.45f), button.getRelativePoint (0.3f, 0.45f));
@@ -261,17 +275,22 @@ CParameterSetBox::~CParameterSetBox()
     compareBox.setLookAndFeel (nullptr);
 }
 
-// Fills a list, and chooses one of its items. A list without items is greyed out, and shows "（无）".
+// Fills a list from which the user can choose, and selects one of its items. If there are no items, the list is greyed
+// out, and shows "（无）" (none).
 void CParameterSetBox::addList (juce::ComboBox& list, const juce::StringArray& items, int selected)
 {
     list.setColour (juce::ComboBox::backgroundColourId, findColour (skin::selection::field));
     for (const int id : { juce::ComboBox::textColourId, juce::ComboBox::arrowColourId })
         list.setColour (id, findColour (skin::selection::text));
     list.setLookAndFeel (listLook.get());
-    list.addItemList (items.isEmpty() ? juce::StringArray ("（无）"_s) : items, 1);
+
+    constexpr int idOfFirstItem = 1;
+    list.addItemList (items.isEmpty() ? juce::StringArray ("（无）"_s) : items, idOfFirstItem);
     list.setSelectedItemIndex (items.isEmpty() ? 0 : selected, juce::dontSendNotification);
     list.setEnabled (! items.isEmpty());
-    list.setMouseClickGrabsKeyboardFocus (false);        // after a choice, the user types the value: the cursor stays in its field
+
+    // After a choice, the user types a value: the cursor stays in the field for it.
+    list.setMouseClickGrabsKeyboardFocus (false);
     addAndMakeVisible (list);
 }
 

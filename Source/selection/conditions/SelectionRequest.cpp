@@ -27,32 +27,48 @@ bool isKeyWord (const juce::String& text)
     return text.isNotEmpty() && text.containsOnly ("abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789_");
 }
 
-// Values between these two limits are rounded to `number`. Halves are rounded away from zero: 2.5 becomes 3, and 3.5 becomes 4.
+// A user who looks for the value 3 also wants 2.8, which is 3 when rounded. Returns the limits between which values are
+// rounded to `number`, with so many `decimals`.
 std::pair<double, double> getLimitsBeforeRounding (double number, int decimals)
 {
-    const double half = 0.5 * std::pow (10.0, -std::clamp (decimals, 0, 6)), tiny = 1e-6 * half;
-    const double towardsZero = number > 0 ? -tiny : (number < 0 ? tiny : 0.0);   // so that the limits of 3 include 2.5, but not 3.5
-    return { number - half + towardsZero, number + half + towardsZero };
+    // Half a step between two rounded numbers: 0.5 without decimals, 0.05 with one.
+    const double halfStep = 0.5 * std::pow (10.0, -std::clamp (decimals, 0, 6));
+
+    // Halves are rounded away from zero: 2.5 becomes 3, and 3.5 becomes 4. So both limits of 3 are moved a tiny bit
+    // towards zero: then, 2.5 lies between them, and 3.5 doesn't.
+    const double tiny = 1e-6 * halfStep;
+    const double towardsZero = number > 0 ? -tiny : (number < 0 ? tiny : 0.0);
+    return { number - halfStep + towardsZero, number + halfStep + towardsZero };
 }
 
-// Can the exchange check this condition? It knows no formulas, and needs the name of a figure and the values.
+// Can the exchange find the shares that fulfil this condition? It compares a figure of each company, such as the
+// profit, with one value or two. It must know the figure by its `keyWord`, and can't compute formulas.
 bool canBeChecked (const st_condition& condition)
 {
+    // Each value counts in a `unit`, such as 100 million yuan. An infinite result is no value.
     const bool hasFirstValue = condition.hasFirstCondition && std::isfinite (condition.firstValue * condition.unit);
     const bool hasSecondValue = condition.hasSecondCondition && std::isfinite (condition.secondValue * condition.unit);
     const bool needsSecondValue = condition.varType == static_cast<int> (Comparison::between);
-    return ! condition.isFormula && isKeyWord (condition.keyWord) && hasFirstValue && (hasSecondValue || ! needsSecondValue);
+    const bool hasAllValues = hasFirstValue && (hasSecondValue || ! needsSecondValue);
+
+    // isKeyWord() refuses texts such as "ROE>0 or ROE", which would change the meaning of the whole search.
+    return ! condition.isFormula && isKeyWord (condition.keyWord) && hasAllValues;
 }
 
-// A condition in the language of the exchange's filter, such as "PROFIT>500000000". If the exchange can't check the condition, no share fulfils it.
+// Writes a condition for shares as the exchange reads it, such as "NetProfit>500000000". If the exchange can't check
+// the condition, it gets one that no share fulfils.
 std::string makeTerm (const st_condition& condition)
 {
     if (! canBeChecked (condition))
         return neverFulfilled;
+
+    // The user writes values in a unit, such as 5 for 500 million. The exchange wants the whole number.
     const auto keyWord = condition.keyWord.toStdString();
     const auto above = [&] (double value) { return keyWord + ">" + numberText (value * condition.unit); };
     const auto below = [&] (double value) { return keyWord + "<" + numberText (value * condition.unit); };
     const auto between = [&] (std::pair<double, double> limits) { return above (limits.first) + " and " + below (limits.second); };
+
+    // "Equal to 3" means all that is 3 when rounded, such as 2.8.
     switch (static_cast<Comparison> (condition.varType))
     {
         case Comparison::above: return above (condition.firstValue);
@@ -114,12 +130,16 @@ SelectionRange resolveRange (const std::vector<v1::stBlock>& ranges)
     return result;
 }
 
-// Asks the exchange for the shares that fulfil the user's conditions.
+// Asks the exchange for the shares that fulfil the user's conditions, which `filterText` contains. It looks for them in
+// a `range`: in blocks, which are groups of shares such as an industry, and among single stocks.
 void CBasicSelectStockData::runFilter (SelectionRange range, std::string filterText, bool includeRiskyShares)
 {
-    includesRiskyShares = includeRiskyShares;            // The exchange always sends risky shares. takeAnswer() removes them if need be.
+    // The exchange always sends risky shares, too. takeAnswer() removes them if the user doesn't want them.
+    includesRiskyShares = includeRiskyShares;
     filter::Condi conditions { .conditionText = std::move (filterText) };
     const auto questionId = juce::Uuid().toString().toStdString();
+
+    // takeAnswer() gets the answer, unless the user has started another search by then.
     filter::QZdata_f10Filter (questionId, std::move (range.blocks), std::move (conditions), std::move (range.stocks),
                               passOnLatest (*this, latestRequest, &CBasicSelectStockData::takeAnswer));
 }

@@ -45,16 +45,22 @@ CAppendCondition::CAppendCondition() : questionMark ("打开开关特色指标�
     lookAndFeelChanged();
 }
 
-// Shows two conditions by which the user can choose among the shares that a kind of funds buys, and a switch that lets the server choose instead.
+// The page lists shares that a kind of investors (`kindOfFunds`) buys, such as company executives. These buttons show
+// how the user has narrowed the list: by two conditions, or by a switch that lets the server choose the shares.
 void CAppendCondition::show (int kindOfFunds, const State& state)
 {
+    // Each kind has two conditions of its own.
     first.setButtonText (conditionNames[kindOfFunds].first);
     second.setButtonText (conditionNames[kindOfFunds].second);
     serverChoice.setToggleState (state.serverChoosesShares, juce::dontSendNotification);
     first.setToggleState (state.isFirstOn, juce::dontSendNotification);
     second.setToggleState (state.isSecondOn, juce::dontSendNotification);
+
+    // The conditions don't count while the server chooses.
     first.setEnabled (! state.serverChoosesShares);
     second.setEnabled (! state.serverChoosesShares);
+
+    // The new names need other widths.
     resized();
 }
 

@@ -62,17 +62,23 @@ CFundsRevealed::CFundsRevealed (const PanelContext& context)
     subscribeToPools();
 }
 
-// Creates the list of shares that the chosen investors buy, and below it that of contested shares, which several kinds of investors buy.
+// Creates the two lists of the page. The upper one has the shares that the chosen kind of investors buys, such as
+// company executives, and the lower one those that any of these kinds buy.
 void CFundsRevealed::createLists()
 {
     upperList = showListIn (upperPanel, { .componentName = getComponentName() + "Funds", .pageTitle = pageTitle }, ListKind::fundsRevealed);
     lowerList = showListIn (lowerPanel, { .componentName = getComponentName() + "Contested", .pageTitle = lowerTitle }, ListKind::contested);
+
+    // When the user selects a share, other panels show it, too. `lastUsedList` is the list in which he last did so.
     lastUsedList = upperList;
     for (auto* list : { upperList, lowerList })
         showSelectionInOtherPanels (*this, list->getShareList(), [this, list] { shareSelected (*list); });
 
+    // A switch above the lower list puts the largest purchases first. The server sorts them, so it is asked again.
+    // Before that, updateButtons() drops what the user has chosen, but not confirmed.
     lowerList->getHead().setCaption (lowerTitle);
     lowerList->getHead().onOrderSwitched = [this] { updateButtons(); requestLowerList(); };
+
     offerPastResults();
 }
 
@@ -84,23 +90,29 @@ void CFundsRevealed::shareSelected (CExtendSelectStockResult& list)
         lastUsedList = &list;
 }
 
-// Adds a button to each list that shows how its shares did in the past. The lower list has contested shares, which several kinds of investors buy.
+// Adds a button to each list of shares. It opens a window with past results: how far the prices of shares rose after
+// the server had put them into such a list, which it calls a `pool`.
 void CFundsRevealed::offerPastResults()
 {
+    // The pool `contested` contains the shares of the lower list.
     lowerList->offerPastResults ([] { return PastResultsSource { .pool = sharePools::StrategyPool::contested }; });
+
+    // The upper list shows what one kind of investors buys. Each kind has a pool with the same number.
     upperList->offerPastResults ([this]
     {
-        const auto poolOfKind = static_cast<sharePools::StrategyPool> (userChoice.kind);     // Each kind has a pool with the same number.
+        const auto poolOfKind = static_cast<sharePools::StrategyPool> (userChoice.kind);
         const auto conditionNames = CAppendCondition::getNamesOfConditions (userChoice.kind, userChoice.conditions[userChoice.kind]);
         return PastResultsSource { .pool = poolOfKind, .conditions = conditionNames };
     });
 }
 
-// The upper list shows the shares that the chosen kind of investors buys, and the lower list those that several kinds buy.
+// Has the two lists show their shares whenever the server sends them. It sends a `pool` for each kind of investors,
+// such as company executives: the shares that they buy. The upper list only shows the pool of the chosen kind.
 void CFundsRevealed::subscribeToPools()
 {
     for (const auto& kind : fundsKinds)
     {
+        // `sumKey` is the server's name for the money that these investors have spent on a share.
         auto& pool = upperPools[kind.number];
         callbacks.push_back (pool.changed.subscribe ([this, &kind, &pool]
         {
@@ -109,9 +121,13 @@ void CFundsRevealed::subscribeToPools()
         }));
         callbacks.push_back (pool.failed.subscribe ([this, &kind] { if (kind.number == userChoice.kind) upperList->showFailure(); }));
     }
+
+    // The lower list has the shares that any of these investors buy.
     callbacks.push_back (lowerPool.changed.subscribe ([this] { showPurchases (*lowerList, lowerPool, "amount"); }));
     callbacks.push_back (lowerPool.failed.subscribe ([this] { lowerList->showFailure(); }));
-    callbacks.push_back (lowerPool.updateTimeChanged.subscribe ([this] { showUpdateTime(); }));    // Both lists show this time.
+
+    // The server updates all these pools together, so both lists show this time.
+    callbacks.push_back (lowerPool.updateTimeChanged.subscribe ([this] { showUpdateTime(); }));
 }
 
 // Records which share was selected last in each list. The upper list is recorded under the title of the page, the lower one under its own.
@@ -189,7 +205,8 @@ juce::var CFundsRevealed::getPageState() const
     return makeObject (state);
 }
 
-// Lists the kinds of funds in the sidebar and selects the chosen kind. Only afterwards does the sidebar report what is selected.
+// The page shows which shares a kind of investors buys, such as company executives. Lists these kinds in the sidebar,
+// and selects the one that the user has chosen.
 void CFundsRevealed::fillSidebar (const juce::var& settings)
 {
     sidebar.setEntries (settings["FUNCLIST"]);
@@ -197,6 +214,8 @@ void CFundsRevealed::fillSidebar (const juce::var& settings)
     for (int i = 0; i < entries.size(); ++i)
         if (readText (entries[i], "function") == fundsKinds[userChoice.kind].name)
             sidebar.selectItem (i);
+
+    // This comes last: the selection above is no new choice of the user, and must not change his other choices.
     sidebar.onItemSelected = [this] (const juce::String& function, const juce::String&) { return chooseKind (function); };
 }
 
@@ -208,14 +227,17 @@ void CFundsRevealed::reloadData()
     lowerPool.reload();
 }
 
-// The user has chosen another kind of investors: the upper list shows what they buy. Returns false if there is no kind with this name.
+// The user has chosen another kind of investors, such as company executives. The upper list now shows the shares that
+// they buy. Returns false if there is no kind with this name.
 bool CFundsRevealed::chooseKind (const juce::String& name)
 {
     const auto* chosenKind = findRow (fundsKinds, &FundsKind::name, name);
     if (chosenKind == nullptr)
         return false;
     userChoice.kind = chosenKind->number;
-    switchOffServerChoice();                             // If the server chose the shares, it did so only for the former kind.
+
+    // If the user has let the server choose among the shares, this was only meant for the former kind.
+    switchOffServerChoice();
     moveKeyboardToUpperList();
     requestBothLists();
     return true;
@@ -267,24 +289,33 @@ void CFundsRevealed::moveKeyboardToUpperList()
         upperList->getShareList().grabKeyboardFocus();
 }
 
-// Asks the server for the shares of the upper list, which one kind of investors buys, and of the lower list, which several kinds buy.
+// Asks the server for the shares of both lists. The upper list shows those that the chosen kind of investors buys, such
+// as company executives, and the lower list those that any of these kinds buy.
 void CFundsRevealed::requestBothLists()
 {
     updateButtons();
+
+    // Empty the upper list until the new shares arrive.
     upperList->setFundsType (userChoice.kind);
-    upperList->refreshList();                            // empties the list until the new shares arrive
+    upperList->refreshList();
+
+    // The shares of all kinds are asked for, but only those of the chosen kind are shown.
     const auto request = buildRequest();
-    for (auto& sharesOfKind : upperPools)                // All kinds are asked for, but the upper list shows only the chosen one.
+    for (auto& sharesOfKind : upperPools)
         sharesOfKind.request (request);
     requestLowerList();
 }
 
-// Asks for the shares that several kinds of investors buy. They keep the server's order, unless the user has switched off "largest first".
+// Asks the server for the shares of the lower list: those that executives, large traders or other investors buy.
 void CFundsRevealed::requestLowerList()
 {
+    // If the user wants the largest purchases first, the server sorts the shares. A list without a switch for this also
+    // keeps the server's order. Otherwise, the shares that rise most come first.
     const auto& head = lowerList->getHead();
     lowerList->keepServerOrder (head.areLargestPurchasesFirst() || ! head.hasOrderSwitch());
-    lowerList->refreshList();                            // empties the list until the new shares arrive
+
+    // Empty the list until the new shares arrive.
+    lowerList->refreshList();
     lowerPool.request (buildRequest());
 }
 

@@ -49,22 +49,28 @@ int getDaysBeforeNewSignal (const juce::String& indicator) { return indicator ==
 const auto historyTip = "1、盘中展示昨日收盘股票，昨日收盘股票的区间涨幅和振幅信息会在当日收盘后更新；\n2、进入历史表现的股票均为当前股池收盘的股票再经过塔恩特殊算法计算进入当前历史表现。"_s;
 }
 
-// Creates a page that explains an indicator, and lists the shares that show its signal.
+// Creates the page for indicators, which give a signal when the price of a share moves in a certain way. The page
+// explains an indicator, and lists the shares that show its signal.
 CFormulaSelectStock::CFormulaSelectStock (const PanelContext& context)
     : BaseComponent (context), eventId (context.eventId), indicatorGroups (getAllIndicators()), historyButton ("历史表现"_s)
 {
     // chooseIndicator() can change the selection in the list, so it is called only after the present click.
     indicatorList.onSelect = [this] (const juce::String& indicator) { callLater (*this, [this, indicator] { chooseIndicator (indicator); }); };
+
+    // The list stays hidden if the page is about a single indicator. applyLayoutParams() decides this.
     addChildComponent (indicatorList);
 
+    // A small web page explains the indicator. Only this page tells it what to show.
     const juce::var noSettings;
     const auto makeWebPage = [] (const PanelContext& contextOfPage) { return std::make_unique<Web_Component> (contextOfPage); };
-    explanation.show ({ .componentName = "WebBrowser", .pageTitle = pageTitle }, noSettings, makeWebPage);   // explains the indicator
+    explanation.show ({ .componentName = "WebBrowser", .pageTitle = pageTitle }, noSettings, makeWebPage);
     explanation.followsOtherPanels = false;
 
     createConditions();
+
+    // The list shows the shares whenever the server sends them.
     results = showListIn (listPanel, { .componentName = getComponentName() + "List", .pageTitle = pageTitle }, ListKind::featureIndicator);
-    subscriptions = results->subscribeTo (sharesFromServer); // The list shows the shares whenever the server sends them.
+    subscriptions = results->subscribeTo (sharesFromServer);
     createButtons();
 }
 
@@ -104,18 +110,25 @@ void CFormulaSelectStock::recordLeavingIndicator()
     records->endAllVisits();
 }
 
-// At first, indicatorGroups contains all indicators. If the settings name a single one, the page offers only this one.
+// Fills the page when it opens. It offers several indicators, which give a signal when the price of a share moves in a
+// certain way, or only the one that its settings name.
 void CFormulaSelectStock::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
+
+    // So far, indicatorGroups contains all indicators.
     const auto singleIndicator = readSingleIndicator (settings);
     indicatorList.setVisible (singleIndicator.name.isEmpty());
     if (singleIndicator.name.isNotEmpty())
         indicatorGroups = { IndicatorGroup { .items = { singleIndicator } } };
 
-    stateOfLastVisit = getStateToRestore();              // offerIndicators() reads from this which indicator the user saw last
+    // From this, offerIndicators() reads which indicator the user saw last.
+    stateOfLastVisit = getStateToRestore();
+
+    // The user's rights decide which indicators are offered, and can change later.
     subscriptions.push_back (Function_Mgr::getInstance()->subscribeToNewRights ([this] { offerIndicators(); }));
     offerIndicators();
+
     if (hasPromotionButton (settings))
         offerPromotionToTrialUsers();
 }
@@ -237,14 +250,22 @@ void CFormulaSelectStock::showNoIndicator()
     historyButton.setEnabled (false);
 }
 
-// Asks for the shares that show the signal of the indicator today, after some days without it.
+// Asks the server for the shares to list: those whose prices show the signal of the chosen indicator today, but didn't
+// show it on the days before.
 void CFormulaSelectStock::requestShares()
 {
+    // The user may have no right to any indicator.
     if (shownIndicator.isEmpty())
         return;
+
+    // If the user has chosen no part of the market to search, his last choice counts.
     const auto choices = conditions.completeChoices();
+
+    // Empty the list until the new shares arrive. They will stay in the server's order.
     results->keepServerOrder (true);
-    results->refreshList();                              // empties the list until the new shares arrive
+    results->refreshList();
+
+    // ST: whether the user also wants shares that the exchange warns of.
     sharesFromServer.request ({ .signal = shownIndicator, .blocks = toStdStrings (choices.ranges), .includesST = choices.includeST,
                                 .daysWithoutSignal = getDaysBeforeNewSignal (shownIndicator) });
 }

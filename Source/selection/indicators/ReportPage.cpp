@@ -19,14 +19,20 @@ ReportComponent::ReportComponent (const PanelContext& context) : BaseComponent (
     lookAndFeelChanged();
 }
 
-// Reads all tabs from the settings. The user's rights decide which of them are shown. At first, the tab of his last visit is open.
+// Reads the tabs of the page from its settings, and opens the one that the user saw last. His rights decide which tabs
+// are shown.
 void ReportComponent::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
     for (const auto& item : readElements (settings["TabBar"], "item"))
         allTabs.push_back ({ .id = readText (item, "id"), .text = readText (item, "text") });
-    showTabs (readInt (getStateToRestore(), "curTabIndex", -1));     // the tab of his last visit, or -1 if there was none
-    callbacks.push_back (Function_Mgr::getInstance()->subscribeToNewRights ([this] { showTabs(); }));  // keeps the open tab if possible
+
+    // -1: the page doesn't know of an earlier visit.
+    const int tabOfLastVisit = readInt (getStateToRestore(), "curTabIndex", -1);
+    showTabs (tabOfLastVisit);
+
+    // If the rights change later, the open tab stays open if possible.
+    callbacks.push_back (Function_Mgr::getInstance()->subscribeToNewRights ([this] { showTabs(); }));
 }
 
 void ReportComponent::refreshSelection() { showTabs(); }
@@ -57,13 +63,18 @@ void ReportComponent::showTabs (int tabOfLastVisit)
         chooseTab (tabOfLastVisit);
 }
 
-// Opens the tab of the user's last visit if he may still use it, or else the tab that the bar has selected.
+// Opens the tab that the user saw on his last visit, if he may still use it. Otherwise, the tab opens that the bar has
+// selected by itself.
 void ReportComponent::chooseTab (int tabOfLastVisit)
 {
+    // There may be fewer tabs now, as the user's rights decide which are shown.
     const auto tabs = findVisibleTabs();
     const bool isStillThere = juce::isPositiveAndBelow (tabOfLastVisit, static_cast<int> (tabs.size()));
-    if (isStillThere && isUsable (tabs[static_cast<size_t> (tabOfLastVisit)].id))
-        tabBar->selectTabByName (tabs[static_cast<size_t> (tabOfLastVisit)].id);
+    const auto idOfTab = isStillThere ? tabs[static_cast<size_t> (tabOfLastVisit)].id : juce::String();
+    if (isStillThere && isUsable (idOfTab))
+        tabBar->selectTabByName (idOfTab);
+
+    // So far, the tab is only marked in the bar.
     showTab (tabBar->getCurrentTabName(), tabBar->getCurrentIndex());
 }
 
@@ -85,16 +96,19 @@ void ReportComponent::tabChanged (const TabEvent& tab) { showTab (tab.id, tab.in
 // The address of a web page that has new figures each day, and in which the Return key opens what is marked.
 static juce::String getAddressOfTab (int index) { return "#addr#/newYbcl/" + juce::String (index) + "#newEachDay##takesReturn#"; }
 
-// Opens a tab, unless the user has no right to it. All tabs use the same web panel, which then loads the address of the tab.
+// Opens a tab, unless the user has no right to it. All tabs share one web panel, which loads another address for each.
 void ReportComponent::showTab (const juce::String& id, int index)
 {
     if (id.isEmpty() || Function_Mgr::getInstance()->checkPermission (id) == FunctionRight::notUsable)
         return;
     shownTab = id;
+
+    // The first tab creates the web panel, which begins as the user left it.
     const juce::var noSettings;
     const auto makePage = [] (const PanelContext& context) { return std::make_unique<Web_Component> (context); };
-    if (! webPage)                                       // The first tab creates the web panel.
+    if (! webPage)
         webPage.show ({ .componentName = "WebBrowser_2", .pageTitle = "研报策略"_s, .stateToRestore = getStateToRestore() }, noSettings, makePage);
+
     static_cast<Web_Component*> (webPage.get())->setUrlTemplate (getAddressOfTab (index));
     resized();
 }

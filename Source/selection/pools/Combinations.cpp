@@ -42,14 +42,18 @@ juce::StringArray splitNames (const juce::String& text)
     return names;
 }
 
-// Reads a combination that the server has kept for the user. "bkmc" are the sectors to search, "tszb" the signals that a share must show.
+// Reads a search for shares that the server has kept for the user, a `Combination`. It tells in which parts of the
+// market to look (`ranges`), and which `signals` the price of a share must show.
 Combination readCombination (const juce::String& key, const juce::var& record)
 {
+    // One signal has a new name. Older searches still contain the former one.
     auto signals = splitNames (readText (record, "tszb"));
-    const auto formerName = "多空资金主力进场"_s, presentName = "多空资金开始进场"_s;     // The signal was renamed.
+    const auto formerName = "多空资金主力进场"_s, presentName = "多空资金开始进场"_s;
     for (auto& signal : signals)
         if (signal == formerName)
             signal = presentName;
+
+    // ST: whether the search also finds shares that the exchange warns of.
     return { .key = key, .name = readText (record, "customName"),
              .conditions = { .ranges = splitNames (readText (record, "bkmc")), .signals = signals, .includeST = readBool (record, "isST") } };
 }
@@ -103,11 +107,15 @@ std::shared_ptr<SelectStockGroupMgr> SelectStockGroupMgr::getShared()
     return combinations;
 }
 
-// Loads the combinations of search conditions that the user has saved, now and whenever another user signs in.
+// Keeps the list of combinations: searches for shares that the user has saved, or that come with the program. The
+// user's own are loaded now, and again whenever another user signs in.
 SelectStockGroupMgr::SelectStockGroupMgr()
 {
     userCallback = subscribeToUserChange (UserChangeStep::loadNewUser, [this] { loadCombinationsOfUser(); });
-    rightsCallback = Function_Mgr::getInstance()->subscribeToNewRights ([this] { listChanged.call(); }); // The built-in combinations need rights.
+
+    // The user's rights decide which of the built-in combinations are listed.
+    rightsCallback = Function_Mgr::getInstance()->subscribeToNewRights ([this] { listChanged.call(); });
+
     loadCombinationsOfUser();
 }
 
@@ -134,15 +142,20 @@ static std::unique_ptr<JsonFeed> createFeedOfChanges (const std::string& user)
                                        [user] { oneKeyCombinations::unsubscribe (user); });
 }
 
-// Loads the user's own combinations of search conditions, and follows the changes that he makes on other machines.
+// Loads the searches for shares that the user has saved at the server, his combinations. From now on, the server also
+// tells of each change, even if he makes it on another machine.
 void SelectStockGroupMgr::followServer()
 {
     const auto user = userId.toStdString();
     serverChanges = createFeedOfChanges (user);
     changesCallback = serverChanges->subscribe ([this] (const std::string& json, const std::string&) { takeServerChange (json); });
+
+    // After an interruption, changes may have been missed: all combinations are loaded again.
     resumptionCallback = serverChanges->resumed.subscribe ([this] { reload(); });
+
+    // takeAllCombinations() gets the answer.
     const auto askServer = [user] (JsonCallback takeAnswer) { oneKeyCombinations::get (user, std::move (takeAnswer)); };
-    combinationsLoader.ask (askServer);                  // takeAllCombinations() gets the answer.
+    combinationsLoader.ask (askServer);
 }
 
 // The combinations that the user may see.
@@ -210,19 +223,23 @@ void SelectStockGroupMgr::removeFromList (const juce::String& key)
     std::erase_if (ownCombinations, [&] (const Combination& combination) { return combination.key == key; });
 }
 
-// The user has changed his combinations of search conditions on another machine: makes the same change here.
+// The server tells that the user has changed his combinations, the searches for shares that he has saved. He may have
+// done so on another machine, so the list here is changed in the same way.
 void SelectStockGroupMgr::takeServerChange (const std::string& json)
 {
+    // Only messages about this folder of the user matter here.
     const juce::String folderOfCombinations ("YiJianSanDiao");
     const auto change = parsePush (json);
     if (! change.path.contains (folderOfCombinations))
         return;
 
+    // The path ends with the key of the combination that has changed. If it ends with the folder, the message contains
+    // one combination or more, with their keys. Without a key, nothing is deleted.
     const auto key = change.path.fromLastOccurrenceOf (folderOfCombinations, false, false).trimCharactersAtStart ("/");
-    const bool isAboutAllCombinations = key.isEmpty();
+    const bool isAboutFolder = key.isEmpty();
     if (change.kind == NodePush::deleted)
-        removeFromList (key);                            // an empty key removes nothing
-    else if (isAboutAllCombinations)
+        removeFromList (key);
+    else if (isAboutFolder)
         for (const auto& combination : readCombinations (change.value))
             addOrReplace (combination);
     else if (change.value.isObject())
@@ -230,23 +247,30 @@ void SelectStockGroupMgr::takeServerChange (const std::string& json)
     listChanged.call();
 }
 
-// Returns a function that takes the server's answer. It calls `changeList` if the server has accepted a change, or else `onRefused`.
+// When the user changes his saved searches, the server is asked first. Returns a function that takes its answer, and
+// calls `changeList` if the server has accepted the change, or else `onRefused`.
 JsonCallback SelectStockGroupMgr::changeWhenAccepted (std::function<void (const juce::var& answer)> changeList, OnRefused onRefused)
 {
     const auto takeAnswer = [self = juce::WeakReference (this), userWhoAsked = userId, changeList, onRefused] (auto& json, auto&, auto status)
     {
+        // Another user has signed in since: the answer doesn't concern him.
         if (CUserMgr::getInstance()->getUserId() != userWhoAsked)
             return;
+
+        // changeList() changes this object, which may be gone by now. A refusal is told in any case.
         const auto answer = parseJson (json);
         if (! isAccepted (answer, status))
             runCallback (onRefused, readReason (answer));
-        else if (self != nullptr)                        // changeList() changes this object.
+        else if (self != nullptr)
             changeList (answer);
     };
+
+    // The answer arrives on another thread, but only the message thread may change what is on the screen.
     return toMessageThread (takeAnswer);
 }
 
-// Stores a new combination of conditions at the server. When the server has accepted it, it is added to the list here.
+// Saves a new combination: a search for shares, with its conditions and a name. It goes to the server first, and is
+// added to the list here when the server has accepted it.
 void SelectStockGroupMgr::add (const juce::String& name, const SelectStockChoices& conditions, OnSaved onSaved, OnRefused onRefused)
 {
     const auto addToList = [this, name, conditions, onSaved] (const juce::var& answer)
@@ -257,17 +281,22 @@ void SelectStockGroupMgr::add (const juce::String& name, const SelectStockChoice
         listChanged.call();
         runCallback (onSaved, combination.getEntryId());
     };
+
+    // The server wants texts as they stand in a web address.
     oneKeyCombinations::add (userId.toStdString(), urlEncodeToStd (name), encodeList (conditions.ranges), encodeList (conditions.signals),
                              conditions.includeST, changeWhenAccepted (addToList, onRefused));
 }
 
-// Renames a combination at the server. When the server has accepted this, it is renamed in the list here.
+// Renames a combination, a search for shares that the user has saved. The server is asked first. When it has accepted
+// the new name, the list here gets it, too.
 void SelectStockGroupMgr::rename (const juce::String& key, const juce::String& newName, OnRefused onRefused)
 {
+    // The user may have deleted the combination on another machine. Then he is told that it doesn't exist.
     const auto combination = std::ranges::find (ownCombinations, key, &Combination::key);
     if (combination == ownCombinations.end())
         return onRefused ("没有这个组合"_s);
 
+    // By the time of the answer, the list may have changed, so the combination is looked for again.
     const auto renameInList = [this, key, newName] (const juce::var&)
     {
         for (auto& own : ownCombinations)
@@ -275,7 +304,9 @@ void SelectStockGroupMgr::rename (const juce::String& key, const juce::String& n
                 own.name = newName;
         listChanged.call();
     };
-    const auto& conditions = combination->conditions;    // The server wants them together with the new name.
+
+    // The server wants the conditions together with the new name.
+    const auto& conditions = combination->conditions;
     oneKeyCombinations::rename (userId.toStdString(), key.toStdString(), encodeList (conditions.ranges), encodeList (conditions.signals),
                                 urlEncodeToStd (newName), conditions.includeST, changeWhenAccepted (renameInList, onRefused));
 }

@@ -51,15 +51,21 @@ juce::StringArray readNames (const juce::var& list)
 int getIdInPastResults (const juce::String& combinationId) { return combinationId.getIntValue() - 20046; }
 }
 
-// Creates a page with a sidebar that lists combinations of conditions, and with the shares that meet the selected combination.
+// Creates a page that searches for shares. The sidebar lists combinations: searches that the user has saved, or that
+// come with the program. The page shows the conditions of the selected one, and the shares that fulfil them.
 CYIJianSanDiao::CYIJianSanDiao (const PanelContext& context)
     : BaseComponent (context), sidebar ({ .componentName = "siderBar", .pageTitle = pageTitle })
 {
     sidebar.entryHeight = entryHeight;
-    // An entry can be selected if its conditions are on show already, or if the user has the right to see them.
+
+    // An entry can be selected if its conditions are on show already. If not, they are shown, unless the user has no
+    // right to see them.
     sidebar.onItemSelected = [this] (const juce::String&, const juce::String& id) { return areConditionsOnShow || showIfUsable (id); };
+
+    // A right click on an entry opens a menu.
     sidebar.onItemMouse = [this] (auto& click) { if (click.mods.isPopupMenu()) showMenuLater (click.eventComponent->getComponentID()); };
     addAndMakeVisible (sidebar);
+
     createConditions();
     createShareList();
     subscriptions.push_back (combinations->listChanged.subscribe ([this] { showEntries(); }));
@@ -72,26 +78,36 @@ void CYIJianSanDiao::showMenuLater (const juce::String& id)
         callLater (*this, [this, id] { showGroupMenu (id); });
 }
 
-// Creates the list of the shares that meet the conditions, with a button that shows how such shares did in the past.
+// Creates the list of the shares that the user's search has found. A button above it opens a window with past results:
+// how far the prices of shares rose after the same search had found them.
 void CYIJianSanDiao::createShareList()
 {
     results = showListIn (listPanel, { .componentName = getComponentName() + "List", .pageTitle = pageTitle }, ListKind::signalCombination);
+
+    // The window shows the results of the search that is selected in the sidebar.
     results->offerPastResults ([this]
     {
         return PastResultsSource { .kind = ListKind::signalCombination, .combination = getIdInPastResults (sidebar.getSelectedId()) };
     });
-    subscriptions = results->subscribeTo (sharesFromServer); // The list shows the shares whenever the server sends them.
+
+    // The list shows the shares whenever the server sends them.
+    subscriptions = results->subscribeTo (sharesFromServer);
 }
 
-// Creates the panel in which the user combines conditions. A button saves them, unless there is a combination with the same conditions.
+// Creates the panel in which the user combines conditions for a search: in which parts of the market to look for
+// shares, and which signals their prices must show.
 void CYIJianSanDiao::createConditions()
 {
     constexpr bool allowsOneSignalOnly = false;
     conditionPanel.createRangeRow();
     conditionPanel.createSignalRow (allowsOneSignalOnly);
-    conditionPanel.createSTRow();                        // ST: shares in special treatment
+
+    // ST: whether the search also finds shares that the exchange warns of.
+    conditionPanel.createSTRow();
+
+    // A button saves the conditions, unless the same ones are saved already. When the user confirms his choice,
+    // requestShares() puts it into conditionsOfListedShares.
     conditionPanel.createSaveButton();
-    // requestShares() stores the confirmed conditions in conditionsOfListedShares.
     conditionPanel.onConfirm = [this] { requestShares(); conditionPanel.setSaveButtonVisible (! hasCombinationWith (conditionsOfListedShares)); };
     conditionPanel.onRestoreDefault = [this] { showSelectedCombination(); };
     conditionPanel.onSaveCombination = [this] { saveCombination (conditionPanel.getChoices()); };
@@ -166,13 +182,16 @@ void CYIJianSanDiao::showEntries()
     showOrHideControls();
 }
 
-// Selects the entry of the user's last visit as soon as the sidebar contains it. The page shows the entry's conditions already.
+// When the user comes back to the page, it shows the same search for shares as on his last visit. The search also has
+// an entry in the sidebar, which may come later from the server. As soon as it is there, it is selected.
 void CYIJianSanDiao::selectEntryOfLastVisit()
 {
     const bool canBeSelected = sidebar.findItem (entryToSelectLater) >= 0 && isUsable (entryToSelectLater);
     if (canBeSelected)
         selectEntryAndKeepConditions (entryToSelectLater);
-    if (canBeSelected || ! mayComeLater (entryToSelectLater)) // It is selected now, or will never be in the sidebar.
+
+    // If the entry is selected now, or will never come, there is nothing left to wait for.
+    if (canBeSelected || ! mayComeLater (entryToSelectLater))
         entryToSelectLater.clear();
 }
 
@@ -204,22 +223,31 @@ void CYIJianSanDiao::selectEntryAndKeepConditions (const juce::String& id)
     areConditionsOnShow = false;
 }
 
-// Shows the combination that the user has just selected in the sidebar. False: it no longer exists, or he has no right to it.
+// The user has selected a combination in the sidebar, that is, a search for shares with several conditions. Shows the
+// conditions and the shares. Returns false if the combination no longer exists, or if he has no right to it.
 bool CYIJianSanDiao::showIfUsable (const juce::String& selectedId)
 {
     if (! combinations->find (selectedId) || ! isUsable (selectedId))
         return false;
-    entryToSelectLater.clear();                          // The entry of his last visit needn't be selected any more.
-    showSelectedCombination();                           // The sidebar knows which one is selected.
+
+    // The entry of his last visit needn't be selected any more.
+    entryToSelectLater.clear();
+
+    // showSelectedCombination() reads from the sidebar which combination is selected now.
+    showSelectedCombination();
     showOrHideControls();
     return true;
 }
 
-// Shows the conditions if the page has a combination, and the button for past results if it is a built-in one.
+// The page shows a combination: a search for shares that comes with the program, or that the user has saved. Hides the
+// conditions while there is none, and the button for past results if there are no such results.
 void CYIJianSanDiao::showOrHideControls()
 {
-    conditionPanel.setContentVisible (getShownEntry().isNotEmpty()); // also while the sidebar doesn't list the combination yet
-    const auto selectedEntry = sidebar.getSelectedId();  // The button opens the past results of this entry.
+    // getShownEntry() also counts the search of the user's last visit, which the sidebar may not list yet.
+    conditionPanel.setContentVisible (getShownEntry().isNotEmpty());
+
+    // Only combinations that come with the program have past results. The button opens those of the selected one.
+    const auto selectedEntry = sidebar.getSelectedId();
     const bool isBuiltIn = selectedEntry.isNotEmpty() && ! Combination::isOwnEntry (selectedEntry);
     results->getHead().setHistoryButtonVisible (isBuiltIn);
 }
@@ -286,17 +314,21 @@ void CYIJianSanDiao::saveCombination (const SelectStockChoices& wanted, const ju
         sendToServer (name, wanted);
 }
 
-// Sends a new combination to the server, which keeps it for the user. Once it is saved, it has an entry in the sidebar.
+// Saves a search for shares at the server: the conditions that the user has chosen (`wanted`), and a name. Once it is
+// saved, it has an entry in the sidebar.
 void CYIJianSanDiao::sendToServer (const juce::String& name, const SelectStockChoices& wanted)
 {
+    // The user may close the page before the answer comes. Then, `page` is null.
     const SafePointer page (this);
     const auto onSaved = [page, wanted] (const juce::String& entry) { if (page != nullptr) page->showSavedCombination (wanted, entry); };
     const auto onRefused = [page, wanted, name] (const juce::String& reason)
     {
         if (page == nullptr)
             return showNoticeOfRefusal (name, reason);
+
+        // showRefusal() calls tryAgain only if the page still exists when the user has read the reason.
         const auto tryAgain = [page, wanted, name] { page->saveCombination (wanted, name); };
-        page->showRefusal (reason, tryAgain);            // calls tryAgain only if the page still exists then
+        page->showRefusal (reason, tryAgain);
     };
     combinations->add (name, wanted, onSaved, onRefused);
 }
@@ -318,12 +350,17 @@ void CYIJianSanDiao::showSavedCombination (const SelectStockChoices& saved, cons
     showBubbleOver (*this, "已添加组合"_s, BubbleIcon::success);
 }
 
-// Selects a new combination in the sidebar, and lists the shares that meet its conditions, unless they are listed already.
+// The user has saved the conditions on show as a new search for shares. Selects its `entry` in the sidebar, and lists
+// the shares that it finds, unless they are listed already.
 void CYIJianSanDiao::selectNewCombination (const juce::String& entry, const SelectStockChoices& itsConditions)
 {
-    selectEntryAndKeepConditions (entry);                // The page shows the conditions of the new combination already.
-    entryToSelectLater.clear();                          // The entry of the last visit needn't be selected any more.
+    selectEntryAndKeepConditions (entry);
+
+    // The entry of the user's last visit needn't be selected any more.
+    entryToSelectLater.clear();
     conditionPanel.setSaveButtonVisible (false);
+
+    // He may have saved the conditions without searching for their shares.
     if (conditionsOfListedShares != itsConditions)
         showSelectedCombination();
     showOrHideControls();

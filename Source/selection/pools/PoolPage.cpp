@@ -215,14 +215,17 @@ void PoolPage::restoreState()
         restoreConditions (state);
 }
 
-// Restores what the user had chosen: a signal, further conditions and, if the pool has dates, a day.
+// Restores the conditions that the user had chosen for the listed shares: a signal that their prices must show, and
+// further ones. On some pages, he can also choose the day of a research paper.
 void PoolPage::restoreConditions (const juce::var& state)
 {
     SelectStockChoices choices { .furtherConditions = readTexts (state["overlay"]) };
     if (const auto signal = readText (state, "formula"); signal.isNotEmpty())
         choices.signals.add (signal);
     conditions->setConfirmedChoices (choices);
-    if (datedConditions != nullptr)                      // the same panel as `conditions`, if it also has a field for the day
+
+    // This is the same panel as `conditions`, or null if it has no field for the day.
+    if (datedConditions != nullptr)
         datedConditions->setDate (toDay (readText (state, "reportDate")));
 }
 
@@ -255,12 +258,17 @@ void PoolPage::showWarmPrompt (std::function<void()> onClick)
     results->showWarmPrompt (style.hasTeachers ? showTeacherInfoDialog : std::move (onClick));
 }
 
-// Asks for the shares of the pool that meet the chosen conditions.
+// The page lists the shares of a pool, which the server has picked by a rule. Asks for those of them that also fulfil
+// the user's conditions.
 void PoolPage::requestShares()
 {
     const auto chosen = conditions != nullptr ? conditions->getChoices() : SelectStockChoices();
-    const juce::String signal = chosen.signals[0];       // The user can choose one at most. If there is none, [0] is an empty text.
-    results->refreshList();                              // empties the list until the new shares arrive
+
+    // The user can choose one signal at most. If there is none, [0] is an empty text.
+    const juce::String signal = chosen.signals[0];
+
+    // Empty the list until the new shares arrive.
+    results->refreshList();
     poolData->request ({ .signal = signal, .conditions = chosen.furtherConditions });
 }
 
@@ -291,7 +299,8 @@ juce::var PoolPage::findRecord (const std::string& code) const
     return {};
 }
 
-// Lists the shares of the pool, or only those with a research paper of the day that the user has chosen.
+// Lists the shares of a pool, which the server has picked by a rule. If the user has chosen a day, only those shares
+// are listed on which a research paper came out on that day.
 void PoolPage::showShares (bool scrollsToTop)
 {
     auto codes = poolData->getCodes();
@@ -300,23 +309,28 @@ void PoolPage::showShares (bool scrollsToTop)
 
     results->showStocks (codes, scrollsToTop);
     results->setUpdateTime (poolData->getUpdateTime());
-    if (datedConditions != nullptr)                      // the panel in which the user can choose a day, if the page has one
+
+    // This is the panel in which the user can choose a day, or null if the page has none.
+    if (datedConditions != nullptr)
         datedConditions->setAllowedDays (getDaysOfResearchPapers (poolData->getItems()));
 }
 
-// Fills a cell in a column that only lists of pools have. False: there is nothing to show.
+// Fills a table cell with what the server tells of a share that it has picked, such as a research paper about it.
+// Returns false if there is nothing to show.
 bool PoolPage::fillCell (const std::string& code, const std::string& columnKey, quote_data::stUserDefineItem& cell) const
 {
     const auto record = findRecord (code);
     if (record.isVoid())
         return false;
 
+    // "flag" tells which strategies have picked the share. Most columns just show a member of the record as it is.
     if (columnKey == strategiesColumn)
         cell.texts = getStrategyNames (readInt (record, "flag"));
     else if (columnKey == paperDateColumn)
     {
+        // The cell shows only the day, but the exact time also puts the papers of one day in order.
         cell.texts = { toText (getPaperDay (record)) };
-        cell.sortValue = readDouble (record, "research_create_timestamp");       // orders the papers of one day, too
+        cell.sortValue = readDouble (record, "research_create_timestamp");
     }
     else if (const auto* column = findRow (plainColumns, &PlainColumn::key, columnKey))
         cell.texts = { readText (record, column->member) };

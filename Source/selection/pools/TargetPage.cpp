@@ -51,14 +51,17 @@ void TeacherTarget::applyLayoutParams (const juce::var& settings)
 // The notice on risks stands below the list of each pool. It comes with the next pool that is shown.
 void TeacherTarget::showWarmPrompt (std::function<void()>) { hasRiskNotice = true; }
 
-// Keeps for the user's next visit which pool (a list of shares) is shown, and the state in which he left each pool.
+// The page shows one of several pools, which are lists of shares. Returns what is kept for the user's next visit: which
+// pool is shown, and the state in which he left each of them.
 juce::var TeacherTarget::getPageState() const
 {
     auto states = formerStates;
     if (shownPool)
         states[shownType] = getStateOfShownPool();
+
+    // Each state also contains the type of its pool.
     juce::Array<juce::var> statesOfPools;
-    for (const auto& [type, state] : states)             // The state contains the type, too.
+    for (const auto& [type, state] : states)
         statesOfPools.add (state);
     return makeObject ({ { "curType", shownType }, { "selFormula", statesOfPools } });
 }
@@ -86,11 +89,13 @@ void TeacherTarget::showPool (int type)
     resized();
 }
 
-// Opens the page of a pool (a list of shares) in the state in which the user left it.
+// Opens the page of a pool, which is a list of shares, in the state in which the user left it.
 void TeacherTarget::openPage (const PoolStyle& style, const juce::var& formerState)
 {
     const auto makePage = [&style] (const PanelContext& context) { return std::make_unique<PoolPage> (context, style); };
-    const auto settings = makeObject ({ { "WarmPrompt", hasRiskNotice } });      // shows a notice on risks below the list
+
+    // "WarmPrompt" is a notice below the list: it reminds the user that investing is risky.
+    const auto settings = makeObject ({ { "WarmPrompt", hasRiskNotice } });
     shownPool.show ({ .componentName = getComponentName() + "Pool", .pageTitle = getPageTitle(), .stateToRestore = formerState }, settings, makePage);
 }
 

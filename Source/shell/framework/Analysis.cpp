@@ -24,7 +24,8 @@ void AnalysisComponent::onLoginChanged()
     content.showGroup (shownGroup.getName());
 }
 
-// Shows the tab that the user left open, or else the web page with expert analyses.
+// Sets up the narrow panel beside the charts of a share. Its tabs show lists of shares, or a web page with the analyses
+// of experts. It begins with the tab that the user left open, or else with the web page.
 void AnalysisComponent::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
@@ -33,8 +34,13 @@ void AnalysisComponent::applyLayoutParams (const juce::var& settings)
 
     const auto lastVisit = getStateToRestore();
     const auto articleUrl = lastVisit["ex_URL"].toString(), openTab = lastVisit["ColumnTab"].toString();
-    webPageUrl = articleUrl.isNotEmpty() ? articleUrl : settings["url"].toString(); // for when the web page is shown, now or later
+
+    // What the web page shows when its tab is opened, now or later: the article that the user has chosen elsewhere in
+    // the program, or else the usual address.
+    webPageUrl = articleUrl.isNotEmpty() ? articleUrl : settings["url"].toString();
     webPageStateWhenLeft = lastVisit["ColumnPage"];
+
+    // The user can have several lists of shares, called groups. "ColumnGroup" is the one that he saw last.
     if (tabBar != nullptr && openTab.isNotEmpty())
         returnToTab (openTab, lastVisit["ColumnGroup"].toString());
     else
@@ -49,13 +55,20 @@ void AnalysisComponent::returnToTab (const juce::String& tab, const juce::String
     showPanel (getPanelOfTab (tabBar->getCurrentIndex()));
 }
 
-// What the user finds again when he comes back to the page.
+// Collects what the user finds again in this panel when he comes back to the page. Its tabs show lists of shares, or a
+// web page with the analyses of experts.
 juce::var AnalysisComponent::getPageState() const
 {
-    return makeObject ({ { "ex_URL", getStateToRestore()["ex_URL"] },            // the article for which the page was opened
-                         { "ColumnTab", tabBar != nullptr ? tabBar->getCurrentTabName() : juce::String() },
-                         { "ColumnGroup", shownGroup.getName() },                // the group of the watch list
-                         { "ColumnPage", showsWebPage() ? content->getPageState() : webPageStateWhenLeft } }); // how far he has read
+    // The address of the article for which the page was opened, if any.
+    const auto articleUrl = getStateToRestore()["ex_URL"];
+    const auto openTab = tabBar != nullptr ? tabBar->getCurrentTabName() : juce::String();
+
+    // The user can have several lists of shares, called groups. This is the one that he saw last.
+    const auto groupName = shownGroup.getName();
+
+    // How far he has read the web page, now or when he left it for another tab.
+    const auto webPageState = showsWebPage() ? content->getPageState() : webPageStateWhenLeft;
+    return makeObject ({ { "ex_URL", articleUrl }, { "ColumnTab", openTab }, { "ColumnGroup", groupName }, { "ColumnPage", webPageState } });
 }
 
 bool AnalysisComponent::showsWebPage() const { return content && content->getComponentName() == panelsOfTabs[webPageTab]; }
@@ -70,21 +83,29 @@ void AnalysisComponent::showList (const PanelContext& list)
     replacePanel ("LiteQuotationComponent", list, {});
 }
 
-// Shows the web page with expert analyses as the user left it. If he is looking at it already, it opens anew.
+// Shows the web page with the analyses of experts, as the user left it when he went to another tab. If it is on show
+// already, it opens anew.
 void AnalysisComponent::showWebPage()
 {
-    const auto formerState = showsWebPage() ? juce::var() : webPageStateWhenLeft;
-    const PanelContext webPage { .componentName = panelsOfTabs[webPageTab], .pageTitle = "专家分析"_s, .stateToRestore = formerState };
+    const auto stateToRestore = showsWebPage() ? juce::var() : webPageStateWhenLeft;
+    const PanelContext webPage { .componentName = panelsOfTabs[webPageTab], .pageTitle = "专家分析"_s, .stateToRestore = stateToRestore };
     replacePanel ("WebBrowser", webPage, makeObject ({ { "url", webPageUrl } }));
 }
 
+// Shows another panel below the tabs, such as a list of shares or a web page. `kind` says which class it has. Its name
+// is in the context.
 void AnalysisComponent::replacePanel (const juce::String& kind, const PanelContext& context, const juce::var& settings)
 {
+    // Usually, the kind of a panel follows from its name. Here it doesn't, so it is given to the factory as well.
     const auto make = [kind] (const auto& panelContext) { return PanelFactory::getInstance()->create (kind, panelContext); };
+
+    // If the panel can't be made, the former one stays.
     if (! content.show (context, settings, make))
-        return;                                          // The panel can't be made, and the former one stays.
+        return;
+
+    // All these panels have the same width, for which the page around makes room.
     if (container != nullptr)
-        container->setPanelWidth (panelWidth);           // This part of the page is equally wide for all panels.
+        container->setPanelWidth (panelWidth);
     resized();
 }
 

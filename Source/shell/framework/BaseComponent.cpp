@@ -40,11 +40,15 @@ bool isListOrChartInSight (const juce::Component* component)
 // Tells the toolkit which part of a panel gets the keyboard.
 struct LeadsToListOrChart : juce::KeyboardFocusTraverser
 {
-    // The first list or chart of the panel that can take the user's keys, or null. Buttons and text fields get none unless they are clicked.
+    // When `parent`, a panel of the main window, gets the keyboard, the toolkit asks here which component in it takes
+    // the keys. It is the first list or chart, or null. Buttons and text fields take them only after a click.
     juce::Component* getDefaultComponent (juce::Component* parent) override
     {
+        // A panel may contain another one that gets its keys.
         auto* panel = dynamic_cast<BaseComponent*> (parent);
-        auto* searched = panel != nullptr ? &panel->findPanelForKeyboard() : parent; // A panel may contain another one that gets its keys.
+        auto* searched = panel != nullptr ? &panel->findPanelForKeyboard() : parent;
+
+        // The searched component can itself be a list or chart, so it comes before those inside.
         auto candidates = getAllComponents (searched);
         candidates.insert (candidates.begin(), searched);
         const auto found = std::ranges::find_if (candidates, isListOrChartInSight);
@@ -71,15 +75,20 @@ struct ClicksMoveKeyboard : juce::MouseListener
             event.eventComponent->setWantsKeyboardFocus (false);
     }
 
-    // If a component has the keyboard, but doesn't keep it after this click, the list or chart of the clicked panel gets it.
+    // Called for each click in a panel of the main window. If the component with the keyboard doesn't keep it, as a
+    // clicked text field would, the list or chart of the clicked panel gets it.
     void mouseDown (const juce::MouseEvent& event) override
     {
         auto* clickedPanel = event.eventComponent->findParentComponentOfClass<BaseComponent>();
         const auto* focused = juce::Component::getCurrentlyFocusedComponent();
         if (clickedPanel == nullptr || focused == nullptr || keepsKeyboard (*focused, *event.eventComponent))
             return;
-        juce::Component::unfocusAllComponents();         // Otherwise, a button or field inside the clicked panel would keep the keyboard.
-        clickedPanel->grabKeyboardFocus();               // The panel hands the keyboard to its list or chart.
+
+        // Without this, a button or field inside the clicked panel would keep the keyboard.
+        juce::Component::unfocusAllComponents();
+
+        // The panel hands the keyboard to its list or chart.
+        clickedPanel->grabKeyboardFocus();
     }
 } focusOnClickListener;
 }
@@ -214,12 +223,13 @@ const ComponentParams& BaseComponent::getComponentParams()
     return inner != nullptr ? inner->getComponentParams() : params;
 }
 
-// Shows or hides this panel. As long as it has no stock to show, it stays hidden.
+// Shows or hides this panel, as the page around it wants. As long as the panel has no stock to show, it stays hidden.
 void BaseComponent::setVisible (bool shouldBeVisible)
 {
     isShownByPage = shouldBeVisible;
     Component::setVisible (isShownByPage && ! isHiddenWithoutStock);
-    // The panels inside needn't be hidden when only the stock is missing: they are out of sight together with this panel.
+
+    // The panels inside needn't be hidden when only the stock is missing: they are out of sight anyway.
     forEachPanelInside ([shouldBeVisible] (auto& panel) { panel.setVisible (shouldBeVisible); });
 }
 
@@ -240,20 +250,30 @@ bool BaseComponent::isStockMissing (const ComponentCommand& stockChosen) const
     return followsList && stockChosen.getText ("Code").isEmpty();
 }
 
-// Reads what the page file says about this panel.
+// Reads what the page file says about this panel. Such a file describes one page of the program with all its panels.
 void BaseComponent::applyLayoutParams (const juce::var& settings)
 {
     if (! settings.isObject())
         return;
 
+    // The list of shares to which this panel belongs.
     readSourceList (settings);
-    isMainModule = settings["mainModule"];               // The page takes its title and its security from this panel.
-    isInitModule = settings.hasProperty ("initModule");  // The page takes its state from this panel, whatever the value of initModule.
-    archiveName = settings["ArchiveName"].toString();    // name of the user's setting with his choices in this panel
+
+    // The main panel gives the page its title, and the share or other security that the page is about.
+    isMainModule = settings["mainModule"];
+
+    // If "initModule" is there, whatever its value, the state of this panel is kept as that of the page, so that the
+    // user finds it again when he comes back.
+    isInitModule = settings.hasProperty ("initModule");
+
+    // Under this name, the user's own choices in this panel are stored.
+    archiveName = settings["ArchiveName"].toString();
 
     if (const auto& description = settings["TabBar"]; description.isObject())
         setTabBar (std::make_unique<CTabBarComponent> (this), description);
-    if (settings["WarmPrompt"])                          // a reminder that investing is risky
+
+    // A reminder that investing is risky.
+    if (settings["WarmPrompt"])
         showRiskNoticeWithoutLink();
 }
 
@@ -311,12 +331,17 @@ void BaseComponent::takeKeyboard()
         content->takeKeyboard();
 }
 
-// Tells the usage records of a click in this panel, if the panel is on the home page. They also count it as a view of what was clicked.
+// If this panel is on the home page, a click in it goes into the usage records, which tell what users do with the
+// program. `module` is a heading there, and `clicked` says what was clicked.
 void BaseComponent::countHomePageClick (const juce::String& module, const juce::String& clicked) const
 {
     const auto titleOfHomePage = "全景图"_s;
     if (getPageTitle() != titleOfHomePage)
         return;
-    reportElementClick ({ .page = "pc首页"_s, .element = titleOfHomePage, .firstModule = module, .secondModule = clicked }); // "pc首页": main window
+
+    // In the records, the main window is called "pc首页".
+    reportElementClick ({ .page = "pc首页"_s, .element = titleOfHomePage, .firstModule = module, .secondModule = clicked });
+
+    // The click also counts as a view of what was clicked.
     reportPageView (clicked);
 }

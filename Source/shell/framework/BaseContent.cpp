@@ -22,24 +22,30 @@ juce::String completeAddress (juce::String address, const std::function<void (ju
     return address;
 }
 
-// Tells a web panel which address to load. If the page file has none, the opener of the page has given an address and a title.
+// Tells a panel which web page to load. The address comes from the file that describes the panel or, if there is none,
+// from whoever has opened the panel's page.
 void prepareWebPanel (const juce::var& settings, const juce::String& addressInPageFile, const ComponentParams& params)
 {
     auto& values = *settings.getDynamicObject();
     if (addressInPageFile.isNotEmpty())
         return values.setProperty ("url", addressInPageFile);
-    const auto &requestedTitle = params.sourceLinkage, &requestedAddress = params.code; // For a web page, the params hold its title and address here.
+
+    // Usually, these members name a list of shares and a share. For a web page, they hold its title and address.
+    const auto &requestedTitle = params.sourceLinkage, &requestedAddress = params.code;
     values.setProperty ("pageTitle", requestedTitle);
     values.setProperty ("url", requestedAddress);
 }
 
-// Tells a panel with tabs which kind of list to open first, and its watch list which group of stocks to show.
+// Tells a panel with tabs which kind of list to open first. One tab can have the watch list: the shares that the user
+// follows, in groups. It is told which group to show.
 void preparePanelWithTabs (const juce::var& settings, const ComponentParams& params)
 {
     const int kindOfList = params.typeLinkage;
     const auto& groupToShow = params.sourceLinkage;
     if (kindOfList != ComponentParams::noList)
         settings.getDynamicObject()->setProperty ("typeLinkage", kindOfList);
+
+    // `tab` refers to an object in the settings, so this changes the settings.
     for (const auto& tab : readElements (settings["CombineContent"]))
         if (tab["ContentName"] == "MyStockList")
             tab.getDynamicObject()->setProperty ("SourceLinkage", groupToShow);
@@ -64,10 +70,13 @@ const juce::var& getStateToRestore (const ComponentParams& params, const juce::v
     return comesBack ? params.extend : openingOptions;
 }
 
-// The values that all panels of a page restore.
+// When the user comes back to a page, it looks as he left it. `pageState` holds what is needed for that. This function
+// returns the part of it that counts for all panels of the page.
 juce::var getCommonState (const juce::var& pageState)
 {
     auto state = pageState.clone();
+
+    // The place in a list and the share in a chart only concern the panel that shows them.
     state.getDynamicObject()->removeProperty ("List");
     state.getDynamicObject()->removeProperty ("ShownCode");
     return state;
@@ -80,15 +89,18 @@ void copyValues (const juce::var& source, const juce::var& target)
             target.getDynamicObject()->setProperty (property.name, property.value);
 }
 
-// Each panel begins as the user left it. If the page is opened anew, pageState is what the opener of the page asks for, and is for all panels.
+// Returns what a panel needs to begin as the user left it when he was on this page before.
 juce::var getStateOfPanel (const juce::var& pageState, const juce::String& panelName)
 {
+    // On a page that is opened anew, `pageState` is what the opener of the page asks for, and is for all panels.
     const auto panelStates = pageState["Panels"];
     const bool isOpenedAnew = ! panelStates.isObject();
     if (isOpenedAnew)
         return pageState;
+
+    // The panel's own values are added to those that all panels have in common.
     auto state = getCommonState (pageState);
-    copyValues (panelStates[juce::Identifier (panelName)], state);               // adds the panel's own values to the common ones
+    copyValues (panelStates[juce::Identifier (panelName)], state);
     return state;
 }
 
@@ -103,9 +115,10 @@ void followLinkedPanels (BaseComponent& panel, const juce::var& links)
 // The share of the first part in the room of both, from 0 to 1.
 float readShare (const juce::var& layout, const char* key) { return static_cast<float> (std::clamp (readDouble (layout, key), 0.0, 1.0)); }
 
-// Whether the user has chosen a stock in this list, and the panel with the keyboard shows that stock.
+// Whether the user has chosen in this list the stock that he is looking at now. The panel with the keyboard shows it.
 bool isSourceOfShownStock (const BaseComponent& list)
 {
+    // A page is divided into parts. The part with the keyboard usually has a panel, but it can also be divided again.
     const auto* partOfPage = BaseContent::getPartWithKeyboard();
     const auto* panelWithKeyboard = partOfPage != nullptr ? partOfPage->getPanel() : nullptr;
     return panelWithKeyboard != nullptr && panelWithKeyboard->showsStockChosenIn (list);
@@ -132,12 +145,17 @@ BaseContent::~BaseContent()
         partForKeys = nullptr;
 }
 
-// Reads how a page is divided into two parts. One part may have a fixed size. Otherwise, the first part gets a share of the room.
+// Reads from a page file how a page is divided into two parts, one of which may have a fixed size.
 void BaseContent::readDivision (const juce::var& layout)
 {
+    // With any other value, the parts stand side by side.
     constexpr int oneAboveTheOther = 1;
     isStacked = static_cast<int> (layout["RESIZEBAR"]) == oneAboveTheOther;
-    partOfFixedSize = static_cast<Part> (static_cast<int> (layout["RESIZEDCOMPONENT"])); // The name means: the part that keeps its size.
+
+    // In spite of its name, "RESIZEDCOMPONENT" is the part that keeps its size.
+    partOfFixedSize = static_cast<Part> (static_cast<int> (layout["RESIZEDCOMPONENT"]));
+
+    // If neither part has a fixed size, the first one gets this fraction of the width or height.
     widthFraction = readShare (layout, "WIDTHPERCENT");
     heightFraction = readShare (layout, "HIGHTPERCENT");
 }
@@ -157,12 +175,15 @@ void BaseContent::buildFromLayout (const juce::var& layout, const ComponentParam
         takeKeyboard();
 }
 
-// Builds both parts. When the user comes back to the page, the panel that had the keyboard focus when he left gets it again.
+// Builds the two parts into which a page is divided, as the page file (`layout`) describes them.
 void BaseContent::buildParts (const juce::var& layout, const ComponentParams& params, const juce::var& openingOptions)
 {
+    // A button may fold one part away. It comes first, as it knows whether that part begins folded.
     createFoldButton (layout["EXTENDBUTTONTYPE"], layout["Archive"]);
     firstContent = buildPart (Part::first, layout["FIRSTCOMPONENT"], params, openingOptions);
     secondContent = buildPart (Part::second, layout["SECONDCOMPONENT"], params, openingOptions);
+
+    // If the user comes back to the page, the panel that had the keyboard when he left gets it again.
     const auto formerPanelWithKeyboard = readText (getStateToRestore (params, openingOptions), "ListInUse");
     returnKeyboardTo (formerPanelWithKeyboard);
 }
@@ -182,7 +203,8 @@ std::unique_ptr<BaseContent> BaseContent::buildPart (Part part, const juce::var&
     return content;
 }
 
-// Gives the keyboard focus to the part of the page that contains this panel, unless the part is folded away.
+// When the user comes back to a page, the panel that had the keyboard gets it again, by way of the part of the page
+// that contains it. If he has folded this part away, nothing happens.
 void BaseContent::returnKeyboardTo (const juce::String& panelName)
 {
     const auto* namedPanel = findPanelWhere ([&] (const auto& candidate) { return candidate.getComponentName() == panelName; });
@@ -191,7 +213,8 @@ void BaseContent::returnKeyboardTo (const juce::String& panelName)
         part->takeKeyboard();
 }
 
-// Reads the settings of a panel from the page file, and adds the list or web address for which the page was opened.
+// Reads the settings of a panel from the page file (`layout`), and adds what the page was opened for: a list of shares,
+// or the address of a web page.
 juce::var BaseContent::makePanelSettings (const juce::var& layout, const ComponentParams& params, const juce::var& openingOptions) const
 {
     auto settings = layout["Archive"].clone();
@@ -199,14 +222,20 @@ juce::var BaseContent::makePanelSettings (const juce::var& layout, const Compone
         return settings;
     setRequestedList (settings, params);
     const auto kindOfPanel = PanelFactory::kindOf (layout["CONTENTNAME"].toString());
-    if (kindOfPanel == "WebBrowser")                     // The page's opener may have set changeAddress, a function that completes the web address.
-        prepareWebPanel (settings, completeAddress (settings["url"].toString(), changeAddress, openingOptions), params);
+    if (kindOfPanel == "WebBrowser")
+    {
+        // The address in the page file may be incomplete. The opener of the page can set `changeAddress`, a function
+        // that completes it.
+        const auto address = completeAddress (settings["url"].toString(), changeAddress, openingOptions);
+        prepareWebPanel (settings, address, params);
+    }
     else if (kindOfPanel == "CombineComponent")
         preparePanelWithTabs (settings, params);
     return settings;
 }
 
-// The security to begin with: that of the page file, else that which the user saw last on the page, else that for which the page was opened.
+// Returns the code of the share, or other security, with which a panel begins. The page file can name one. Otherwise it
+// is the one that the user saw there last, or else the one for which the page was opened.
 static juce::String chooseFirstCode (const juce::var& layout, const juce::var& formerState, const ComponentParams& params)
 {
     if (const auto codeOfPageFile = layout["DefaultCode"].toString(); codeOfPageFile.isNotEmpty())
@@ -216,19 +245,25 @@ static juce::String chooseFirstCode (const juce::var& layout, const juce::var& f
     return params.code;
 }
 
-// Makes the panel that the page file names, and tells it which security to show. The params are what the page was opened for.
+// Makes the panel that the page file (`layout`) names, and tells it which share, or other security, to show. `params`
+// and `openingOptions` say what the page was opened for.
 void BaseContent::buildPanel (const juce::var& layout, ComponentParams params, const juce::var& openingOptions)
 {
     const auto name = layout["CONTENTNAME"].toString();
     const auto settings = makePanelSettings (layout, params, openingOptions);
     const auto& pageState = getStateToRestore (params, openingOptions);
     const auto panelState = getStateOfPanel (pageState, name);
-    if (params.code == settings["url"].toString())       // The code was the address of a web page, and no security. The settings have it now.
+
+    // For a web page, `params.code` is its address instead of the code of a security. The settings have it now, and the
+    // panel mustn't take it for a security.
+    if (params.code == settings["url"].toString())
         params.code.clear();
     panel = makePanel (name, params, panelState);
     if (panel == nullptr)
         return;
     addPanelToPage (settings);
+
+    // "LINKAGE" names other panels. When the user chooses a security there, this panel shows it.
     followLinkedPanels (*panel, layout["LINKAGE"]);
     const auto code = chooseFirstCode (layout, panelState, params);
     showStockInPanel (code, params, openingOptions);
@@ -249,11 +284,13 @@ void BaseContent::addPanelToPage (const juce::var& settings)
         panel->applyLayoutParams (settings);
 }
 
-// Tells the panel which security to show, if there is one.
+// Tells a new panel which stock to show, if there is one. It gets the same command as when the user chooses a stock.
 void BaseContent::showStockInPanel (const juce::String& code, const ComponentParams& params, const juce::var& openingOptions)
 {
     if (code.isEmpty())
         return;
+
+    // The last three values are the list that the stock is from: its kind, its name and its stocks.
     panel->postCommand (ComponentCommand (HubCommand::stockChosen).to (panel->getComponentName())
                            .set ("Code", code).set ("extend", openingOptions).set ("TypeLinkage", params.typeLinkage)
                            .set ("SourceLinkage", params.sourceLinkage).set ("StockList", params.stockList));
@@ -287,16 +324,22 @@ void BaseContent::createFoldButton (int type, const juce::var& settings)
     updateFoldButton();
 }
 
-// Whether the part begins folded away: as the user has left it or, if he has never used the button, as the page file says.
+// A button can fold one part of the page away. This tells whether the part begins folded: as the user has left it or,
+// if he has never used the button, as the page file says.
 bool BaseContent::isFoldedInSettings() const
 {
-    if (isStacked)                                       // A part above or below the other one always begins open.
+    // If the parts stand one above the other, both always begin open.
+    if (isStacked)
         return false;
     const auto settingsOfUser = UserSettings::getInstance()->getValue (archiveName);
     const auto& settings = settingsOfUser.isVoid() ? defaultSettings : settingsOfUser;
+
+    // Without any settings, the part begins folded.
     if (! settings.isObject())
-        return true;                                     // Without any settings, the part begins folded.
-    constexpr int folded = 0, open = 1;                  // Settings that don't mention the button mean an open part.
+        return true;
+
+    // Settings that don't mention the button mean an open part.
+    constexpr int folded = 0, open = 1;
     return static_cast<int> (settings.getProperty ("extendButton", open)) == folded;
 }
 
@@ -322,13 +365,15 @@ void BaseContent::setFolded (bool shouldBeFolded)
     resized();
 }
 
-// If the keyboard is in a part that is folded away, the larger part around it takes the keyboard.
+// The user has folded a part of the page away. If the keyboard was there, this larger part around it takes over.
 void BaseContent::takeKeyboardFrom (const BaseContent& foldedPart)
 {
     const bool wasThere = partForKeys == &foldedPart || foldedPart.isParentOf (partForKeys);
     if (! wasThere)
         return;
-    formerPartForKeys = partForKeys;                     // gets the keyboard back when the user opens the folded part again
+
+    // The former part gets the keyboard back when the user opens the folded part again.
+    formerPartForKeys = partForKeys;
     takeKeyboard();
 }
 
@@ -359,28 +404,37 @@ static bool isUserTypingText()
     return field != nullptr && ! field->isEmpty();
 }
 
-// Makes this the part of the page that is offered the user's keys first. It also gets the focus, unless he is typing a text.
+// A page is divided into parts. From now on, the user's keys are offered to this part first (`partForKeys`).
 void BaseContent::takeKeyboard()
 {
     partForKeys = this;
+
+    // The focus stays where it is if this part is out of sight or has it already, or if the user is typing a text.
     if (! isShowing() || hasKeyboardFocus (true) || isUserTypingText())
         return;
-    juce::Component* receiver = this;                    // This part takes the focus itself if it has no panel.
+
+    // The focus goes to the panel in this part, or to another one inside it. Without a panel, the part itself takes it.
+    juce::Component* receiver = this;
     if (panel != nullptr)
-        receiver = &panel->findPanelForKeyboard();       // the panel, or another one that it contains
+        receiver = &panel->findPanelForKeyboard();
     if (receiver->isShowing())
         receiver->grabKeyboardFocus();
 }
 
-// Offers a key to one panel after the other until one uses it, first to the list in which the user has chosen the security on show.
+// Offers a key to the panels of the page, one after the other, until one uses it. False: none has.
 bool BaseContent::dispatchToActive (const juce::KeyPress& key)
 {
-    if (panel != nullptr)                                // This part of the page has a single panel. Otherwise it is divided into two parts.
+    // A page, or a part of it, has either a single panel or two smaller parts.
+    if (panel != nullptr)
         return panel->keyPressed (key);
+
+    // The list in which the user has chosen the stock that he is looking at comes first.
     auto* listWithShownStock = findPanelWhere (isSourceOfShownStock);
     if (listWithShownStock != nullptr && listWithShownStock->keyPressed (key))
         return true;
-    for (auto* part : { firstContent.get(), secondContent.get() })               // all panels, also the list that has just refused the key
+
+    // Then all visible panels are asked, also the list that has just refused the key.
+    for (auto* part : { firstContent.get(), secondContent.get() })
         if (part != nullptr && part->isVisible() && part->dispatchToActive (key))
             return true;
     return false;
@@ -444,9 +498,11 @@ juce::NamedValueSet BaseContent::getStatesOfPanels() const
     return states;
 }
 
-// The panel that will get the keys when the user returns to the page: the one that has them now, or else the list where he chose the stock on show.
+// Returns the name of the panel that will get the keyboard when the user comes back to this page. It is the one that
+// has the keyboard now, or else the list in which he has chosen the stock that he is looking at.
 juce::String BaseContent::getNameOfPanelInUse() const
 {
+    // canReturnTo leaves out panels that keep nothing for the user's return.
     if (auto* panelWithKeyboard = findPanelWhere (hasKeyboard); canReturnTo (panelWithKeyboard))
         return panelWithKeyboard->getComponentName();
     auto* listWithShownStock = findPanelWhere (isSourceOfShownStock);
@@ -579,11 +635,13 @@ void BaseContent::layOutSideBySide (juce::Rectangle<int> area)
         secondContent->setBounds (area);
 }
 
-// The width of the left part. The fold button stands at the right of this part, and keeps its room when the right part is hidden.
+// Returns the width of the left one (`firstContent`) of two parts that stand side by side. Either part can be hidden.
 int BaseContent::getLeftWidth (int wholeWidth) const
 {
     if (! firstContent->isVisible())
         return 0;
+
+    // At the right of the left part, there can be a button that folds a part away. It keeps its room.
     if (! secondContent->isVisible())
         return foldButton != nullptr ? wholeWidth - foldButtonWidth : wholeWidth;
     if (partOfFixedSize == Part::first)
@@ -630,11 +688,14 @@ void BaseContent::divideHeight (juce::Rectangle<int> area)
         secondContent->setBounds (area);
 }
 
-// The height of the upper part, where neither part has a fixed height. A part that is minimised takes only what its tab bar needs.
+// Returns the height of the upper one (`firstContent`) of two parts of the page, neither of which has a fixed height.
 int BaseContent::getUpperHeight (int wholeHeight) const
 {
+    // Below the upper part, there is only the line with the button that folds a part away.
     if (! secondContent->isVisible())
-        return wholeHeight - getLineThickness();         // Only the line with the fold button stands below.
+        return wholeHeight - getLineThickness();
+
+    // The user can minimise a part, so that only its tab bar remains. The other part gets the rest.
     if (const auto minimized = firstContent->getMinimizedHeight())
         return *minimized;
     if (const auto minimized = secondContent->getMinimizedHeight())
@@ -642,12 +703,16 @@ int BaseContent::getUpperHeight (int wholeHeight) const
     return static_cast<int> (static_cast<float> (wholeHeight) * heightFraction);
 }
 
-// The upper part has a fixed height, or that of its tab bar while the user has minimised it. The lower one gets the rest.
+// Places two parts of the page one above the other. The upper one has a fixed height, and the lower one gets the rest.
 void BaseContent::stackBelowFixedPart (juce::Rectangle<int> area)
 {
-    if (area.getHeight() <= firstContent->fixedHeight)                           // no room: both parts stay as they were
+    // If there is no room, both parts stay as they were.
+    if (area.getHeight() <= firstContent->fixedHeight)
         return;
-    firstContent->setBounds (area.removeFromTop (firstContent->getMinimizedHeight().value_or (firstContent->fixedHeight)));
+
+    // The user can minimise the upper part, so that only its tab bar remains.
+    const int upperHeight = firstContent->getMinimizedHeight().value_or (firstContent->fixedHeight);
+    firstContent->setBounds (area.removeFromTop (upperHeight));
     area.removeFromTop (lineBetweenParts);
     secondContent->setBounds (area);
 }

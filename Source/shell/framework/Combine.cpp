@@ -25,14 +25,19 @@ void CombineComponent::applyLayoutParams (const juce::var& settings)
         associations.emplace (static_cast<SecurityKind> (readInt (entry, "typeStock")), entry);
 }
 
-// Makes the tab bar and the panel of the initial tab. Whether it is minimised, and which group of stocks is chosen, is as the user left it.
+// Makes the tab bar of this panel, and opens a tab. If the user was here before, he finds the panel as he left it.
 void CombineComponent::makeTabs (const juce::var& settings)
 {
     const auto formerState = getStateToRestore();
+
+    // With this button, the user can minimise the panel, so that only the tab bar remains. Without it, minimizeMode
+    // stays noMinimizeButton.
     const bool hasMinimizeButton = readBool (settings, "minimizeButton");
     if (hasMinimizeButton)
-        minimizeMode = readBool (formerState, "Minimized") ? minimized : notMinimized; // else it stays noMinimizeButton
+        minimizeMode = readBool (formerState, "Minimized") ? minimized : notMinimized;
     makeTabBar (settings);
+
+    // The user keeps the stocks that he follows in groups. This is the group that he saw last.
     shownGroup.restore (formerState["Group"].toString());
     contents = readElements (settings, "CombineContent");
     showInitialTab (settings);
@@ -66,17 +71,22 @@ std::optional<int> CombineComponent::getFormerTab() const
     return tab >= 0 && tab < contents.size() ? std::optional (tab) : std::nullopt;
 }
 
-// For the user's next visit: the state of the panel on show and, if there are several tabs, the open tab, the group, and whether all is minimised.
+// Returns what the user finds again when he comes back to the page: the state of the panel that is open inside this one
+// and, if this one has several tabs, also what he has chosen in the tab bar.
 juce::var CombineComponent::getPageState() const
 {
     auto state = content ? content->getPageState().clone() : juce::var();
     const bool hasSeveralTabs = contents.size() > 1;
     if (! content || ! hasSeveralTabs)
         return state;
+
+    // The panel inside may have no state of its own.
     if (! state.isObject())
         state = makeObject ({});
     state.getDynamicObject()->setProperty ("Tab", shownTab);
     state.getDynamicObject()->setProperty ("Minimized", isMinimized());
+
+    // The user keeps the stocks that he follows in groups. This is the group on show.
     state.getDynamicObject()->setProperty ("Group", shownGroup.getName());
     return state;
 }
@@ -124,14 +134,17 @@ static juce::String getTitleForUsageRecords (const juce::String& panelKind, cons
 // Makes a panel with tabs inside another one. Unlike the outer panel, it has no tabs for watch lists.
 static std::unique_ptr<BaseComponent> makePanelWithPlainTabs (const PanelContext& context) { return std::make_unique<CombineComponent> (context); }
 
-// Shows another panel. False: there is none of this name, and the former one stays.
+// Shows another panel inside this one. False: there is none of this name, and the former one stays.
 bool CombineComponent::showContent (const juce::String& name, const juce::var& settings, bool isToldLaterWhatToShow)
 {
     auto context = makeContext (name);
     context.waitsForCommand = isToldLaterWhatToShow;
+
+    // The panel inside can have tabs itself. Then it is made as a simpler kind, as only the outer panel may have tabs
+    // for the user's own lists of stocks.
     const bool hasTabsInside = PanelFactory::kindOf (name) == "CombineComponent";
     if (hasTabsInside)
-        return content.show (context, settings, makePanelWithPlainTabs);         // Only the outer panel may have tabs for watch lists.
+        return content.show (context, settings, makePanelWithPlainTabs);
     return content.show (context, settings);
 }
 
@@ -150,24 +163,31 @@ PanelContext CombineComponent::makeContext (const juce::String& panelName) const
     return context;
 }
 
-// Shows the panel that the page file names for the present kind of security. If it names none, the page hides the place of this panel.
+// The user has chosen another kind of security, for instance a market index after a share. This shows the panel that
+// the page file names for it. If it names none, the page hides the place of the panel.
 void CombineComponent::showAssociatedContent (const juce::var& entryInPageFile)
 {
     const auto name = entryInPageFile["ContentName"].toString();
     const bool hasPanel = name.isNotEmpty();
+
+    // "Archive" holds the settings of the panel.
     if (hasPanel)
-        showContent (name, entryInPageFile["Archive"]);  // "Archive" holds the settings of the panel.
+        showContent (name, entryInPageFile["Archive"]);
     if (container != nullptr)
         container->onPanelVisibilityChanged (hasPanel);
     resized();
 }
 
-// A page file can name a panel for each of these kinds of security. B shares get the same panel as indices.
+// Tells by its code whether a security is the stock of a company, a sector (all companies of an industry, for instance)
+// or an index, which stands for a whole market. The page file can name another panel for each kind.
 CombineComponent::SecurityKind CombineComponent::getKind (const juce::String& code)
 {
-    const bool isSector = code.containsIgnoreCase ("qz");                        // as in "QZ885301"
+    // Codes of sectors look like "QZ885301".
+    const bool isSector = code.containsIgnoreCase ("qz");
     if (isSector)
         return SecurityKind::sector;
+
+    // B shares are shares that are traded in foreign money. They get the same panel as indices.
     const auto security = findSecurity (code);
     const bool isIndexOrBShare = security.isIndex() || security.checkType (bShare);
     return isIndexOrBShare ? SecurityKind::index : SecurityKind::stock;
@@ -186,7 +206,8 @@ void CombineComponent::commandArrived (const ComponentCommand& command)
         showAssociatedContent (association->second);
 }
 
-// Called by tab bars with menus, also for a click on the arrow that opens a tab's menu.
+// The user has clicked the tab bar of this panel: a tab, the button that minimises the panel, or the arrow on a tab.
+// The arrow opens a menu of the groups in which he keeps the stocks that he follows.
 void CombineComponent::tabClicked (const TabEvent& tab, TabClickKind kind)
 {
     if (tab.isMinimizeButton())
@@ -196,7 +217,9 @@ void CombineComponent::tabClicked (const TabEvent& tab, TabClickKind kind)
     else if (kind == TabClickKind::tab)
     {
         showContentAt (tab.index);
-        showGroupInWatchList (shownGroup.getName());     // If the tab has a watch list, the list shows the group that the user saw last.
+
+        // If the tab shows these stocks, it shows the group that the user saw last.
+        showGroupInWatchList (shownGroup.getName());
     }
 }
 
@@ -243,11 +266,13 @@ int CombineComponent::getCollapsedHeight() const
     return content ? content->getCollapsedHeight() : 0;
 }
 
-// Whether the main panel of the page has the keyboard focus, and this panel shows the securities that the user chooses there.
+// Whether the user works with the main panel of the page, and this panel shows what he chooses there. So a click in
+// this panel doesn't take the keyboard away from the main one.
 bool CombineComponent::followsPanelWithKeyboard() const
 {
+    // A page is divided into parts. The main panel may be in another part than the keyboard.
     const auto* partOfPage = BaseContent::getPartWithKeyboard();
-    const auto* mainPanel = partOfPage != nullptr ? partOfPage->findActiveComponent() : nullptr; // null: it isn't in this part
+    const auto* mainPanel = partOfPage != nullptr ? partOfPage->findActiveComponent() : nullptr;
     return mainPanel != nullptr && isSubscribed (HubCommand::stockChosen, mainPanel->getComponentName());
 }
 
@@ -289,17 +314,21 @@ void CombineComponent::resized()
     content.setBounds (isMinimized() ? juce::Rectangle<int>() : area);
 }
 
-// Makes the tab bar, and opens the tab that the user left open, else the one with the list for which he has opened the page, else the first.
+// Makes the tab bar, and opens the tab that the user left open, else the one with the list for which he has opened the
+// page, else the first.
 void CombineComponentEx::showInitialTab (const juce::var& settings)
 {
+    // The user can add stocks to his own lists by a button. The list of recently browsed stocks fills itself.
     const int requestedList = readInt (settings, "typeLinkage", ComponentParams::noList);
-    const bool hasAddButton = requestedList != ComponentParams::recentlyBrowsed; // The list of recently browsed stocks fills itself.
+    const bool hasAddButton = requestedList != ComponentParams::recentlyBrowsed;
     makeMyStockTabBar (settings["MyStockTabBar"], hasAddButton);
     auto tab = getFormerTab();
     if (! tab)
         tab = findTabOfList (requestedList);
+
+    // This only marks the tab in the bar, in place of the one that a new bar marks by itself.
     if (tab)
-        selectTab (*tab);                                // marks this tab in the bar, in place of the one that a new bar marks by itself
+        selectTab (*tab);
     constexpr int firstTab = 0;
     showContentAt (tab.value_or (firstTab));
 }
@@ -330,12 +359,14 @@ int CombineComponentEx::findTabOf (const juce::String& panelName) const
     return 0;
 }
 
-// The tab bar of the watch lists also has a tab for each group, and a button that adds shares to the group on show.
+// The user has clicked the tab bar above his watch list, which holds the stocks that he follows. He keeps them in
+// groups, and each group has a tab. A button adds stocks to the group on show.
 void CombineComponentEx::tabClicked (const TabEvent& tab, TabClickKind kind)
 {
     if (kind == TabClickKind::watchListGroup)
     {
-        constexpr bool beginsEmpty = true;               // The watch list loads no stocks before it is told the group.
+        // The watch list loads no stocks before it is told the group.
+        constexpr bool beginsEmpty = true;
         showContentAt (findTabOf ("MyStockList"), beginsEmpty);
         showGroupInWatchList (tab.text);
     }

@@ -20,11 +20,13 @@ InnerPanel::InnerPanel (BaseComponent& panelAround) : outerPanel (panelAround) {
 
 InnerPanel::~InnerPanel() { std::erase (outerPanel.innerPanels, this); }
 
-// Puts a new panel in place of the former one. False: the new panel can't be made, and the former one stays.
+// Puts a new panel into the outer one, in place of the former one. False: it can't be made, and the former one stays.
 bool InnerPanel::replacePanel (PanelContext context, const PanelFactory::Maker& make)
 {
+    // Commands find panels by their names. So the new panel must have another name than those around it, and the former
+    // panel, which can have the same name, goes first.
     context.componentName = avoidNamesOfOuterPanels (outerPanel, context.componentName);
-    outerPanel.removeChildComponent (panel.get());       // Two panels of the same name must never be in sight together.
+    outerPanel.removeChildComponent (panel.get());
     auto newPanel = make ? make (context) : PanelFactory::getInstance()->create (context);
     const bool isMade = newPanel != nullptr;
     if (isMade)
@@ -32,7 +34,9 @@ bool InnerPanel::replacePanel (PanelContext context, const PanelFactory::Maker& 
         newPanel->container = outerPanel.container;
         panel = std::move (newPanel);
     }
-    outerPanel.addAndMakeVisible (panel.get());          // the new panel or, if it can't be made, the former one
+
+    // This is the new panel or, if it can't be made, the former one.
+    outerPanel.addAndMakeVisible (panel.get());
     return isMade;
 }
 
@@ -42,14 +46,19 @@ bool InnerPanel::show (const PanelContext& context, const juce::var& settings, c
     const bool hadKeyboard = panel != nullptr && panel->hasKeyboardFocus (true);
     if (context.componentName.isEmpty() || ! replacePanel (context, make))
         return false;
+
+    // A page has one main panel, which gives it its title. Only the outer panel can be that.
     const auto ownSettings = settings.clone();
     if (auto* values = ownSettings.getDynamicObject())
-        values->setProperty ("mainModule", false);       // Only the outer panel can be the main one of the page.
+        values->setProperty ("mainModule", false);
     panel->applyLayoutParams (ownSettings);
 
+    // The outer panel hands the keyboard on to the new one inside.
     if (hadKeyboard)
-        outerPanel.grabKeyboardFocus();                  // The outer panel hands the keyboard on to the new one inside.
-    triggerAsyncUpdate();                                // Soon, handleAsyncUpdate tells the new panel which security to show.
+        outerPanel.grabKeyboardFocus();
+
+    // Soon, the toolkit calls handleAsyncUpdate, which tells the new panel which security to show, such as a share.
+    triggerAsyncUpdate();
     return true;
 }
 
@@ -71,13 +80,16 @@ void InnerPanel::setBounds (const juce::Rectangle<int>& area)
         panel->setBounds (area);
 }
 
-// The outer panel has read a command. The panel inside gets the same command.
+// Panels send each other commands, for instance when the user chooses a security, such as a share. The outer panel has
+// read this one, and now the panel inside gets it, too.
 void InnerPanel::handleMessage (const juce::Message& message)
 {
     if (panel == nullptr || ! followsOtherPanels)
         return;
+
+    // A panel that was just made is still to be told its security. This message does that already.
     if (hasOuterPanelReadNewSecurity())
-        cancelTellingSecurityLater();                    // A panel just made is still to be told its security. This message does that.
+        cancelTellingSecurityLater();
     panel->handleMessage (message);
 }
 

@@ -51,6 +51,7 @@ juce::Rectangle<int> getInnerArea (const juce::Component& entry)
 class PopItem : public juce::Component
 {
 public:
+    // An entry of a tab bar, with an arrow beside it that points down, as for a menu. Both have the same `id`.
     PopItem (const juce::String& text, const juce::String& id) : button (text, id, juce::Font::plain), arrow (id, ArrowDirection::down)
     {
         arrow.setComponentID (id);
@@ -110,7 +111,8 @@ private:
     std::vector<std::unique_ptr<EntryButton>> buttons;
 };
 
-// A plain entry, one with an arrow, or in upright bars a group of entries with a heading.
+// Makes an entry of a tab bar from its description in a page file. If it has entries of its own ("childs"), it gets an
+// arrow, provided that it is marked as "popup". Otherwise, in an upright bar, these entries stand below it.
 std::unique_ptr<juce::Component> makeEntry (const juce::var& description, bool isBarUpright)
 {
     const auto id = readText (description, "id");

@@ -11,12 +11,14 @@
 
 PageArea::PageArea() : content (std::make_unique<BaseContent>()) { addAndMakeVisible (*content); }
 
-// Shows the page that the file describes. False: the file can't be read, and a notice in place of the page says so.
+// Shows a page as its page file describes it. Returns false if the file can't be read: then a notice in place of the
+// page says so.
 bool PageArea::showPage (const PageFile& page)
 {
     const auto file = platform::fileInRunFolder (PageFolder).getChildFile (page.fileName);
     const auto layout = parseJson (file.loadFileAsString());
 
+    // The former page or notice goes in any case. `openedFrom` has the menu entries that led here, for usage records.
     failure = nullptr;
     replaceContent (std::make_unique<BaseContent> (page.openedFrom));
     if (! layout.isObject())
@@ -26,12 +28,20 @@ bool PageArea::showPage (const PageFile& page)
         return false;
     }
 
+    // A page that stands inside another page has the title of the outer one.
     content->setPageName (page.fileName);
     if (page.titleOfOuterPage.isNotEmpty())
         content->setPageTitle (page.titleOfOuterPage);
+
+    // If the page shows a web page, this function may change its address.
     content->changeAddress = page.changeAddress;
+
+    // "Archive" holds the settings of the page. `realName` is the entry by which the user has come here, as some pages
+    // show the list that has the same name.
     if (auto* settings = layout["Archive"].getDynamicObject(); settings != nullptr && page.chosenEntry.isNotEmpty())
-        settings->setProperty ("realName", page.chosenEntry);                    // Some panels show the list that has the name of this menu entry.
+        settings->setProperty ("realName", page.chosenEntry);
+
+    // Make the parts of the page, and give them their places.
     content->buildFromLayout (layout, page.params, page.openingOptions);
     content->resized();
     return true;

@@ -82,9 +82,11 @@ void openStockDetail (StockView view, const juce::String& code, const juce::var&
     post (command);
 }
 
-// Opens the page of a security with its list, in which Page Down leads to the next one. For a watch list, callers may give only the name.
+// Opens the page of a security, such as a share. The page also gets the list in which the user has found the security,
+// as Page Up and Page Down lead through this list. `viewOptions` say, for instance, with which chart the page begins.
 void openStockDetailPage (const StockPageRequest& request, const juce::var& viewOptions)
 {
+    // A watch list holds the shares that the user follows. Callers may give only its name, which is `sourceLinkage`.
     auto params = request.params;
     if (params.typeLinkage == ComponentParams::watchListGroup && params.stockList.isEmpty())
         params.stockList = getStocksOfGroup (GroupName (params.sourceLinkage));

@@ -73,16 +73,24 @@ void SidebarComponent::setEntries (const juce::var& list)
     resized();
 }
 
-// Fills the list, and chooses an entry: the one that the page file names, or the first one that the user may use, whichever is further down.
+// Fills this side bar: a list at the side of a page, in which the user chooses what the page shows. The settings come
+// from the file of the page. One entry is chosen at once.
 void SidebarComponent::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
     readItems (settings["FUNCLIST"]);
+
+    // Forget what the user has chosen among the former entries.
     selectedId.clear();
     idsToGoBackTo.clear();
     rebuildButtons();
-    const int entryInPageFile = readInt (settings, "current"), firstUsableEntry = findItem (getFirstUsableId());
-    selectItem (std::max (entryInPageFile, firstUsableEntry));
+
+    // The settings give the number of the entry to begin with. If it stands above the first entry that the user has a
+    // right to, he can't use it, and begins with that first one.
+    const int entryInSettings = readInt (settings, "current"), firstUsableEntry = findItem (getFirstUsableId());
+    selectItem (std::max (entryInSettings, firstUsableEntry));
+
+    // Place the entries.
     resized();
 }
 
@@ -184,20 +192,25 @@ void SidebarComponent::selectItemByTitle (const juce::String& title)
             return select (item->id);
 }
 
-// Chooses an entry if it is on offer, and tells the owner of this list.
+// Chooses an entry of this side bar, and tells its owner, usually the page around it, which then shows what belongs to
+// the entry. With `notifyAgain`, the owner is told even if the entry is chosen already.
 void SidebarComponent::select (const juce::String& id, bool notifyAgain)
 {
+    // Entries that the user may not see have no button.
     const bool isOffered = findButton (id) != nullptr;
     if (! isOffered)
         return;
+
+    // The first choice is made while the page around this side bar is opening. It must not open another page, which
+    // goToEntry() would do for a side bar without an owner.
     const bool isFirstChoice = selectedId.isEmpty();
-    if (isFirstChoice)                                   // The page around this list is just opening. The choice must open no other page.
+    if (isFirstChoice)
     {
         markSelected (id);
         tellOwner (id);
     }
     else if (id != selectedId)
-        goToEntry (id);                                  // marks the entry, tells the owner, and may open the entry's page
+        goToEntry (id);
     else if (notifyAgain)
         tellOwner (id);
 }
@@ -243,24 +256,27 @@ void SidebarComponent::addToHistory (const juce::String& id)
         idsToGoBackTo.pop_front();
 }
 
-// Tells the owner of this list which entry was chosen. False: the owner refuses the entry.
+// Tells the owner of this side bar, usually the page around it, which entry was chosen. Returns false if the owner
+// refuses the entry, for instance because the user has to sign in first.
 bool SidebarComponent::tellOwner (const juce::String& id)
 {
-    const auto* item = findEntry (id);
-    if (! onItemSelected || item == nullptr)
+    const auto* entry = findEntry (id);
+    if (! onItemSelected || entry == nullptr)
         return true;
 
-    // The owner may replace the entries and the callback meanwhile, so the call works with copies.
+    // During the call, the owner may replace the entries and even `onItemSelected`, so the call works with copies.
     const auto callOwner = onItemSelected;
-    const auto function = item->function;
-    return callOwner (function, id);
+    const auto contentToShow = entry->function;
+    return callOwner (contentToShow, id);
 }
 
-// Opens the page of an entry, for the security on show and the list in which the user has chosen it.
+// Opens the page to which an entry of this side bar leads. It shows the same security (a share, for instance) as the
+// present page, and learns in which list the user has found this security.
 void SidebarComponent::openPage (const juce::String& id)
 {
-    if (const auto* item = findEntry (id); item != nullptr && item->function.isNotEmpty())
-        postOpenPageCommand ({ .sender = getComponentName(), .page = item->function + ".json",
+    // `function` is the name of the page, if the entry has one.
+    if (const auto* entry = findEntry (id); entry != nullptr && entry->function.isNotEmpty())
+        postOpenPageCommand ({ .sender = getComponentName(), .page = entry->function + ".json",
                                .params = { .code = params.code, .sourceLinkage = params.sourceLinkage, .typeLinkage = params.typeLinkage } });
 }
 
@@ -276,27 +292,36 @@ void SidebarComponent::markSelected (const juce::String& id)
     }
 }
 
-// Goes back to the entry that was chosen before. False: there is none, or it isn't on offer any more.
+// Goes back to the entry of this side bar that was chosen before the present one. Returns false if there is none, or if
+// the user may not see it any more.
 bool SidebarComponent::goBack()
 {
     if (idsToGoBackTo.empty())
         return false;
     const auto previousId = idsToGoBackTo.back();
     idsToGoBackTo.pop_back();
+
+    // The page around this side bar may still refuse the entry. That doesn't change what is returned.
     const bool isOffered = findButton (previousId) != nullptr;
     if (isOffered)
-        markUnlessRefused (previousId);                  // The owner of this list may refuse the entry, which doesn't change the answer.
+        markUnlessRefused (previousId);
     return isOffered;
 }
 
-// The page shows another security. This can hide an entry, as a market index has no company data.
+// Another part of the program sends a command to this side bar. Only one matters here: the page around the side bar now
+// shows another security, such as a share or a stock index.
 void SidebarComponent::commandArrived (const ComponentCommand& command)
 {
     if (! command.is (HubCommand::stockChosen))
         return;
-    params.code = command.getText ("Code");              // The pages of the entries open with these params.
-    params.typeLinkage = command.getInt ("TypeLinkage"); // the kind of list in which the user has chosen the security, such as a watch list
-    params.sourceLinkage = command.getText ("SourceLinkage");                    // the name of that list
+
+    // Pages that the entries open will show this security, too. They also learn in which list the user has found it:
+    // "TypeLinkage" is the kind of the list, such as a watch list, and "SourceLinkage" its name.
+    params.code = command.getText ("Code");
+    params.typeLinkage = command.getInt ("TypeLinkage");
+    params.sourceLinkage = command.getText ("SourceLinkage");
+
+    // An index sums up many shares. It has no company, so placeEntries() hides the entry for data on the company.
     showsMarketIndex = findSecurity (params.code).isIndex();
     placeEntries();
 }
@@ -328,7 +353,8 @@ void SidebarComponent::paint (juce::Graphics& g)
     g.fillRect (getLocalBounds().withTrimmedTop (endOfEntries));
 }
 
-// Puts the entries one below the other. A market index has no company data, so the entry for these is hidden while the page shows one.
+// Places the entries of this side bar one below the other. While the page shows a stock index, which sums up many
+// shares and has no company, the entry for data on the company is hidden.
 void SidebarComponent::placeEntries()
 {
     const bool hidesCompanyData = showsMarketIndex && companyDataId.isNotEmpty();
@@ -340,7 +366,10 @@ void SidebarComponent::placeEntries()
         if (isHidden)
             continue;
         button->setBounds (area.removeFromTop (getHeightOf (*button)));
-        area.removeFromTop (1);                          // the line between two entries
+
+        // Leave room for the line between two entries.
+        constexpr int lineThickness = 1;
+        area.removeFromTop (lineThickness);
     }
     repaint();
 }

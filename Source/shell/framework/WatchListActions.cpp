@@ -5,9 +5,11 @@
 #include "widgets/Bubble.h"
 #include "widgets/Dialogs.h"
 
-// Tells the user whether shares were added to a watch-list group, or removed from the group. If he has to sign in first, the login opens.
+// Tells the user that shares were added to one of his watch lists, or removed from it, or what keeps him from that: he
+// has to sign in first, or the list is full. A watch list holds the shares that he follows.
 void reportGroupChange (juce::Component& owner, WatchListResult result, GroupChange change, const char* messageIfFull)
 {
+    // If he has to sign in, the login window opens. The usage records note what has asked for it: a watch list (自选股).
     if (result == WatchListResult::done)
         showBubbleOver (owner, change == GroupChange::add ? "已添加自选股"_s : "已删除自选股"_s);
     else if (result == WatchListResult::signInNeeded)
@@ -16,14 +18,17 @@ void reportGroupChange (juce::Component& owner, WatchListResult result, GroupCha
         showQZMessageBox ("提示"_s, juce::String::fromUTF8 (messageIfFull));
 }
 
-// Adds the shares to a watch-list group, or removes them, and tells the user of a failure or, with reportsSuccess, also that it is done.
+// Adds shares to one of the user's watch lists, or removes them from it. A watch list, also called a group, holds the
+// shares that he follows. He is told if this fails and, with `reportsSuccess`, also if it succeeds.
 WatchListResult changeGroupAndReport (juce::Component& owner, const juce::StringArray& codes, const GroupName& group,
                                       GroupChange change, const char* messageIfFull, bool reportsSuccess)
 {
+    // If the program has no watch lists, these functions are null.
     const auto& changeStocks = change == GroupChange::add ? getWatchLists().addStocks : getWatchLists().removeStocks;
     if (changeStocks == nullptr || codes.isEmpty() || group.text.isEmpty())
         return WatchListResult::noGroup;
 
+    // The change may lead to the end of the owner, over which the message would appear. `ownerPointer` is null then.
     const juce::Component::SafePointer ownerPointer (&owner);
     const auto result = changeStocks (codes, group);
     const bool wasOwnerClosed = ownerPointer == nullptr;
@@ -33,26 +38,33 @@ WatchListResult changeGroupAndReport (juce::Component& owner, const juce::String
     return result;
 }
 
-// The groups to which shares can be added, or from which they can be removed. For a single share, those where this changes nothing are left out.
+// Finds the groups that a menu offers when the user wants to add shares to a group, or to remove them from one. Groups
+// are his watch lists, which hold the shares that he follows.
 std::vector<GroupName> getOfferedGroups (const juce::StringArray& codes, GroupChange change)
 {
+    // If the program has no watch lists, these functions are null.
     const auto& lists = getWatchLists();
     const bool areWatchListsThere = lists.getGroups != nullptr && lists.isInGroup != nullptr;
     if (! areWatchListsThere)
         return {};
 
+    // A single share can't be added to a group that has it already, nor removed from one that doesn't have it.
     auto groups = lists.getGroups();
-    const bool shouldBeInGroup = change == GroupChange::add;
+    const bool isInGroupAfterwards = change == GroupChange::add;
     if (codes.size() == 1)
-        std::erase_if (groups, [&] (const GroupName& group) { return lists.isInGroup (codes[0], group) == shouldBeInGroup; });
+        std::erase_if (groups, [&] (const GroupName& group) { return lists.isInGroup (codes[0], group) == isInGroupAfterwards; });
     return groups;
 }
 
-// Adds a sub-menu with the groups to which the shares can be added, or from which they can be removed.
+// Adds a sub-menu in which the user chooses the group that the shares are added to, or removed from. Groups are his
+// watch lists, which hold the shares that he follows.
 void GroupMenus::addTo (PopupMenu& menu, const juce::String& title, int firstId, const juce::StringArray& codes, GroupChange change)
 {
+    // The user's own names of groups are private. The usage records only say that he has chosen a group (分组).
     PopupMenu groupMenu;
-    groupMenu.textForUsageRecords = "分组"_s;            // as the user's own names of groups are private
+    groupMenu.textForUsageRecords = "分组"_s;
+
+    // Remember what each entry of the menu stands for. find() reads this when the user has chosen one.
     int id = firstId;
     for (const auto& group : getOfferedGroups (codes, change))
     {

@@ -38,13 +38,17 @@ juce::String getPresentGroupName (juce::String group)
     return group;
 }
 
-// Begins with the user's default group, and changes when the user renames or deletes the group on show.
+// Keeps the name of the group that a tab shows, at first the default group. Groups are the user's watch lists, which
+// hold the shares that he follows.
 ShownGroup::ShownGroup (std::unique_ptr<CTabBarComponent>& panelTabBar) : tabBar (panelTabBar), name (getDefaultGroup().text)
 {
+    // This is called whenever a group was made, changed, renamed or deleted.
     changes = getWatchLists().changed.subscribe ([this] (WatchListChange change, const GroupName& newName, const GroupName& formerName)
     {
-        if (formerName.text == name)                     // the group on show
-            changeTo (change == WatchListChange::deleted ? getDefaultGroup().text : newName.text);       // the same name if the group wasn't renamed
+        // If the group on show was deleted, the default group takes its place. Otherwise, it may have a new name.
+        const bool wasDeleted = change == WatchListChange::deleted;
+        if (formerName.text == name)
+            changeTo (wasDeleted ? getDefaultGroup().text : newName.text);
     });
 }
 
@@ -75,14 +79,17 @@ void ShownGroup::changeTo (const juce::String& group)
 
 namespace
 {
-// The code that stands so many places after this one, or before it if the step is negative. The list goes round in a circle.
+// Finds the security (a share, for instance) that stands `step` places after another one in a list, or before it if
+// `step` is negative. After the last one, the list begins again. The result is empty if there is no other security.
 juce::String getNeighbour (const juce::StringArray& codes, const juce::String& code, int step)
 {
     const int place = codes.indexOf (code), count = codes.size();
     if (place < 0 || count < 2)
         return {};
-    const int steps = step % count;                      // between -count and count
-    return codes[(place + steps + count) % count];
+
+    // Whole rounds through the list lead back to the same place. `count` is added because the rest may be negative.
+    const int stepWithoutRounds = step % count;
+    return codes[(place + stepWithoutRounds + count) % count];
 }
 
 bool isInWatchList (const ComponentParams& shown)
@@ -100,10 +107,15 @@ juce::StringArray putBack (const juce::String& removedCode, const juce::StringAr
     return codes;
 }
 
-// The neighbour of the security on show in its watch list. If the user has just removed it there, the list as it was before tells its place.
+// Page Up and Page Down lead from the share on show to its neighbours in a watch list, which holds the shares that the
+// user follows. This finds the neighbour: -1 is a step up in the list, and 1 a step down.
 juce::String getNeighbourInWatchList (const ComponentParams& shown, int step)
 {
+    // `sourceLinkage` is the name of the list.
     auto watchList = getWatchLists().getGroupStocks (GroupName (shown.sourceLinkage));
+
+    // The user may just have removed the share from the list. Then this copy gets it back, at the place that it has in
+    // `stockList`: the list as it was before.
     if (! watchList.contains (shown.code))
         watchList = putBack (shown.code, watchList, shown.stockList);
     return getNeighbour (watchList, shown.code, step);
@@ -153,20 +165,27 @@ juce::String getNeighbourStock (const ComponentParams& shown, int step)
     return getNeighbourAtExchange (shown.code, step);
 }
 
-// Opens a menu of all watch-list groups at a tab. The group whose name the tab shows is ticked, or else the first one.
+// Opens a menu at a tab, in which the user chooses one of his groups for this tab. Groups are his watch lists, which
+// hold the shares that he follows.
 void showGroupMenu (juce::Component& owner, const TabEvent& tab, std::function<void (const juce::String& group)> onChosen)
 {
     const auto groups = getNamesOfGroups();
     if (groups.isEmpty())
         return;
+
+    // The tab has the name of the group that it shows. If there is no such group, the first one gets the tick.
     const int tickedGroup = std::max (0, groups.indexOf (tab.text));
+
+    // The user's own names of groups are private. The usage records only say that he has chosen a group (分组).
     PopupMenu menu (&owner);
-    menu.textForUsageRecords = "分组"_s;                 // as the user's own names of groups are private
+    menu.textForUsageRecords = "分组"_s;
+    constexpr bool isEnabled = true;
     for (int i = 0; i < groups.size(); ++i)
-        menu.addItem (i + 1, groups[i], true, i == tickedGroup);
+        menu.addItem (i + 1, groups[i], isEnabled, i == tickedGroup);
 
     menu.showAsync (placeMenuAtTab (owner, tab), owner, [groups, onChosen] (juce::Component&, int id)
     {
+        // The id 0 means that the user has chosen nothing. The chosen group may have been deleted meanwhile.
         const bool wasMenuClosed = id == 0;
         if (! wasMenuClosed && ! isGone (groups[id - 1]))
             onChosen (groups[id - 1]);

@@ -84,25 +84,37 @@ SampleTable::Security SampleTable::inventSecurity (const juce::String& code)
 
 void SampleTable::resized() { table.setBounds (getLocalBounds()); }
 
-// Gives the table the cells of a row.
+// Fills a row of a sample table, with which developers try out how tables look. Each row shows an invented share
+// (a security): its prices, how much of it was traded today, and so on.
 void SampleTable::fillRow (int row)
 {
     const auto& security = securities[(size_t) row];
-    const double change = security.price - security.previousClose;
     const auto textColour = findColour (skin::list::text), nameColour = findColour (skin::list::name), amountColour = findColour (skin::list::amount);
+
+    // The previous close is the last price of the day before. The colour tells whether the price has risen since then.
+    const double change = security.price - security.previousClose;
     const auto priceColour = findColour (getColourOfChange (change));
 
     const auto number = makeCell (juce::String (row + 1), textColour);
     const auto code = makeCell (security.code, nameColour), name = makeCell (security.name, nameColour);
     const auto changeInPercent = makeCell (withDecimals (change / security.previousClose * 100.0), priceColour);
     const auto price = makeCell (withDecimals (security.price), priceColour), changeOfPrice = makeCell (withDecimals (change), priceColour);
+
+    // The volume is the number of shares that were traded. The turnover is the money paid for them, in 亿 (100 million).
     const auto volume = makeCell (juce::String (juce::roundToInt (security.volume)), amountColour);
     const auto turnover = makeCell (withDecimals (security.volume * security.price / 1e8) + "亿"_s, amountColour);
+
+    // The highest and the lowest price of the day are simply 5% above and below the previous close.
     const auto highestPrice = makeCell (withDecimals (security.previousClose * 1.05), priceColour);
     const auto lowestPrice = makeCell (withDecimals (security.previousClose * 0.95), priceColour);
     const auto previousClose = makeCell (withDecimals (security.previousClose), textColour);
+
     const auto mark = inventMark (row, textColour, findColour (skin::window::rise));
+
+    // Every third share is being traded. The others are suspended.
     const auto state = makeCell (row % 3 == 0 ? "交易中"_s : "停牌"_s, textColour, CCellBase::dot, priceColour);
+
+    // Sectors are groups to which the share belongs. All of them stand in one cell.
     const auto sectors = std::make_shared<CCellMultiText>();
     for (const auto& sector : { "沪深300"_s, "融资融券"_s, "中字头"_s })
         sectors->cells.push_back (*makeCell (sector, textColour));
