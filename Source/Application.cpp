@@ -80,14 +80,19 @@ void startLog()
     getLogger().log (getLogger().level(), "version {}", describeBuild().toStdString());
 }
 
-// The program and the computer, as usage records name them.
+// The program can record how it is used, if its operator wants that. Each record also contains this description of the
+// program and the computer.
 Analytics::Properties describeInstallation()
 {
     Analytics::Properties properties;
     properties.set ("all_platform_type", "PC");
     properties.set ("app_name", juce::String (ProductDisplayName));
+
+    // The channel tells where the user has got the program from.
     properties.set ("all_channel", readChannel().id);
     properties.set ("$app_version", juce::String (ProgramVersion));
+
+    // The name of the operating system contains its version, and so serves for both.
     properties.set ("$os", getOSVersionName());
     properties.set ("$os_version", getOSVersionName());
     if (const auto* display = juce::Desktop::getInstance().getDisplays().getPrimaryDisplay())
@@ -116,13 +121,16 @@ void startUsageRecords()
     UsageRecords::getInstance()->start();
 }
 
-// Reads all formulas from their files. Before that, the formula store gets the lists of the program's own indicators and their groups.
+// A formula computes an indicator, such as a curve, from the prices of a stock. This reads all formulas from their
+// files into the formula store.
 void loadFormulas()
 {
+    // The program's own indicators, with the account levels that may use them.
     std::vector<FormulaIdRecord> indicators;
     for (const auto& row : SpecialIndicators)
         indicators.push_back ({ row.id.toStdString(), row.name.toStdString(), row.hidden, row.levels, row.extraLevels });
 
+    // Some of them are offered together, as a group with a name.
     std::map<std::string, std::vector<std::string>> groups;
     for (const auto& group : SpecialIndicatorGroups)
         for (const auto formula : group.formulas)
@@ -134,7 +142,8 @@ void loadFormulas()
     store.loadFormulas();
 }
 
-// Lets the search field find shortcuts by their code, such as "03", and by their name, such as 上证指数走势.
+// The user can open some pages by typing a shortcut into the search field, such as "03" for a certain chart. This gives
+// all shortcuts to the search, so that it finds them by their code and also by their name.
 void makeShortcutsSearchable()
 {
     std::vector<std::string> codes, names;
@@ -146,15 +155,19 @@ void makeShortcutsSearchable()
     v1::QZdata_updateFunctionKeyInfo (codes, names, FunctionKeyKind);
 }
 
-// Another copy of the program runs already. Asks the user whether to end that copy. False: the other copy goes on running.
+// Another copy of the program runs already, and only one may run at a time. This asks the user whether to end the other
+// copy. Returns false if that one goes on running.
 bool askToEndOtherCopy()
 {
+    // The program is only just starting, and its dialogs need the skin, which holds the colours of all windows.
     loadSkin();
     const bool wantsRestart = showMessageComponentDialog ({ .heading = "程序已经运行，确定重新启动吗？"_s, .textHeight = 22.0f }) == dialogOk;
     if (! wantsRestart)
         return false;
     if (platform::terminateOtherInstances())
         return true;
+
+    // A copy that another user of this computer has started can't be ended from here. He must close it himself.
     showMessageComponentDialog ({ .heading = "程序由其他用户打开，请先在那里退出"_s, .textHeight = 18.0f });
     return false;
 }
@@ -178,13 +191,19 @@ bool TarnwickApplication::moreThanOneInstanceAllowed()
     return true;
 }
 
+// The toolkit calls this when the program starts. The user gets a login dialog, unless he is signed in automatically.
+// Only after that, the main window opens.
 void TarnwickApplication::initialise (const juce::String& commandLine)
 {
+    // Another copy of the program runs already, and the user has chosen to keep that one.
     if (mustQuit)
         return quit();
+
+    // From now on, the program ends when the system asks for it, and the user can type Chinese.
     quitRequests = std::make_unique<platform::QuitRequests> (platform::quitProgram);
     inputMethod = std::make_unique<platform::InputMethod>();
 
+    // With this option, the program only shows a window with all its buttons, lists and other widgets, for developers.
     if (commandLine.contains ("--widgets"))
     {
         loadSkin();
@@ -192,8 +211,11 @@ void TarnwickApplication::initialise (const juce::String& commandLine)
         return;
     }
 
+    // shutdown() must end these services later.
     haveServicesStarted = true;
     startServices();
+
+    // signedIn() opens the main window.
     firstSignInCallback = subscribeToSignIns ([this] (bool) { signedIn(); });
     loginDialog = showLoginDialog ({ .source = "登录对话框"_s }, *this);
     CUpgrade::getInstance()->checkForUpdate();
@@ -231,11 +253,15 @@ void TarnwickApplication::startServices()
     sleepWatch = std::make_unique<platform::SleepWatch> ([this] { suspended(); }, [this] { resumed(); });
 }
 
-// The user has signed in for the first time since the start: the main window opens. The main window itself handles all later sign-ins.
+// The user has signed in for the first time since the program started. The main window opens in place of the login
+// dialog.
 void TarnwickApplication::signedIn()
 {
+    // The main window itself handles all later sign-ins, so they must not lead here again.
     firstSignInCallback.reset();
     loginDialog = nullptr;
+
+    // At the next start, the login dialog offers the users in this list.
     CUserMgr::getInstance()->saveUserList();
     makeShortcutsSearchable();
     mainWindow = std::make_unique<MainWindow> (getApplicationName());

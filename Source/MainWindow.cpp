@@ -11,13 +11,15 @@
 #include "widgets/Dialogs.h"
 #include "widgets/Pictures.h"
 
-// Lets the search field find indicators by the initials of their names. Of the program's own indicators, only those on offer now can be found.
+// An indicator is a formula that computes something from the prices of a share, such as a curve for the chart. The user
+// finds indicators by typing a few letters into the search field. This tells the search which ones there are.
 static void giveIndicatorsToSearch()
 {
     std::vector<std::string> initials, names;
     const auto& store = *CFormulaMgr::getInstance();
     for (const auto& formula : store.getAllFormulas())
     {
+        // "House indicators" are the program's own ones. Some of them aren't on offer, and must not be found.
         if (formula->isHouseIndicator() && ! store.isListedFormula (formula->getName()))
             continue;
         initials.push_back (formula->getInitials());
@@ -40,13 +42,15 @@ void TaskbarComponent::mouseDown (const juce::MouseEvent& event)
         startTimer (50);                                 // then the menu opens
 }
 
-// Opens the menu of the tray icon, shortly after a right click has started this timer. The toolkit can't open it while it handles the click.
+// Opens the menu of the program's icon in the tray of the desktop. A right click on the icon has started this timer a
+// moment ago, as the toolkit can't open the menu while it handles the click.
 void TaskbarComponent::timerCallback()
 {
     stopTimer();
     juce::PopupMenu menu;
     menu.addItem (exitItem, "退出"_s);
-    menu.showMenuAsync ({}, toMessageThread (*this, [] (TaskbarComponent& self, int chosenItem) { self.listener.onTrayMenuItem (chosenItem); }));
+    const auto tellListener = [] (TaskbarComponent& self, int chosenItem) { self.listener.onTrayMenuItem (chosenItem); };
+    menu.showMenuAsync ({}, toMessageThread (*this, tellListener));
 }
 
 void TaskbarComponent::mouseDoubleClick (const juce::MouseEvent& event)
@@ -142,7 +146,7 @@ void MainWindow::mouseDrag (const juce::MouseEvent& event)
         dragger.dragComponent (this, event.getEventRelativeTo (this), &limits);
 }
 
-// The program's other windows follow when the main window is minimised or comes back. Pinned windows stay. The desktop moves modal dialogs itself.
+// The main window was minimised, or has come back. The program's other windows do the same.
 void MainWindow::minimisationStateChanged (bool isNowMinimised)
 {
     if (content != nullptr)
@@ -154,6 +158,8 @@ void MainWindow::minimisationStateChanged (bool isNowMinimised)
         auto* window = dynamic_cast<juce::ResizableWindow*> (desktop.getComponent (i));
         if (window == nullptr || window == this || ! window->isVisible())
             continue;
+
+        // The user can pin a window, which then always stays in sight. The desktop takes care of modal dialogs itself.
         const bool isPinned = window->isAlwaysOnTop() && dynamic_cast<DocumentTopWindow*> (window) != nullptr;
         const bool isModalDialog = window == getCurrentlyModalComponent();
         if (! isPinned && ! isModalDialog)
@@ -182,9 +188,11 @@ static bool closeFormulaDialog (CModifiableTipDlg& dialog)
     return ! isStillOpen;
 }
 
-// Closes all dialogs in which formulas are edited. False: the user keeps one open.
+// Before the program ends, this closes all dialogs in which the user edits formulas. Each asks him about changes that
+// he hasn't saved. Returns false if a dialog stays open, so that the program must not end.
 static bool closeFormulaDialogs()
 {
+    // The manager's list has all dialogs that wait for the user. A closed one leaves the list, so this goes backwards.
     const auto& dialogs = *juce::ModalComponentManager::getInstance();
     for (int i = dialogs.getNumModalComponents() - 1; i >= 0; --i)
     {

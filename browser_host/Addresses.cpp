@@ -21,14 +21,18 @@ static std::string findRealPath (const std::string& path)
     return std::filesystem::canonical (path, error);
 }
 
-// "web.example" for "user@web.example:443".
+// Finds the name of the server in the first part of a web address: "web.example" in "user@web.example:443".
 static std::string withoutUserAndPort (std::string host)
 {
+    // What stands before the last "@" is the user, even if it has an "@" itself. Otherwise, a foreign server could pass
+    // for a trusted one.
     const auto userEnd = host.rfind ('@');
     if (userEnd != std::string::npos)
         host.erase (0, userEnd + 1);
+
+    // A number in brackets can take the place of the name, as in "[::1]". Its colons don't stand before a port.
     const auto lastColon = host.rfind (':');
-    const bool isInsideBrackets = lastColon != std::string::npos && host.find (']', lastColon) != std::string::npos;     // as in "[::1]"
+    const bool isInsideBrackets = lastColon != std::string::npos && host.find (']', lastColon) != std::string::npos;
     return isInsideBrackets ? host : host.substr (0, lastColon);
 }
 
@@ -103,15 +107,21 @@ TrustedPages::TrustedPages (const std::string& hostList, std::string localFolder
     }
 }
 
-// Whether the address leads to a file below the folder of the main program's own pages.
+// Whether an address leads to one of the main program's own pages on this machine. These are the files below `folder`.
 bool TrustedPages::isLocalPage (const std::string& address) const
 {
     const auto [scheme, host, pathAndQuery] = parseAddress (address);
     if (scheme != "file" || ! host.empty())
         return false;
+
+    // What follows a "?" or "#" is meant for the page, and isn't a part of the path.
     const auto path = pathAndQuery.substr (0, pathAndQuery.find_first_of ("?#"));
+
+    // By ".." or a symbolic link, a path could lead out of the folder. So the real paths are compared.
     const auto realPath = findRealPath (decodePercentCodes (path));
     const auto realFolder = findRealPath (folder);
+
+    // If the folder doesn't exist, its real path is empty, and each file would seem to be in it.
     return ! realFolder.empty() && realPath.starts_with (realFolder + "/");
 }
 

@@ -14,12 +14,16 @@ constexpr const char* loadAgainLink = "software://again";        // on the page 
 constexpr const char* pageWorld = nullptr;               // where the page's own scripts run
 constexpr const char* ownWorld = "place";                // where the page can't reach the scripts of this program
 
-// Writes a text as a JavaScript string, with quotation marks around it. All signs that could end the string or the script have codes.
+// Writes a text as a JavaScript string, with quotation marks around it. The text may come from outside, and must not add
+// anything to the script. So each character that could end the string or the script gets a code, such as \u0022.
 static std::string toJavaScript (const std::string& text)
 {
     std::string result = "\"";
     for (const char c : text)
-        if (c == '"' || c == '\\' || c == '<' || static_cast<unsigned char> (c) < ' ')
+    {
+        // Control characters, such as the end of a line, come before the blank. "<" could begin the end of the script.
+        const bool isControlCharacter = static_cast<unsigned char> (c) < ' ';
+        if (c == '"' || c == '\\' || c == '<' || isControlCharacter)
         {
             char code[8];
             g_snprintf (code, sizeof code, "\\u%04x", static_cast<unsigned> (c));
@@ -27,6 +31,7 @@ static std::string toJavaScript (const std::string& text)
         }
         else
             result += c;
+    }
     return result + "\"";
 }
 
@@ -272,12 +277,16 @@ void Browser::callPage (const std::string& function, const std::string& argument
         runScript ("typeof " + function + " == 'function' && " + function + " (" + toJavaScript (argument) + ")", pageWorld);
 }
 
-// Gives pages data that they can ask for at any time, such as the user's name.
+// Gives the main program's own pages data that they can ask for at any time, such as the user's name.
 void Browser::sendDataToPages (const char* name, const std::string& value)
 {
     if (value.empty())
         return;
+
+    // Pages run in another process. If a new one starts later, it gets all data that are kept here.
     dataForPages[name] = value;
+
+    // The present process gets a message. "(ss)" means that it consists of two texts.
     auto* message = webkit_user_message_new (dataMessage, g_variant_new ("(ss)", name, value.c_str()));
     webkit_web_view_send_message_to_page (webView, message, nullptr, nullptr, nullptr);
 }
@@ -292,8 +301,10 @@ void Browser::perform (const BrowserActions& actions)
     endPageIfItBlocksNext();
 }
 
+// Carries out an action. PageNavigation has decided on it, which knows what page the user wants to see.
 void Browser::perform (const BrowserAction& action)
 {
+    // `formerPage` is the page to which the user went back the last time.
     switch (action.kind)
     {
         case BrowserAction::tellMainProgram: return mainProgram.tell (action.text);
@@ -357,11 +368,14 @@ void Browser::endPage()
     webkit_web_view_terminate_web_process (webView);
 }
 
-// Scrolls the page down. Lists get their content only after the page has loaded, so this is tried for three seconds, until the page is long enough.
+// Scrolls the page down, for instance to where the user was in it before. Lists get their content only after the page
+// has loaded. So this tries again and again for three seconds, until the page is long enough.
 void Browser::scrollTo (int pixels)
 {
     if (pixels == 0)
         return;
+
+    // `scrollY` is how far down the page really is. The next try comes after 100 milliseconds.
     const auto script = "(pixels => {"
                         "    let triesLeft = 30;"
                         "    const scroll = () => {"
@@ -372,6 +386,8 @@ void Browser::scrollTo (int pixels)
                         "    };"
                         "    scroll();"
                         "}) (" + std::to_string (pixels) + ")";
+
+    // In its own "world", the script is out of the page's reach.
     runScript (script, ownWorld);
 }
 
@@ -398,7 +414,8 @@ std::string Browser::getAddress() const
     return address != nullptr ? address : "";
 }
 
-// Has WebKit call the functions of this class when something happens there.
+// Has functions of this class called when something happens in WebKit, which loads and shows the pages. Each line names
+// the function, the object that reports the event, and the event.
 void Browser::watchWebKit()
 {
     connect<&Browser::pageProcessStarts> (webContext, "initialize-web-extensions", this);
@@ -412,6 +429,8 @@ void Browser::watchWebKit()
     connect<&Browser::pageCalled> (webView, "user-message-received", this);
     connect<&Browser::pageProcessEnded> (webView, "web-process-terminated", this);
     connect<&Browser::mousePressed> (webView, "button-press-event", this);
+
+    // X has several clipboards. This one holds what the user copies by Control+C.
     connect<&Browser::clipboardChanged> (gtk_clipboard_get (GDK_SELECTION_CLIPBOARD), "owner-change", this);
     watchScrolling();
 }
@@ -433,17 +452,23 @@ void Browser::watchScrolling()
     runInEachPage (webView, source, ownWorld);
 }
 
-// Gives a new process that runs pages the data that it needs.
+// WebKit runs pages in a process of their own, and is about to start a new one. This says which part of this program the
+// process has to load, and which data this part gets.
 void Browser::pageProcessStarts()
 {
+    // The first two tell which pages are the main program's own. In the file, pages keep texts beyond their life.
     auto data = dataForPages;
     data["trustedHosts"] = settings.trustedHosts;
     data["folderOfLocalPages"] = settings.mainProgramFolder + "/Page/html";
     data["keptTextsFile"] = settings.mainProgramFolder + "/wb_storage.bin";
+
+    // WebKit takes the data in a format of its own: "a{ss}" is a list of pairs of texts.
     GVariantBuilder builder;
     g_variant_builder_init (&builder, G_VARIANT_TYPE ("a{ss}"));
     for (const auto& [name, value] : data)
         g_variant_builder_add (&builder, "{ss}", name.c_str(), value.c_str());
+
+    // The process loads the library in this folder.
     webkit_web_context_set_web_extensions_directory (webContext, (settings.ownFolder + "/browser_page").c_str());
     webkit_web_context_set_web_extensions_initialization_user_data (webContext, g_variant_builder_end (&builder));
 }
@@ -473,7 +498,7 @@ bool Browser::decideWhetherToLoad (WebKitPolicyDecision* decision, WebKitPolicyD
     return true;
 }
 
-// Lets a page load. Only on trusted pages, videos may start with sound by themselves.
+// Lets WebKit load a page. Only on the main program's own pages, videos may start with sound by themselves.
 void Browser::allowPage (WebKitPolicyDecision* decision, const std::string& address) const
 {
     const auto autoplay = trustedPages.isTrusted (address) ? WEBKIT_AUTOPLAY_ALLOW : WEBKIT_AUTOPLAY_ALLOW_WITHOUT_SOUND;
@@ -618,9 +643,11 @@ void Browser::pageProcessEnded (WebKitWebProcessTerminationReason reason)
         perform (navigation.pageCrashed (getAddress(), g_get_monotonic_time() / G_TIME_SPAN_SECOND));
 }
 
-// The page tells how many pixels the user has scrolled down, and its address: "700 https://..."
+// The user has scrolled. The page tells how many pixels down he is now, and its address: "700 https://...". This is
+// remembered, so that he finds the same place when he comes back to the page.
 void Browser::pageScrolled (WebKitJavascriptResult* result)
 {
+    // atoi() reads the number, and stops at the blank.
     char* text = jsc_value_to_string (webkit_javascript_result_get_js_value (result));
     if (const auto* blank = std::strchr (text, ' '))
         perform (navigation.pageScrolled (blank + 1, std::atoi (text)));

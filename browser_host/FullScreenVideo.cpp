@@ -115,12 +115,17 @@ void FullScreenVideo::windowAppeared (GdkEvent*)
     bringForward();
 }
 
-// Ends the full screen in the page. The video's window closes after the present event, even if the page hangs.
+// Ends a video that fills the screen. For this video, the whole page has moved into a window of its own.
 void FullScreenVideo::leaveFullScreen()
 {
     if (! isOpen())
         return;
+
+    // In the page, the video gets its former size. -1 means that the script ends where its text ends.
     webkit_web_view_evaluate_javascript (webView, exitFullScreen, -1, scriptWorld, nullptr, nullptr, nullptr, nullptr);
+
+    // close() destroys the window, but an event of this very window may have led here. So it is called after the event.
+    // It doesn't wait for the script, as the page may hang.
     callLater<&FullScreenVideo::close> (this);
 }
 
@@ -144,15 +149,21 @@ void FullScreenVideo::windowStateChanged (GdkEventWindowState* event)
         leaveFullScreen();
 }
 
-// Moves the page back. The video's window might keep the keyboard, so the main program hears of the end only when this window is gone.
+// A video doesn't fill the screen any more. For this video, the whole page had moved into a window of its own. Now the
+// page moves back, and that window is destroyed.
 void FullScreenVideo::close()
 {
     if (! isOpen())
         return;
     movePageTo (pageWindow);
+
+    // While the video's window exists, it might keep the keyboard from the main program. So the main program hears of the
+    // end only when X has removed the window, which gdk_display_sync() waits for.
     g_clear_pointer (&videoWindow, gtk_widget_destroy);
     gdk_display_sync (gtk_widget_get_display (pageWindow));
     mainProgram.tell ("qzFilm=0");
+
+    // Only such videos need accelerated painting.
     endAcceleratedPaintingSoon();
 }
 
@@ -177,10 +188,14 @@ void FullScreenVideo::endAcceleratedPainting()
         webkit_settings_set_hardware_acceleration_policy (webkit_web_view_get_settings (webView), WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
 }
 
+// While a video in a web page fills the screen, the whole page is in a window of its own. This moves the page there, or
+// back into its usual window. `webView` is the part of a window that shows the page.
 void FullScreenVideo::movePageTo (GtkWidget* newWindow)
 {
-    g_object_ref (webView);                              // GTK would delete the view while no window holds it
-    gtk_container_remove (GTK_CONTAINER (gtk_widget_get_parent (GTK_WIDGET (webView))), GTK_WIDGET (webView));
+    // GTK deletes a view that nobody holds. So this function holds it while no window does.
+    g_object_ref (webView);
+    auto* formerWindow = gtk_widget_get_parent (GTK_WIDGET (webView));
+    gtk_container_remove (GTK_CONTAINER (formerWindow), GTK_WIDGET (webView));
     gtk_container_add (GTK_CONTAINER (newWindow), GTK_WIDGET (webView));
     gtk_widget_grab_focus (GTK_WIDGET (webView));
     g_object_unref (webView);

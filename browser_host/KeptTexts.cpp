@@ -14,16 +14,20 @@ namespace browser_host
 {
 constexpr long versionWithPercentCodes = 20240601;       // older files hold users, keys and texts as they are
 
-// Makes one word of a text, for a file that is read word by word: white space and "%" become codes such as "%20". An empty text becomes "%".
+// Web pages can keep texts in a file that is read word by word. This makes a text a single word: each blank, tab or
+// line break in it becomes a code such as "%20", and so does the sign "%" itself.
 static std::string toWord (const std::string& text)
 {
+    // An empty text needs a word, too. No other text becomes a "%" without digits behind it.
     if (text.empty())
         return "%";
+
     std::string word;
     for (const char c : text)
     {
         const auto byte = static_cast<unsigned char> (c);
-        if (byte <= ' ' || c == '%')
+        const bool needsCode = byte <= ' ' || c == '%';
+        if (needsCode)
         {
             char code[4];
             std::snprintf (code, sizeof code, "%%%02x", byte);
@@ -51,16 +55,19 @@ static std::string toFileContent (const KeptTexts& texts)
     return out.str();
 }
 
-// Reads a number from the file with the texts that pages keep. Older files may hold "20,181,114", with signs between groups of digits.
+// Reads a number from the file in which web pages keep texts. Older files may hold 20181114 as "20,181,114".
 static long readNumber (std::istream& file)
 {
     std::string word;
     file >> word;
+
+    // The sign between the digits may also be a point or, in some languages, a special blank outside ASCII.
     std::erase_if (word, [] (char c) { return c == ',' || c == '.' || ! isascii (c); });
     return std::stol (word);
 }
 
-// Reads a text from the file. Only newer files have codes such as "%20", and a single "%" for an empty text.
+// Reads a text from the file in which web pages keep texts. The file holds each text as a single word. In newer files,
+// this word has codes for some characters, such as "%20" for a blank, and a "%" alone stands for an empty text.
 static std::string readText (std::istream& file, bool hasPercentCodes)
 {
     std::string word;

@@ -19,11 +19,14 @@ void MainProgram::listen (std::function<void (const std::string& message)> messa
                    [] (int, GIOCondition, gpointer self) -> gboolean { return static_cast<MainProgram*> (self)->receiveMessages(); }, this);
 }
 
-// Hands on what the main program has sent. False: the main program has ended, and nothing more can come.
+// This process shows a web page for the main program, which sends it messages. The event loop calls this function when
+// some have come, or when the main program has ended. False: it has ended, and the event loop stops calling.
 bool MainProgram::receiveMessages()
 {
     std::vector<platform::ChannelMessage> messages;
     const bool isRunning = channel.receive (messages);
+
+    // Even if the main program has ended, its last messages may just have come.
     for (const auto& message : messages)
         onMessage (message.text);
     if (! isRunning)

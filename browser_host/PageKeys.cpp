@@ -4,10 +4,15 @@
 
 namespace browser_host
 {
+// This process shows a web page for the main program. A PageKeys object decides which of the two gets a key that the
+// user presses there: the page comes first, and the main program gets what the page has no use for.
 PageKeys::PageKeys (WebKitWebView* view, GtkWidget* windowOfPage, MainProgram& program)
     : webView (view), pageWindow (windowOfPage), mainProgram (program)
 {
+    // Keys come to the window before the page in it, so keyPressed() can also keep them from the page.
     connect<&PageKeys::keyPressed> (pageWindow, "key-press-event", this);
+
+    // A click may lead to a field where the user can type. The main program is told whether it does.
     connect<&PageKeys::mouseReleased> (webView, "button-release-event", this);
 }
 
@@ -150,12 +155,16 @@ bool PageKeys::sendKeyToPage (GdkEventType type, unsigned keyValue, unsigned mod
     return isAccepted;
 }
 
-// Makes a page without the keyboard focus believe that it has got the focus, or lost it again.
+// The main program can press Tab in a web page that doesn't have the keyboard focus. Tab leads to a link, but the page
+// marks this link only while it has the focus. So this makes the page believe that it has got it, or lost it again.
 void PageKeys::pretendFocus (bool hasFocus)
 {
+    // The page really has the focus, so there is nothing to pretend.
     if (gtk_window_has_toplevel_focus (GTK_WINDOW (pageWindow)))
         return;
     auto* event = gdk_event_new (GDK_FOCUS_CHANGE);
+
+    // gdk_event_free() releases the window of the event. So the event gets a reference of its own to it.
     g_set_object (&event->focus_change.window, gtk_widget_get_window (GTK_WIDGET (webView)));
     event->focus_change.in = hasFocus;
     gtk_widget_send_focus_change (GTK_WIDGET (webView), event);

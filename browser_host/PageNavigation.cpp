@@ -220,9 +220,11 @@ bool PageNavigation::isWantedPage (const std::string& address) const
     return decodePercentCodes (address) == decodePercentCodes (wantedPage.address);
 }
 
-// Whether to request the wanted page again because another page has come instead. If that comes twice, another attempt is useless.
+// While the page that the user wants is loading, the page before it may still lead elsewhere, so that another one comes
+// instead. Returns whether to request the wanted page again. When the same page has come instead twice, that's useless.
 bool PageNavigation::shouldRetryWantedPageAfter (const std::string& address)
 {
+    // The page at this address hasn't come instead of the wanted one.
     if (state != State::wantedPageLoads || isWantedPage (address))
         return false;
     const bool hasComeTwice = address == wantedPage.lastObstacle;
@@ -230,10 +232,13 @@ bool PageNavigation::shouldRetryWantedPageAfter (const std::string& address)
     return ! hasComeTwice;
 }
 
-// Tells the user that a page can't be loaded. That page stays the wanted one, so that he can try again.
+// The web page at this address can't be loaded. Returns what the browser has to do: show an error page in its place,
+// and tell the main program, for which it shows pages.
 BrowserActions PageNavigation::showErrorPage (const std::string& address)
 {
     state = State::failed;
+
+    // The failed page stays the wanted one, so that the user can try again.
     wantedPage = { address };
     return { { BrowserAction::load, errorPage }, tell ("OnLoadError") };
 }

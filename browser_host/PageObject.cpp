@@ -116,15 +116,20 @@ std::string joinTexts (JSCValue* list)
     return joined;
 }
 
-// Writes a JavaScript value as a text for the main program.
+// A web page can call functions of the main program. Such a call is sent as a text, with a ";" behind each argument.
+// This writes one argument for it.
 std::string toArgument (JSCValue* value)
 {
     if (jsc_value_is_boolean (value))
         return jsc_value_to_boolean (value) ? "1" : "0";
     if (jsc_value_is_number (value))
         return toDecimalText (jsc_value_to_double (value));
+
+    // A ";" within the text gets a backslash before it, as it doesn't end the argument. So does each backslash.
     if (jsc_value_is_string (value))
         return escapeSigns (";\\", toText (value));
+
+    // Of a list, only the texts in it count. Any other value, such as undefined, becomes an empty text.
     return jsc_value_is_array (value) ? joinTexts (value) : std::string();
 }
 
@@ -208,16 +213,22 @@ bool getTruthForPage (const std::string& function, JSCContext* context, GPtrArra
     return ! shareCode.empty() && watchListCodes.find (shareCode) != std::string::npos;
 }
 
-// Hands a call of a page on to the main program, which carries it out. False: the page is gone.
+// A web page has called a function that the main program carries out. Pages run in a process of their own, so the call
+// is sent as a message, with the name of the function and its arguments. False: the page is gone.
 bool sendToMainProgram (const PageFunctionCall& call, GPtrArray* arguments)
 {
     auto* page = webkit_web_extension_get_page (extension, call.pageId);
     if (page == nullptr)
         return false;
-    std::string text;
+    std::string argumentsText;
     for (guint i = 0; i < arguments->len; ++i)
-        text += toArgument (static_cast<JSCValue*> (arguments->pdata[i])) + ";";
-    auto* message = webkit_user_message_new (browser_host::callMessage, g_variant_new ("(ss)", call.function->name, text.c_str()));
+        argumentsText += toArgument (static_cast<JSCValue*> (arguments->pdata[i])) + ";";
+
+    // "(ss)" says that the message contains two strings.
+    auto* content = g_variant_new ("(ss)", call.function->name, argumentsText.c_str());
+    auto* message = webkit_user_message_new (browser_host::callMessage, content);
+
+    // It goes to the process with the page's window, which hands it on to the main program. No answer is needed.
     webkit_web_page_send_message_to_view (page, message, nullptr, nullptr, nullptr);
     return true;
 }

@@ -37,14 +37,21 @@ PageRequests::PageRequests (WebKitWebContext* context, MainProgram& program, std
     webkit_security_manager_register_uri_scheme_as_cors_enabled (security, simulatedScheme);
 }
 
-// Asks the main program for a content that a page needs.
+// Some web servers don't really exist: the main program simulates them. WebKit, which runs the web pages, calls this
+// function when a page needs something from such a server, for instance a picture.
 void PageRequests::requestArrived (WebKitURISchemeRequest* request)
 {
     const std::string address = webkit_uri_scheme_request_get_uri (request);
+
+    // The page that tells of an error comes from a file, and not from the main program.
     if (address == errorPage)
         return sendContent (request, readErrorPage());
+
+    // The request is kept until the main program answers it. The answer will name this number.
     ++lastNumber;
     waitingRequests[lastNumber] = WEBKIT_URI_SCHEME_REQUEST (g_object_ref (request));
+
+    // Within WebKit, addresses of simulated servers begin with "tarnwick:". The main program gets the usual "https:".
     mainProgram.tell ("qzFetch=" + std::to_string (lastNumber) + ";" + toPublicAddress (address));
 }
 

@@ -39,9 +39,13 @@ private:
 class RegisterForm final : public AccountForm
 {
 public:
+    // The form by which somebody registers. He types his phone number, the code that he gets there, and a password
+    // twice. showHomePage: whether the program shows its first page after that.
     explicit RegisterForm (bool showHomePage) : AccountForm ("立即注册"_s), loginFlow (showHomePage)
     {
         addFields ({ &phone, &code, &password, &repeated });
+
+        // If the server refuses the form, the cursor goes to the field that is wrong.
         wrongFieldForError = { { takenPhone, &phone }, { wrongCode, &code }, { unsuitablePassword, &password } };
         addConsentAndLinks();
     }
@@ -115,13 +119,17 @@ public:
     using AccountForm::AccountForm;
 
 protected:
-    // Sends what the user has typed. If he closes the form before the answer comes, a notice confirms his new password.
+    // Sends what the user has typed into this form, for instance a new password, to the account server.
     void send (int request, const RequestFields& content)
     {
+        // The form is locked until the answer comes.
         setBusy (true);
+
+        // bindRequest only adds a phone number to an account. All other requests of such forms set a new password.
         const bool changesPassword = request != bindRequest;
         sendAccountRequest (request, content, [form = SafePointer (this), changesPassword] (const AccountAnswer& answer)
         {
+            // The user may have closed the form meanwhile. Then a notice still confirms his new password.
             if (form != nullptr)
                 form->answered (answer);
             else if (answer.ok && changesPassword)
@@ -187,15 +195,20 @@ private:
 class BindForm final : public RequestForm
 {
 public:
-    // A form for the phone number of a new user, who may skip it.
+    // The form by which a new user adds his phone number to his account. He also types the code that he gets there.
     explicit BindForm (const UserRecord& newUser) : RequestForm ("绑 定"_s), user (newUser)
     {
+        // By this link, he closes the form without a number.
         makeLink (skip);
         skip.onClick = [this] { endDialog (*this, dialogCancel); };
         lastRow.addAndMakeVisible (skip);
         addFields ({ &phone, &code });
+
+        // If the server refuses the form, the cursor goes to the field that is wrong.
         wrongFieldForError = { { takenPhone, &phone }, { wrongCode, &code } };
-        addRow (lastRow, 24);
+
+        constexpr int heightOfLastRow = 24;
+        addRow (lastRow, heightOfLastRow);
     }
 
     const UserRecord& getUser() const { return user; }
@@ -213,10 +226,13 @@ private:
             send (bindRequest, { { "token", user.token }, { "phone", phone.getText() }, { "code", code.getText() } });
     }
 
-    // The server has accepted the phone number. If it answers with a complete account, the user goes on with this account.
+    // The server has accepted the phone number of a new user. If the number belongs to an older account, the server
+    // answers with that account, and the user goes on with it.
     void requestSucceeded (const juce::var& accountData) override
     {
         auto account = readUserRecord (accountData, user.loginType);
+
+        // The server doesn't know whether the user wants to be signed in automatically.
         account.autoLogin = user.autoLogin;
         if (account.isComplete())
             user = account;
@@ -237,11 +253,15 @@ int runForm (AccountForm& form, const juce::String& title, int width, int height
 }
 }
 
-// Lets the user register. The program can't change to the new user while a formula window is open, so he is told to close it.
+// Lets somebody register, which also signs him in. With showHomePage, the program then goes to its home page. The
+// result is dialogOk if he has registered, or wantsLogin if he has an account already.
 int showRegisterDialog (bool showHomePage)
 {
     RegisterForm form (showHomePage);
     const int result = runForm (form, "账号注册"_s, 600, 460);
+
+    // An open formula window may hold unsaved work of the former user. The program changes to the new user only when it
+    // is closed, so he is asked to close it.
     const bool isFormulaWindowOpen = UserChangeBlocker::isActive();
     if (result == dialogOk && isFormulaWindowOpen)
         showWarningTip ("请先关闭公式窗口"_s);

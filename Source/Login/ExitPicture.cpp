@@ -12,15 +12,18 @@ const juce::Identifier imageKey ("image"), linkKey ("link");
 const char* const archiveKey = "ExitComponent";
 }
 
-// Begins with the advertisement of last time, or else with a picture of the program's own.
+// When the user leaves the program, a dialog shows him an advertisement. It begins with the one that he saw last time,
+// or else with a picture of the program's own, because the server must first be asked for the present one.
 ExitPicture::ExitPicture() : cache (userFolder().getChildFile ("exit"))
 {
     setSize (200, 300);
-    const auto kept = UserSettings::getInstance()->getValue (archiveKey);
-    if (const auto image = cache.find (readText (kept, imageKey)); image.isValid())
-        show (image, readText (kept, linkKey));
+    const auto lastAdvertisement = UserSettings::getInstance()->getValue (archiveKey);
+    if (const auto image = cache.find (readText (lastAdvertisement, imageKey)); image.isValid())
+        show (image, readText (lastAdvertisement, linkKey));
     else if (const auto own = findPicture (ownPicture); own.isValid())
         show (own, {});
+
+    // When the server has answered, dataArrived() is called.
     data.listener = this;
     data.request();
 }

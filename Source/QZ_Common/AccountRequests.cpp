@@ -70,11 +70,15 @@ juce::String makeJson (const RequestFields& fields)
     return juce::JSON::toString (makeObject (members), true);
 }
 
-// Adds what the server wants to know about the program. A login also names the computer, and the channel from which the program came.
+// Adds to a request what the account server wants to know about the program.
+// `features` tells what is special about this kind of request. An ordinary one needs none of these fields.
 void addFieldsAboutProgram (RequestFields& fields, const SpecialFeatures& features)
 {
+    // The field with the product id has another name in some requests.
     if (features.productIdField.isNotEmpty())
         fields.emplace_back (features.productIdField, ProductId);
+
+    // The channel is the place from which the user has downloaded the program.
     if (features.isLogin)
     {
         fields.emplace_back ("deviceid", CUserMgr::getInstance()->getDeviceId());

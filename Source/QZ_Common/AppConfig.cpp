@@ -25,15 +25,19 @@ juce::var AppConfig::getValue (const juce::String& key) const
     return key.isEmpty() ? juce::var() : values[juce::Identifier (key)].clone();
 }
 
-// The file is written a second later, so that settings that change together cost one write.
+// Changes a setting of the program. The file is written a second later, so that several changes cost one write.
 void AppConfig::setValue (const juce::String& key, const juce::var& value)
 {
     if (key.isEmpty())
         return;
+
+    // Copies of a juce::var share their object or array. The clone has its own, which nobody else can change.
     const bool hasChanged = values.set (juce::Identifier (key), value.clone());
     if (! hasChanged)
         return;
     hasUnsavedValues = true;
+
+    // After a second, timerCallback() writes the file.
     startTimer (1000);
 }
 

@@ -9,7 +9,8 @@ namespace
 // Whether the end of the file is missing. A whole file has the section "run" at its end.
 bool isCutOff (const boost::property_tree::ptree& file) { return file.count ("run") == 0; }
 
-// Reads from channel.ini where the user downloaded the program. Without this file, the usual channel is meant.
+// Reads from channel.ini where the user has downloaded the program. This place, the channel, has an id and a name.
+// Without the file, the usual channel is meant, which each new `Channel` stands for.
 Channel readChannelFile()
 {
     boost::property_tree::ptree file;
@@ -21,9 +22,13 @@ Channel readChannelFile()
     {
         return {};
     }
+
+    // GBK is a character encoding for Chinese.
     Channel channel;
     channel.name = decodeGbk (file.get ("channel.name", std::string()));
-    if (! isCutOff (file))                               // A file that was cut off may contain only the first digits of the id.
+
+    // A file that was cut off may contain only the first digits of the id. The usual id stays then.
+    if (! isCutOff (file))
         channel.id = file.get ("channel.id", channel.id);
     return channel;
 }

@@ -2,12 +2,15 @@
 
 namespace
 {
-// The number in a value, or in a text that begins with one.
+// Servers and web pages write a number either as such or as a text: 5 or "5". This reads both. The result is empty if
+// there is no number.
 std::optional<double> toDouble (const juce::var& value)
 {
     if (value.isDouble() || value.isInt() || value.isInt64() || value.isBool())
         return (double) value;
     const auto text = value.isString() ? value.toString().trim() : juce::String();
+
+    // Of a text that doesn't begin like a number, getDoubleValue() would make 0.
     if (text.isEmpty() || ! juce::String ("+-.0123456789").containsChar (text[0]))
         return {};
     return text.getDoubleValue();
@@ -48,16 +51,21 @@ static void skipString (juce::String::CharPointerType& text, juce::juce_wchar qu
     }
 }
 
-// Whether a JSON text has so many arrays and objects within one another that reading it would crash the program.
+// Whether a JSON text has too many arrays and objects within one another. The toolkit's parser calls itself for each of
+// them, so thousands would crash the program.
 static bool isTooDeep (const juce::String& json)
 {
     constexpr int deepest = 200;
+
+    // `depth` counts the arrays and objects that have begun, but not ended, before the rest of the text.
     int depth = 0;
-    for (auto text = json.getCharPointer(); ! text.isEmpty() && depth <= deepest;)
+    for (auto rest = json.getCharPointer(); ! rest.isEmpty() && depth <= deepest;)
     {
-        const auto letter = text.getAndAdvance();
+        const auto letter = rest.getAndAdvance();
+
+        // Brackets within a string don't count, so `rest` skips it. Some strings have single quotation marks.
         if (letter == '"' || letter == '\'')
-            skipString (text, letter);
+            skipString (rest, letter);
         else if (letter == '[' || letter == '{')
             ++depth;
         else if (letter == ']' || letter == '}')
@@ -120,7 +128,8 @@ int readInt (const juce::var& object, const juce::Identifier& key, int defaultVa
     return (int) std::clamp (readInt64 (object, key, defaultValue), lowest, highest);
 }
 
-// "true", "false" and numbers, also as texts: any number but 0 is true.
+// Reads a yes or no from a JSON object. Servers write it in several ways: true, 1, "true" or "1".
+// If the object has nothing like that under this key, the result is the default value.
 bool readBool (const juce::var& object, const juce::Identifier& key, bool defaultValue)
 {
     const auto value = object.getProperty (key, {});
@@ -128,11 +137,14 @@ bool readBool (const juce::var& object, const juce::Identifier& key, bool defaul
         return true;
     if (value.isString() && value.toString().equalsIgnoreCase ("false"))
         return false;
+
+    // A true or false that isn't a text counts as 1 or 0 here.
     const auto number = toDouble (value);
     return number ? *number != 0 : defaultValue;
 }
 
-// An object or array that the server may have sent as a JSON text.
+// Reads the object or array that `object` has under this key. Some servers send it as a text, which is JSON again:
+// "{\"id\":5}". Anything else, such as a number, gives an empty result.
 juce::var readNested (const juce::var& object, const juce::Identifier& key)
 {
     const auto value = object.getProperty (key, {});
@@ -173,7 +185,8 @@ static bool areElementsBuiltLike (const juce::Array<juce::var>& elements, const 
     return true;
 }
 
-// Whether all members of an object are built like those of the example. The object needn't have all of them.
+// A file is compared with an example. It counts as damaged if it has anything else where the example has an object or
+// an array. This compares the members of an object, which needn't have all members of the example.
 static bool areMembersBuiltLike (const juce::var& object, const juce::NamedValueSet& exampleMembers)
 {
     for (const auto& [name, example] : exampleMembers)
@@ -182,13 +195,16 @@ static bool areMembersBuiltLike (const juce::var& object, const juce::NamedValue
     return true;
 }
 
-// Whether a JSON value has arrays and objects wherever the example has some.
+// Tells whether the JSON from a file has the expected form: arrays and objects wherever the example has some.
+// An array of the example needs only one element, which shows how all elements have to be built.
 bool isBuiltLike (const juce::var& value, const juce::var& example)
 {
     if (example.isArray())
         return value.isArray() && areElementsBuiltLike (*value.getArray(), example.getArray()->getFirst());
     if (auto* exampleObject = example.getDynamicObject())
         return value.getDynamicObject() != nullptr && areMembersBuiltLike (value, exampleObject->getProperties());
+
+    // Where the example has neither, any value will do.
     return true;
 }
 

@@ -13,26 +13,35 @@ static juce::String marketUser;                          // for whom the latest 
 
 static bool usesBackupNetwork() { return (int) AppConfig::getInstance()->getValue (networkKey) == backupNetwork; }
 
-// Changes between the default and the backup network. The program drops its connections, and makes the next connection in the new network.
+// The program gets its market data through the default network or through a backup network. This changes to the other
+// one, which is used from the next connection on.
 void changeNetwork()
 {
     AppConfig::getInstance()->setValue (networkKey, usesBackupNetwork() ? defaultNetwork : backupNetwork);
+
+    // Writes the setting now, not a second later: the program is about to end.
     AppConfig::getInstance()->save();
+
+    // Drops the connections in the former network.
     ClearGrpc();
 }
 
 void connectMarketForCurrentUser (std::function<void (bool)> onAnswer) { connectMarket (CUserMgr::getInstance()->getUserId(), std::move (onAnswer)); }
 
-// Connects the program to the market data in the name of this user, and returns at once. Later, onAnswer gets to know whether that succeeded.
+// Connects the program to the market data, such as the prices of shares, in the name of this user.
+// Returns at once, as WaitForConnected doesn't wait in spite of its name. Later, onAnswer gets to know the result.
 void connectMarket (const juce::String& userId, std::function<void (bool)> onAnswer)
 {
-    constexpr int timeoutSeconds = 20, repetitions = 1;
     marketUser = userId;
+
+    // The answer comes on another thread. onAnswer runs on the program's main thread, the message thread.
     const auto callback = toMessageThread ([onAnswer = std::move (onAnswer)] (bool isConnected)
     {
         if (onAnswer)
             onAnswer (isConnected);
     });
+
+    constexpr int timeoutSeconds = 20, repetitions = 1;
     WaitForConnected (userId.toStdString(), callback, timeoutSeconds, repetitions, usesBackupNetwork());
 }
 

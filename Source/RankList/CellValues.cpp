@@ -141,12 +141,16 @@ constexpr ProvidedCell columnsOfProvidedNumbers[] =
     { { "lidu1", "lidu5", "lidu10", "lidu20", "lidu30" }, Form::preciseAmount, Colouring::sign },
 };
 
-// Finds a column in one of the tables above. Null: the table hasn't got this column.
+// Lists of shares have columns such as the price. Constant tables say what each column shows, and in which form. This
+// finds a column in one of these tables by its key. Null: the table hasn't got the column.
 template <typename Column, size_t size> const Column* findColumn (const Column (&table)[size], const juce::String& key)
 {
+    // Each entry has room for several keys, as some columns show the same. Unused keys are empty, and must not be
+    // found.
     const std::string_view wantedKey (key.toRawUTF8());
     if (wantedKey.empty())
         return nullptr;
+
     for (const auto& column : table)
         for (const auto columnKey : column.keys)
             if (columnKey == wantedKey)

@@ -17,10 +17,13 @@ void CQuotationWithHistory::applyLayoutParams (const juce::var& settings)
     chosenDay = readInt64 (listStateToRestore, "Day");
 }
 
-// Keeps for when the user comes back to the page what the list is like, and which day it shows.
+// The user leaves the page. Tells how its list looks, so that he finds it like this when he comes back. This list can
+// also show the prices of a past day, so the day belongs to it.
 juce::var CQuotationWithHistory::getPageState() const
 {
     const auto state = CQuotationViewBase::getPageState();
+
+    // `list` is a part of `state`, which thereby gets the day, too. It is null if there is nothing to keep.
     if (auto* list = state["List"].getDynamicObject())
         list->setProperty ("Day", static_cast<juce::int64> (chosenDay));
     return state;
@@ -59,32 +62,45 @@ void CQuotationWithHistory::sortByColumn (int columnId, bool descending)
         model->sortRows (field, descending);
 }
 
-// The connection is back, or another day has begun. Quotes of a past day that haven't arrived yet are asked for again.
+// The connection to the exchange is back, or another day has begun. The list is brought up to date.
 void CQuotationWithHistory::reloadData()
 {
     CQuotationViewBase::reloadData();
+
+    // Instead of live prices, the list may show those of a past day. They never change, so they are only requested
+    // again if they haven't arrived yet.
     if (! isLive() && ! historyQuestion.isAnswered())
         askForPastDay();
 }
 
-// Asks the market data library for the quotes that the members of the block had on the past day.
+// The user has chosen a past day for a list, such as that of an industry's shares. The market data library is asked for
+// the quotes of that day: the prices, how much was traded and so on.
 void CQuotationWithHistory::askForPastDay()
 {
     const auto blockId = model->getRequest().blockId;
     const auto date = toText (toDay (chosenDay)).toStdString();
-    if (! blockId.empty())
-        historyQuestion.ask ([this, blockId, date] (JsonCallback onAnswer) { requestHistory (blockId, date, std::move (onAnswer)); });
+    if (blockId.empty())
+        return;
+
+    // historyQuestion keeps this function, to call it again if the library has failed to answer.
+    historyQuestion.ask ([this, blockId, date] (JsonCallback onAnswer) { requestHistory (blockId, date, std::move (onAnswer)); });
 }
 
-// The quotes of the past day have arrived. An answer without quotes tells of an error at the exchange: the question is repeated.
+// The user wants to see the list as it was on a past day. The answer with the quotes of that day has arrived: the
+// prices and other figures of all rows.
 void CQuotationWithHistory::showPastDay (const juce::var& answer)
 {
+    // An answer without quotes reports an error. The same question is asked again after a pause.
     const auto quotes = readPastQuotes (answer);
     if (! quotes.has_value())
         return historyQuestion.askAgainLater();
+
+    // If the list stays empty, it says from now on that there is no data. It didn't while the answer was on its way.
     setEmptyNotice (noDataText);
     model->showPast (*quotes);
     updateVisibleRows();
+
+    // Other panels of the page may show more about the selected row.
     updateLinkedPanels();
 }
 
@@ -129,14 +145,19 @@ void CBlockListComponent::showDay (int64_t day)
     showInLinkedPanels (selectedSector);
 }
 
-// Selects a sector now, or as soon as the list has arrived.
+// Selects a sector, such as an industry, in a list of sectors. The panels that are linked to the list show what belongs
+// to the sector, such as its shares.
 void CBlockListComponent::selectSector (const juce::String& code)
 {
     if (code.isEmpty())
         return;
+
+    // selectStock selects any row by its code, and also informs the linked panels.
     const bool hasListArrived = model->getRow (0) != nullptr;
     if (hasListArrived)
-        return selectStock (code);                       // selects any row by its code, and shows it in the linked panels
+        return selectStock (code);
+
+    // The linked panels needn't wait for the list.
     selectWhenListChanges (code);
     showInLinkedPanels (code);
 }
@@ -146,9 +167,11 @@ void CBlockListComponent::requestHistory (const std::string& blockId, const std:
     pastQuotes::getDynaWithBlockId (blockId, date, changePercentField, std::move (onAnswer));
 }
 
-// Shows the selected sector in the linked panels, or empties these panels if there are no sectors.
+// Shows the selected row in other panels of the page. The rows of this list are sectors: groups of shares, such as
+// those of an industry. Another panel may list the shares of the selected one, for instance.
 void CBlockListComponent::updateLinkedPanels()
 {
+    // Without sectors, these panels become empty. While no sector is selected, they stay as they are.
     if (model->getNumRows() == 0)
         showInLinkedPanels ({});
     else if (selectedCode.isNotEmpty())

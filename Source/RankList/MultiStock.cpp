@@ -21,9 +21,11 @@ constexpr int minuteChart = -1;
 constexpr int getPeriodById (int id) { return minuteChart + id - minuteChartId; }
 constexpr int periodsOfFourCharts[] { minuteChart, quarterHourBars, hourBars, dayBars };
 
-// The codes of all securities of the same kind, such as all stock indices if the given code is that of an index.
+// Finds all securities of the same kind as this one: all shares if it is a share, all industries if it is an industry.
+// Each is named by its code.
 juce::StringArray findSecuritiesOfSameKind (const juce::String& code)
 {
+    // The market data library has other types for texts than the toolkit.
     std::vector<std::string> found;
     v1::QZdata_GetObjList (code.toStdString(), found);
     juce::StringArray codes;
@@ -66,12 +68,19 @@ void MultiStockComponent::readSettings (const juce::var& settings)
         cellSettings.getDynamicObject()->removeProperty (settingOfWholePanel);
 }
 
-// Chooses as many charts, and the same period, as when the user left the page.
+// The user comes back to a page with several small charts. It gets as many charts as when he left it, with the same
+// period: how much time each bar of a chart covers.
 void MultiStockComponent::restoreCountAndPeriod (const juce::var& pageState)
 {
+    // What the charts showed is restored later, when the page's list has come.
     stateToRestore = pageState;
+
+    // "Cells" has an element for each chart.
+    const int numPeriods = static_cast<int> (std::size (periodNames));
     cellCount = juce::jlimit (1, maximumCellCount, pageState["Cells"].size());
-    periodId = juce::jlimit (1, static_cast<int> (std::size (periodNames)), static_cast<int> (pageState["Period"]));
+    periodId = juce::jlimit (1, numPeriods, static_cast<int> (pageState["Period"]));
+
+    // The user chooses the number of charts by tabs with ids such as "4_graph".
     if (tabBar != nullptr)
         tabBar->selectTabByName (juce::String (cellCount) + "_graph");
 }
@@ -133,23 +142,32 @@ std::unique_ptr<InnerPanel> MultiStockComponent::makeChart (int index)
     return chart;
 }
 
-// Shows a security in one of the charts. Without a code, the chart is hidden: the page has more charts than securities.
+// This page shows several small charts, each in a cell. This function gives one of them a security. Without a code, the
+// chart is hidden: there are more charts than securities.
 void MultiStockComponent::showCell (size_t index, const juce::String& code)
 {
     cells[index].code = code;
+
+    // A chart that couldn't be made has left its cell empty.
     auto* chart = cells[index].chart->get();
     if (chart == nullptr)
         return;
+
     chart->setVisible (code.isNotEmpty());
     if (code.isNotEmpty())
         chart->setStockCode (code);
 }
 
-// Shows as many securities of the list as there are charts, beginning with this row. Near the end of the list, the last full page is shown.
-void MultiStockComponent::showPage (int first)
+// The page has several small charts, each for another share of a list. Shows a part of the list in them, which begins
+// with the row `wantedRow`.
+void MultiStockComponent::showPage (int wantedRow)
 {
+    // Near the end of the list, the part begins earlier, so that no chart stays empty.
     const int firstRowOfLastPage = juce::jmax (0, codeList.size() - cellCount);
-    firstRow = juce::jlimit (0, firstRowOfLastPage, first);
+    firstRow = juce::jlimit (0, firstRowOfLastPage, wantedRow);
+
+    // If the whole list is shorter, codeList gives an empty text for each chart that is left over, and showCell hides
+    // that chart.
     for (size_t i = 0; i < cells.size(); ++i)
         showCell (i, codeList[firstRow + static_cast<int> (i)]);
 }
@@ -160,7 +178,8 @@ void MultiStockComponent::showInAllCharts (const juce::String& code)
         showCell (i, code);
 }
 
-// Shows the part of the list that begins with this security, and selects the security. If the list hasn't got it, the first chart shows it.
+// The page has several small charts, each for another share of a list. Shows the share with this code, and in the other
+// charts those that follow it in the list.
 void MultiStockComponent::showFrom (const juce::String& code)
 {
     if (code.isEmpty())
@@ -168,6 +187,8 @@ void MultiStockComponent::showFrom (const juce::String& code)
     const int row = codeList.indexOf (code);
     const bool isListed = row >= 0;
     showPage (isListed ? row : 0);
+
+    // A share that isn't in the list takes the place of the first one.
     if (! isListed)
         showCell (0, code);
     selectCellOf (code);
@@ -181,6 +202,8 @@ void MultiStockComponent::nextPage()
         showPage (firstRow + cellCount);
 }
 
+// This page shows several small charts of the securities in a list. "Page Up" leads to those before them in the list.
+// If all charts are of one security, in several periods such as days and weeks, they change to the one before it.
 void MultiStockComponent::previousPage()
 {
     if (showsPeriodsOfOneSecurity)
@@ -189,7 +212,8 @@ void MultiStockComponent::previousPage()
         showPage (firstRow - cellCount);
 }
 
-// Shows in all charts the security that stands in the list before (step -1) or after (step 1) the present one.
+// All small charts of this page show the same security. They change to the one that stands before it (step -1) or after
+// it (step 1) in the list.
 void MultiStockComponent::showNeighbour (int step)
 {
     const auto neighbour = getNeighbourStock (getComponentParams(), step);
@@ -199,13 +223,15 @@ void MultiStockComponent::showNeighbour (int step)
     updateOtherPanels();
 }
 
-// Selects one of the charts. If another chart has the keyboard, the selected one gets it, so that keys like Insert and F5 act on its security.
+// Selects one of the small charts of this page.
 void MultiStockComponent::select (int index)
 {
     if (index == selectedCell)
         return;
     selectedCell = index;
     repaint();
+
+    // Keys like Insert and F5 act on the security of the chart that has the keyboard, so the selected chart gets it.
     auto* chart = cells[static_cast<size_t> (index)].chart->get();
     if (isKeyboardInChart() && chart != nullptr)
         chart->grabKeyboardFocus();
@@ -298,10 +324,13 @@ juce::var MultiStockComponent::getPageState() const
     return makeObject ({ { "Cells", usersCodes }, { "Period", periodId }, { "FirstRow", firstRow }, { "Selected", getStockCode() } });
 }
 
-// Shows the same part of the list as when the user left the page, and the securities that he had put into single cells.
+// The user comes back to a page with several small charts, each in a cell. They show the same part of the list as when
+// he left the page, and the securities that he had put into single cells.
 void MultiStockComponent::restoreCells (const juce::var& pageState)
 {
     showPage (pageState["FirstRow"]);
+
+    // The code is empty for each cell that showed the security from the list.
     for (size_t i = 0; i < cells.size(); ++i)
     {
         const auto usersCode = pageState["Cells"][static_cast<int> (i)].toString();
@@ -327,9 +356,11 @@ const ComponentParams& MultiStockComponent::getComponentParams()
     return params;
 }
 
-// The tabs choose a share for the selected cell, the period of the charts, or how many there are ("4_graph", "9_graph").
+// The user has clicked a tab of the page with several small charts. The tabs choose a share for the selected chart, the
+// period of the charts (such as a day for each bar), or how many charts there are.
 void MultiStockComponent::tabChanged (const TabEvent& tab)
 {
+    // The ids "4_graph" and "9_graph" give 4 and 9, all others 0.
     const int newCellCount = tab.id.getIntValue();
     if (tab.id == "stock")
         chooseStock();
@@ -339,7 +370,7 @@ void MultiStockComponent::tabChanged (const TabEvent& tab)
         changeCellCount (newCellCount);
 }
 
-// Shows more or fewer charts. The first one keeps its security, and the selected security stays selected if a chart still shows it.
+// Shows more or fewer small charts on this page.
 void MultiStockComponent::changeCellCount (int newCount)
 {
     const auto firstCode = cells[0].code, selectedCode = getStockCode();
@@ -347,24 +378,31 @@ void MultiStockComponent::changeCellCount (int newCount)
     rebuildCells();
     if (showsPeriodsOfOneSecurity)
         return showInAllCharts (firstCode);
+
+    // The same part of the list is shown as before. The selected security stays selected if a chart still shows it.
     showFrom (firstCode);
     selectCellOf (selectedCode);
 }
 
-// The user picks a share in a dialog: for the selected cell, or for all of them where they show one security in several periods.
+// The user picks a share in a dialog. The selected one of the page's small charts shows it, or all of them if they are
+// for one security in several periods, such as days and weeks.
 void MultiStockComponent::chooseStock()
 {
+    // The dialog belongs to the watch lists, which a program may lack.
     if (getWatchLists().showStockSelectDialog == nullptr)
         return;
+
+    // While the dialog is open, this panel may be closed.
     const SafePointer thisPanel (this);
-    const auto chosen = getWatchLists().showStockSelectDialog().code;
-    const bool isClosedMeanwhile = thisPanel == nullptr;
-    if (isClosedMeanwhile || chosen.isEmpty())
+    const auto chosenCode = getWatchLists().showStockSelectDialog().code;
+    const bool isClosedMeanwhile = thisPanel == nullptr, isCancelled = chosenCode.isEmpty();
+    if (isClosedMeanwhile || isCancelled)
         return;
+
     if (showsPeriodsOfOneSecurity)
-        showInAllCharts (chosen);
+        showInAllCharts (chosenCode);
     else
-        showCell (static_cast<size_t> (selectedCell), chosen);
+        showCell (static_cast<size_t> (selectedCell), chosenCode);
 }
 
 void MultiStockComponent::showPeriodMenu (const TabEvent& tab)
@@ -380,12 +418,15 @@ void MultiStockComponent::showPeriodMenu (const TabEvent& tab)
     });
 }
 
-// Makes the charts anew, for the same securities, with bars of the period that the user has chosen. Charts of one security keep a period each.
+// The user has chosen another period for the small charts of the page: how much time each bar covers, such as a day.
 void MultiStockComponent::selectPeriod (int id)
 {
+    // If all charts show the same share, each has a period of its own, which stays.
     if (showsPeriodsOfOneSecurity || id == periodId)
         return;
     periodId = id;
+
+    // rebuildCells replaces the charts by new ones, which are empty. They get the same shares as before.
     juce::StringArray codes;
     for (const auto& cell : cells)
         codes.add (cell.code);
@@ -414,9 +455,11 @@ void MultiStockComponent::mouseWheelMove (const juce::MouseEvent& event, const j
         previousPage();
 }
 
-// Selects the next chart with a security (step 1), or the one before (step -1), row by row. There are as many rows as columns.
+// The keys ← and → select the small chart before (step -1) or after (step 1) the selected one. The charts are numbered
+// row by row, and those without a security are skipped.
 void MultiStockComponent::selectAlongRows (int step)
 {
+    // The charts stand in a square, which has as many rows as columns.
     for (int cell = selectedCell + step; juce::isPositiveAndBelow (cell, getColumns() * getColumns()); cell += step)
         if (hasSecurity (cell))
             return select (cell);
@@ -473,29 +516,39 @@ bool MultiStockComponent::keyPressed (const juce::KeyPress& key)
     return true;
 }
 
-// Opens the minute chart of the selected security.
+// The user has pressed Return on a page with several small charts. The share of the selected one opens in a large
+// chart, with today's prices minute by minute.
 void MultiStockComponent::openSelected()
 {
     if (getStockCode().isEmpty())
         return;
+
+    // If all charts show the same share, the open page is that of this share already, and only changes to the large
+    // chart.
     if (showsPeriodsOfOneSecurity)
-        openStockDetail (StockView::minute);             // The open page is that of this security already, and changes to its minute chart.
+        openStockDetail (StockView::minute);
     else
         openStockMinute ({ .sender = getComponentName(), .params = { .code = getStockCode() } });
 }
 
-// Places the charts in a square, with gaps between them. The last row and column take what the division leaves over.
+// Places the small charts of this page in a square, with gaps between them. The last column and the last row also take
+// the pixels that the division leaves over.
 void MultiStockComponent::resized()
 {
     constexpr int gap = 1;
     const auto area = placeTabBarAndGetRest().reduced (gap);
-    const int columns = getColumns();
-    const int width = (area.getWidth() - (columns - 1) * gap) / columns, height = (area.getHeight() - (columns - 1) * gap) / columns;
+
+    // There are as many rows as columns.
+    const int columns = getColumns(), allGaps = (columns - 1) * gap;
+    const int width = (area.getWidth() - allGaps) / columns, height = (area.getHeight() - allGaps) / columns;
     for (size_t i = 0; i < cells.size(); ++i)
     {
+        // Each chart first gets all that lies to the right of its corner and below it.
         const int column = static_cast<int> (i) % columns, row = static_cast<int> (i) / columns;
         auto& place = cells[i].place;
         place = area.withTrimmedLeft (column * (width + gap)).withTrimmedTop (row * (height + gap));
+
+        // The last ones in a row or column keep that.
         if (column < columns - 1)
             place.setWidth (width);
         if (row < columns - 1)

@@ -18,7 +18,8 @@ constexpr PoolColour poolColours[] =
     { "研报", 0xff77a7ff }, { "基础", 0xffff5d64 }, { "白马", 0xffff9900 }, { "预期", 0xffff2bad }, { "优选", 0xfff4ca1d },
 };
 
-// Each pool of recommended shares has a colour, which follows from a word in the pool's name.
+// A pool is a list of shares that the program has picked by a certain strategy. Each pool has a colour, which follows
+// from a word in its name.
 juce::Colour getColourOfPool (const juce::String& nameOfPool)
 {
     for (const auto& pool : poolColours)
@@ -27,7 +28,8 @@ juce::Colour getColourOfPool (const juce::String& nameOfPool)
     return juce::Colours::pink;
 }
 
-// A cell with a coloured tag for each pool of recommended shares that a share belongs to.
+// Makes the cell of a table that names the pools of a share. A pool is a list of shares that the program has picked by
+// a certain strategy. Each name stands on a tag, a small area in the colour of the pool.
 std::shared_ptr<CCellBase> createTags (const std::vector<juce::String>& namesOfPools)
 {
     auto tags = std::make_shared<CCellMultiText>();
@@ -52,17 +54,23 @@ void QuotationCells::loadColours (const juce::Component& owner)
     colourOfMyStocks = owner.findColour (skin::list::myStock);
 }
 
-// Makes the cell that shows a security in one column.
+// Makes a cell for a list of securities. It shows what the column says of the security in this row, such as its price.
 std::shared_ptr<CCellBase> QuotationCells::create (const std::string& code, const juce::String& columnKey, int row) const
 {
     if (code.empty() || columnKey.isEmpty())
         return nullptr;
+
+    // Some values are only known to the page around the list.
     if (auto cellFromPage = createCellFromPage (code, columnKey))
         return cellFromPage;
+
+    // Basic columns are those of the row's number, the code and the name.
     const int category = columnCategoryOfKey (columnKey);
     if (category == basicColumn)
         return createBasicCell (code, columnKey, row);
-    return createCell (findValue (code, columnKey, category).value_or (CellValue { missingValueText }));
+
+    const auto value = findValue (code, columnKey, category);
+    return createCell (value.value_or (CellValue { missingValueText }));
 }
 
 std::shared_ptr<CCellBase> QuotationCells::createCell (const CellValue& value) const
@@ -117,31 +125,41 @@ std::shared_ptr<CCellBase> QuotationCells::createStars (const std::string& code,
     return createCell ({ isRowNumber ? juce::String (row + 1) : juce::String ("****") });
 }
 
-// Makes a cell with the row's number, or with the security's code or name.
+// Makes a cell for a list of securities, with the row's number or the security's code or name, as the column wants it.
 std::shared_ptr<CCellBase> QuotationCells::createBasicCell (const std::string& code, const juce::String& columnKey, int row) const
 {
     const bool isRowNumber = columnKey == "XuHao";
     if (isRowNumber)
         return createCell ({ juce::String (row + 1) });
 
+    // The market before the code is left out: "SH600000" becomes "600000". The code also replaces a missing name.
     const auto codeWithMarket = juce::String (code);
     const auto& name = data.getSecurity (code).name;
-    const bool showsCode = columnKey == "DaiMa" || name.empty();
+    const bool isCodeColumn = columnKey == "DaiMa";
+    const bool showsCode = isCodeColumn || name.empty();
     auto cell = createCell ({ showsCode ? codeWithMarket.substring (2) : juce::String (name) });
-    cell->textColour = marksMyStocks && isInAnyWatchList (codeWithMarket) ? colourOfMyStocks : colourOfNames;
+
+    // Shares in one of the user's watch lists have another colour. The page around this list may change any colour.
+    const bool isMarked = marksMyStocks && isInAnyWatchList (codeWithMarket);
+    cell->textColour = isMarked ? colourOfMyStocks : colourOfNames;
     if (codeColourHook)
         codeColourHook (codeWithMarket, cell->textColour);
     return cell;
 }
 
-// Makes a cell with a value that only the page around the list knows, such as a forecast. Null: there is no such value.
+// Makes a cell with a value that only the page around the list knows, such as the title of a research paper on a share.
+// Null: there is no such value.
 std::shared_ptr<CCellBase> QuotationCells::createCellFromPage (const std::string& code, const juce::String& columnKey) const
 {
     const auto value = data.findValueOfPage (code, columnKey);
     if (! value.has_value() || value->texts.empty())
         return nullptr;
+
+    // Each text is the name of a list of recommended shares. They are shown as coloured tags.
     if (columnKey == recommendationsColumn)
         return createTags (value->texts);
+
+    // A tick stands for yes, an empty cell for no.
     if (value->isYesOrNo())
         return createTick (value->isYes());
     return createCell (getProvidedValue (columnKey, value->texts.front()));

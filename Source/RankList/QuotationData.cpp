@@ -48,12 +48,14 @@ bool isUnknown (const v1::ObjInfo& security) { return security.shortCode.empty()
 
 SortKey makeSortKey (double value) { return std::isnan (value) ? noValue : SortKey { .value = value }; }
 
-// Reads a text that is a number from its first to its last character.
+// Reads a number such as "12.5". There is no result if the text has anything else in it, as "12.5%" has.
 std::optional<double> readNumber (const juce::String& text)
 {
     const auto* const end = text.toRawUTF8() + text.getNumBytesAsUTF8();
     double number = 0;
     const auto [firstUnread, error] = std::from_chars (text.toRawUTF8(), end, number);
+
+    // from_chars also succeeds if only the beginning of the text is a number.
     const bool isNumber = error == std::errc() && firstUnread == end;
     return isNumber ? std::optional (number) : std::nullopt;
 }
@@ -99,15 +101,17 @@ bool standsAbove (const SortableRow& first, const SortableRow& second, bool desc
     return first.row->code < second.row->code;
 }
 
-// Sorts rows by the number or text that makeKey finds for each of them.
+// Sorts the rows of a list. makeKey finds the number or text by which a row is sorted, such as the price of its share.
 void sortByKey (std::vector<v1::Minimal>& rows, bool descending, const std::function<SortKey (const v1::Minimal& row)>& makeKey)
 {
+    // Each row gets its key once, before they are compared many times.
     std::vector<SortableRow> sortable;
     sortable.reserve (rows.size());
     for (auto& row : rows)
         sortable.push_back ({ makeKey (row), &row });
     std::ranges::sort (sortable, [descending] (const auto& a, const auto& b) { return standsAbove (a, b, descending); });
 
+    // `sortable` only points to the rows, so they are moved into a new list in its order.
     std::vector<v1::Minimal> sorted;
     sorted.reserve (rows.size());
     for (const auto& [key, row] : sortable)
@@ -120,13 +124,16 @@ CQuotationData::CQuotationData() = default;
 
 CQuotationData::~CQuotationData() { cancelPendingUpdate(); }
 
-// Lists the members of a sector or index.
+// Lists the members of a block, such as the shares of an industry or an index.
 void CQuotationData::request (const BlockRequest& newRequest)
 {
+    // If only the order is another one, the present rows stay until the new ones arrive.
     if (! showsMembersOf (newRequest.blockId))
         reset();
     currentRequest = newRequest;
     firstVisibleRow = 0;
+
+    // Only rows on screen get quotes. A list of the first few members is short: all its rows count as being on screen.
     if (showsOnlyTop())
         numVisibleRows = currentRequest.count;
     if (! currentRequest.blockId.empty())
@@ -155,13 +162,18 @@ void CQuotationData::listMembers()
     rowsChanged();
 }
 
-// Subscribes the members of the block in their order, which changes with their quotes.
+// Subscribes to the order of a list, such as that of an industry's shares by their price. The market data library sends
+// the rows in this order, and again whenever the order changes.
 void CQuotationData::renewOrderSubscription()
 {
+    // This ends the former subscription.
     orderSubscription = nullptr;
     hasSortingFailed = false;
+
+    // A hidden list isn't active, and needs no order.
     if (! isActive)
         return;
+
     const LabelExSort order { .blockId = currentRequest.blockId, .fieldId = currentRequest.sortField,
                               .descending = currentRequest.descending, .count = requestedRowCount };
     const auto onAnswer = [this] (const norvek::FullSortResponse& response) { orderArrived (response); };
@@ -169,10 +181,14 @@ void CQuotationData::renewOrderSubscription()
     orderSubscription = std::make_unique<LiveObject<IBlockSort>> (order, onAnswer, onFailure);
 }
 
-// The market data library has sorted the members of the block. Its first answer may be empty: the members come with the next one.
+// The list shows a block: securities that belong together, such as the shares of an industry. The market data library
+// sorts them, by their price for instance, and has now sent them in their new order.
 void CQuotationData::orderArrived (const norvek::FullSortResponse& response)
 {
+    // If the library couldn't sort them before, this is over.
     setSortingFailed (false);
+
+    // An answer may be empty. The securities come with the next one, and the present rows stay until then.
     auto members = IBlockSort::to_minimal (response);
     if (members.empty())
         return;
@@ -241,21 +257,27 @@ void CQuotationData::showPast (const std::vector<PastQuote>& records)
     sortRows (currentRequest.sortField, currentRequest.descending);
 }
 
-// Sorts the rows by the values that are known now, and once more when the quotes of all rows have arrived.
+// Sorts the list by a field, such as the price.
 void CQuotationData::sortRows (int field, bool descending)
 {
     prepareOrder (field, descending);
     putRowsInOrder();
+
+    // Usually, only the rows on screen have quotes (prices and other live figures). If the order depends on them,
+    // rowsChanged requests those of all rows. As soon as they have arrived, the list is sorted once more.
     sortsWhenQuotesArrive = needsQuotesOfAllRows();
     rowsChanged();
 }
 
-// Sorts a list that was waiting for the quotes of all its rows.
+// New quotes have arrived: the prices and other live figures of securities. If the list is to be sorted by them, it
+// waits until all rows have theirs.
 void CQuotationData::sortIfAllQuotesArrived()
 {
     const auto hasNoQuoteYet = [this] (const v1::Minimal& row) { return isQuoteMissing (row.code); };
     if (! sortsWhenQuotesArrive || std::ranges::any_of (rows, hasNoQuoteYet))
         return;
+
+    // From now on, only the rows on screen get new quotes again.
     sortsWhenQuotesArrive = false;
     putRowsInOrder();
     rowsChanged();
@@ -268,12 +290,15 @@ bool CQuotationData::isUnknownCode (const std::string& code) const
     return subscription != quoteSubscriptions.end() && ! subscription->second->isKnownToLibrary();
 }
 
-// Takes a security out of the list. No later update of the list brings it back.
+// Takes a security (a share, for instance) out of the list, because the user doesn't want to see it there.
 void CQuotationData::removeRow (const std::string& code)
 {
     const auto numRemoved = std::erase_if (rows, [&] (const v1::Minimal& row) { return row.code == code; });
     if (numRemoved == 0)
         return;
+
+    // The market data library may be sending the whole list whenever its order changes. That would bring the security
+    // back.
     stopListUpdates();
     quotes.erase (code);
     updateQuotesAndFigures();
@@ -309,21 +334,29 @@ void CQuotationData::setActive (bool shouldBeActive)
     updateQuotesAndFigures();
 }
 
-// Forgets which securities were unknown, requests an unknown sector again, and loads the figures of the companies anew.
+// The market data library may know more than before, as the connection is back or another day has begun. It is asked
+// again for what it didn't know, and for new figures of the companies, such as their profit.
 void CQuotationData::reload()
 {
-    std::erase_if (securities, [] (const auto& entry) { return isUnknown (entry.second); });
-    std::erase_if (quoteSubscriptions, [] (const auto& entry) { return ! entry.second->isKnownToLibrary(); });
+    // What is erased here is asked for again when it is needed.
+    std::erase_if (securities, [] (const auto& codeAndSecurity) { return isUnknown (codeAndSecurity.second); });
+    std::erase_if (quoteSubscriptions, [] (const auto& codeAndSubscription) { return ! codeAndSubscription.second->isKnownToLibrary(); });
     if (isSectorUnknown())
         request (currentRequest);
+
+    // A list of a past day keeps the figures of that day.
     if (showsPresentDay())
         reloadCompanyFigures();
 }
 
-// Forgets the figures of the companies. They are fetched anew when the list is sorted by them, or else when its rows are updated.
+// There may be newer figures of the companies in the list, such as their profits. The former ones are forgotten, and
+// fetched anew where they are needed.
 void CQuotationData::reloadCompanyFigures()
 {
     financials.clear();
+
+    // If the list is sorted by such a figure, it needs those of all companies, and may get another order. Otherwise,
+    // the rows on screen are enough.
     if (isCompanyField (currentRequest.sortField))
         sortRows (currentRequest.sortField, currentRequest.descending);
     else
@@ -340,7 +373,8 @@ void CQuotationData::sortByNewProvidedValues()
 // True for fields that no quote has (research, margin trading), if the page around the list gives their values.
 bool CQuotationData::hasValueProviderFor (int field) const { return valueProvider && needsValueProvider (field); }
 
-// Asks the page around the list for the value of a cell. Most columns don't get their values from the page.
+// Some columns of a list have values that only the page around the list knows, such as the titles of research papers.
+// Asks the page for such a value. Empty: the column isn't one of these, or the page has no value.
 std::optional<quote_data::stUserDefineItem> CQuotationData::findValueOfPage (const std::string& code, const juce::String& columnKey) const
 {
     if (! hasValueProviderFor (fieldOfColumn (columnKey)))
@@ -450,22 +484,33 @@ std::vector<v1::Minimal> CQuotationData::getVisibleRows() const
     return { rows.begin() + visible.getStart(), rows.begin() + visible.getEnd() };
 }
 
-// The row in which a security stands; -1 if the list hasn't got the security. Only rows out of sight have to be searched.
+// Finds the row in which a security (a share, for instance) stands. Returns -1 if it isn't in the list.
 int CQuotationData::rowOfCode (const std::string& code) const
 {
+    // This is called for each new price, mostly of a security on screen. These are found without a search through the
+    // whole list.
     const auto visible = visibleRowOfCode.find (code);
     if (visible != visibleRowOfCode.end())
         return visible->second;
+
     const auto row = std::ranges::find (rows, code, &v1::Minimal::code);
     return row != rows.end() ? static_cast<int> (row - rows.begin()) : -1;
 }
 
+// Other rows have come on screen, or the list has changed. Requests what these rows show: quotes, which are the prices
+// and other live figures of a security, and the figures of companies, such as their profits.
 void CQuotationData::updateQuotesAndFigures()
 {
-    rememberVisibleRows();                               // so that the row of an arriving quote is found fast
+    // This helps to find the row of each quote quickly when it arrives.
+    rememberVisibleRows();
+
+    // The prices of a past day are complete, and don't change.
     if (listKind == ListKind::pastDay)
         return;
     updateQuoteSubscriptions();
+
+    // The figures of companies are only fetched if a column shows them. columnCategories has a bit for each kind of
+    // column.
     const bool showsCompanyFigures = (columnCategories & financialColumn) != 0;
     if (! showsCompanyFigures)
         return;
@@ -482,13 +527,19 @@ void CQuotationData::rememberVisibleRows()
         visibleRowOfCode.try_emplace (rows[static_cast<size_t> (row)].code, row);
 }
 
-// Subscribes to the quotes of the rows on screen, and ends the other subscriptions. A list that waits to be sorted needs the quotes of all rows.
+// The market data library sends new quotes (the prices of a security, how much of it was traded and so on) as long as
+// they are subscribed to. This function subscribes to those that the list needs now.
 void CQuotationData::updateQuoteSubscriptions()
 {
+    // A hidden list isn't active, and needs no quotes.
     if (! isActive)
         return quoteSubscriptions.clear();
+
+    // To be sorted by its quotes, a list needs those of all rows.
     if (sortsWhenQuotesArrive)
         return subscribeQuotes (rows);
+
+    // Otherwise, only the rows on screen need quotes. The other subscriptions end.
     std::erase_if (quoteSubscriptions, [this] (const auto& subscription) { return ! visibleRowOfCode.contains (subscription.first); });
     subscribeQuotes (getVisibleRows());
 }
@@ -507,16 +558,20 @@ void CQuotationData::subscribeQuotes (const std::vector<v1::Minimal>& list)
     }
 }
 
-// Fetches the companies' figures for those rows whose figures were never asked for. Returns the codes of the companies that have some.
+// Fetches the figures of the companies in a list, such as their profit. Returns the codes of those companies for which
+// there are new figures.
 std::vector<std::string> CQuotationData::fetchFinancials (const std::vector<v1::Minimal>& list)
 {
     std::vector<std::string> newCodes, codesWithFigures;
+
+    // Each company is asked for only once: it has an entry from then on, even if there are no figures.
     for (const auto& row : list)
     {
         const bool isNew = financials.try_emplace (row.code).second;
         if (isNew)
             newCodes.push_back (row.code);
     }
+
     for (const auto& figures : v1::QZdata_getFin (newCodes))
     {
         financials[figures->code] = figures;
@@ -525,23 +580,30 @@ std::vector<std::string> CQuotationData::fetchFinancials (const std::vector<v1::
     return codesWithFigures;
 }
 
-// Shows the quotes that have arrived since the last time. Whoever is told of them may release this object meanwhile.
+// New quotes have arrived, which are the prices of a security, how much of it was traded and so on. They are shown now.
 void CQuotationData::handleAsyncUpdate()
 {
+    // The listener may release this object when it is told of the quotes.
     const auto keepsThisAlive = weak_from_this().lock();
     const auto arrivedQuotes = takeArrivedQuotes();
     for (const auto& [code, message] : arrivedQuotes)
         keepQuote (code, message);
+
+    // A list that is sorted by its quotes waits for those of all rows.
     sortIfAllQuotesArrived();
     for (const auto& [code, message] : arrivedQuotes)
         if (listener != nullptr)
             listener->rowChanged (code);
 }
 
-// The newest quotes of the securities that are still on screen.
+// Returns the quotes that have arrived since the last call. A quote has the latest price and other live figures of a
+// security, such as a share.
 std::unordered_map<std::string, norvek::GluedQuote> CQuotationData::takeArrivedQuotes()
 {
     auto arrivedQuotes = std::exchange (unreadQuotes, {});
+
+    // The user may have scrolled on since a quote arrived. Without a subscription, its security is no longer of
+    // interest.
     std::erase_if (arrivedQuotes, [this] (const auto& entry) { return ! quoteSubscriptions.contains (entry.first); });
     return arrivedQuotes;
 }

@@ -25,24 +25,31 @@ int CQuotationViewBase::showContextMenu (const juce::String& code)
     return menu.show();
 }
 
-// Puts into the menu of a row what can be done with its security. Dialogs that the program doesn't offer have no entry.
+// Fills the menu of a row with what the user can do with its security. Dialogs that the program lacks have no entry.
 void CQuotationViewBase::addMenuItems (PopupMenu& menu, const juce::String& code)
 {
     const auto& watchLists = getWatchLists();
     const auto& security = model->getSecurity (code.toStdString());
+
+    // Two submenus have the watch lists to which the selected shares can be added, or from which they can be removed.
     groupMenus = {};
     groupMenus.addTo (menu, "加入自选\u3000Insert"_s, firstGroupToAddTo, getSelectedCodes(), GroupChange::add);
     groupMenus.addTo (menu, "删除自选\u3000Delete"_s, firstGroupToRemoveFrom, getSelectedCodes(), GroupChange::remove);
 
+    // The profile is that of a company, which an index doesn't have.
     if (! security.isIndex())
         menu.addItem (profile, "个股资料\u3000F10"_s);
     menu.addItem (multiStock, "多股同列"_s);
+
+    // isMyStockView tells whether this list is a watch list itself.
     if (isMyStockView())
         menu.addItem (exportList, "导出股票数据"_s);
     if (watchLists.openBatchOperation != nullptr)
         menu.addItem (batchOperation, "代码批量操作"_s);
     if (isMyStockView() && watchLists.manageGroups != nullptr)
         menu.addItem (manageGroups, "管理自选组合"_s);
+
+    // "A shares" are the usual shares of Chinese companies.
     if (watchLists.showHistoryRiseFallDialog != nullptr && security.checkType (aShare))
         menu.addItem (riseFallHistory, "历史涨跌统计"_s);
 }
@@ -62,9 +69,13 @@ bool CQuotationViewBase::handleMenuCommand (int id, const juce::String& code)
         case manyPeriods: openStockDetailType5 ({ .sender = getComponentName(), .params = makeStockParams (code) }); return true;
         default: break;
     }
+
+    // The other entries name watch lists ("groups") to which shares are added, or from which they are removed.
     const auto chosenGroup = groupMenus.find (id);
     if (! chosenGroup)
         return false;
+
+    // A visitor has to log in before he can add shares.
     if (chosenGroup->change == GroupChange::add && CUserMgr::getInstance()->isVisitor())
         requestLoginDialog ("自选股"_s);
     else
@@ -72,10 +83,13 @@ bool CQuotationViewBase::handleMenuCommand (int id, const juce::String& code)
     return true;
 }
 
-// Remembers that the user himself has chosen the selected share, and its sector. Both are selected again when he comes back to the page.
+// When the user comes back to a page, its list only selects the same share again if he had selected it himself. The
+// share that he opens now counts as such, even if the list had selected it by itself.
 void CQuotationViewBase::keepSelectionForNextVisit()
 {
     isSelectedByUser = true;
+
+    // If this list shows the shares of a sector, such as an industry, the sector is selected in another list.
     if (auto* sectors = findListOfSectors())
         sectors->isSelectedByUser = true;
 }
@@ -87,22 +101,27 @@ CQuotationViewBase* CQuotationViewBase::findListOfSectors() const
     return dynamic_cast<CQuotationViewBase*> (CComponentMgr::getInstance()->find (nameOfPanel));
 }
 
-// Opens the page of a security. The page also gets this list, so that the user can step through it.
+// Opens the page of a security from a list.
 void CQuotationViewBase::openStock (const juce::String& code)
 {
     keepSelectionForNextVisit();
     const auto name = juce::String (model->getSecurity (code.toStdString()).name);
+
+    // The page also gets this list, so that the user can step through it there.
     const auto securityAndList = makeStockParams (code);
     UsageRecords::getInstance()->recordStockOpened (getPageTitle(), { .code = code, .name = name });
     openStockMinute ({ .sender = getComponentName(), .params = securityAndList, .openedFrom = { getPageTitle() } });
 }
 
-// Opens the company data of the selected share. False: none is selected, or an index, which has no company.
+// The user has pressed F10: opens the data of the company whose share is selected in this list. Returns false if
+// nothing is selected, or an index. An index stands for many shares, and has no company.
 bool CQuotationViewBase::openProfileOfSelected()
 {
     const auto code = getStockCode();
     if (code.isEmpty() || model->getSecurity (code.toStdString()).isIndex())
         return false;
+
+    // When the user comes back to this page, the same share is selected again.
     keepSelectionForNextVisit();
     openStockF10 ({ .sender = getComponentName(), .params = { .code = code } });
     return true;

@@ -43,27 +43,40 @@ CQuotationViewBase::CQuotationViewBase (const PanelContext& context)
 
 CQuotationViewBase::~CQuotationViewBase() { model->listener = nullptr; }
 
-// Sets the list up as the page file describes it, and then as the user left it.
+// Sets up this list of shares when its page opens. The settings come from the page's file. If the user comes back to
+// the page, the list also gets the order and the column widths that it had when he left.
 void CQuotationViewBase::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
     applyCaption (settings);
     applyListSettings (settings);
+
+    // On the first visit, there is nothing to restore.
     listStateToRestore = getStateToRestore()["List"];
     restoreListState (listStateToRestore);
+
+    // Some lists have tabs, each for other shares.
     selectTabOfList();
     resized();
 }
 
-// Takes from the page file which securities are listed, in which order and with which columns.
+// Reads the settings of this list from the page's file. They name the block whose shares are listed (a sector or a
+// whole market, for example), the order of the shares, and the columns.
 void CQuotationViewBase::applyListSettings (const juce::var& settings)
 {
+    // The shares are requested later. Unless the settings say otherwise, those that have risen most come first.
     model->prepareRequest ({ .blockId = toStd (toBlockId (settings["defaultBlock"].toString())),
                              .sortField = settings.getProperty ("sortTitleId", changePercentField),
                              .descending = ! static_cast<bool> (settings["asc"]) });
+
+    // The row is selected as soon as the shares have arrived.
     const bool selectsFirstRow = settings.getProperty ("defaultRowSelection", true);
     rowToSelectNext = selectsFirstRow ? 0 : noRow;
+
+    // So many columns at the left stay in their place while the others scroll sideways.
     table.getView().freezeColumns (settings.getProperty ("columnIdStartScroll", 3));
+
+    // The type of the table says which columns it has.
     setTableType (settings.getProperty ("QuotationViewType", 0));
 }
 
@@ -74,7 +87,8 @@ void CQuotationViewBase::selectTabOfList()
         tabBar->selectTabByName (tab);
 }
 
-// Some lists have a strip with a caption above or below the table. Page files ask for a strip without text by the word "empty".
+// Some lists have a strip with a caption above or below the table. The settings come from the file that describes the
+// page. The word "empty" stands for a strip without text.
 void CQuotationViewBase::applyCaption (const juce::var& settings)
 {
     const auto caption = settings["labelText"].toString();
@@ -106,11 +120,13 @@ juce::var CQuotationViewBase::getPageState() const
     return model->getRequest().blockId.empty() ? juce::var() : makeObject ({ { "List", getListState() } });
 }
 
-// The place in the list to which the user returns when he comes back to the page.
+// Finds the place in the list to which the user returns when he comes back to the page.
 CQuotationViewBase::Place CQuotationViewBase::getPlace() const
 {
+    // The list hasn't gone back to its place of the last visit yet, so that place still counts.
     if (willRestorePlace())
         return placeToRestore;
+
     const int firstVisibleRow = table.getView().getVisibleRange().getStart();
     const int currentRow = table.getView().getSelectedRow();
     return { .blockId = model->getRequest().blockId, .code = getCodeSelectedByUser(), .firstRow = firstVisibleRow,
@@ -124,12 +140,13 @@ bool CQuotationViewBase::willRestorePlace() const
     return hasPlace && placeToRestore.blockId == model->getRequest().blockId;
 }
 
-// All that the user has changed in this list: its order, place, selected share and column widths.
+// Collects what the user has changed in this list: its order, place, selected share and column widths. All this is
+// restored when he comes back to the page.
 juce::var CQuotationViewBase::getListState() const
 {
     const auto place = getPlace();
-    const auto& request = model->getRequest();
-    return makeObject ({ { "Block", juce::String (place.blockId) }, { "SortField", request.sortField }, { "Descending", request.descending },
+    const auto& order = model->getRequest();
+    return makeObject ({ { "Block", juce::String (place.blockId) }, { "SortField", order.sortField }, { "Descending", order.descending },
                          { "Code", place.code }, { "Row", place.firstRow }, { "IsSelectionOutOfSight", place.isSelectionOutOfSight },
                          { "Sideways", table.getView().getSidewaysPosition() }, { "Widths", getChangedWidths() } });
 }
@@ -144,19 +161,24 @@ juce::var CQuotationViewBase::getChangedWidths() const
     return makeObject (widths);
 }
 
-// Gives the list the order, place and column widths that it had when the user left the page. Its rows are loaded afterwards.
+// The user comes back to a page. Its list gets the order, place and column widths that it had when he left the page.
 void CQuotationViewBase::restoreListState (const juce::var& state)
 {
     if (! state.isObject())
         return;
+
+    // This only prepares the request. The rows are loaded afterwards.
     auto next = model->getRequest();
     next.blockId = toStd (readText (state, "Block"));
     next.sortField = readInt (state, "SortField", next.sortField);
     next.descending = readBool (state, "Descending", next.descending);
     model->prepareRequest (next);
+
     markSortColumn();
     restoreWidths (state["Widths"]);
     table.getView().scrollSideways (readInt (state, "Sideways"));
+
+    // The list scrolls to this place when its rows are loaded.
     placeToRestore = { next.blockId, readText (state, "Code"), readInt (state, "Row"), readBool (state, "IsSelectionOutOfSight") };
 }
 
@@ -173,9 +195,11 @@ CQuotationViewBase::Place CQuotationViewBase::takePlaceToRestore (const std::str
     return placeToRestore.blockId == blockId ? std::exchange (placeToRestore, {}) : Place();
 }
 
-// Lists a block, such as a sector, at the place where the user left it.
+// Lists the shares of a block, such as a sector. If the user was here before, the list is scrolled to where he left it,
+// and the share that he had selected is selected again. Otherwise, it is the row `rowIfNoneWasSelected`.
 void CQuotationViewBase::showBlockAsUserLeftIt (const juce::String& block, int rowIfNoneWasSelected)
 {
+    // The place is empty if the user comes for the first time, or had left another block.
     const auto formerPlace = takePlaceToRestore (toStd (toBlockId (block)));
     setBlock (block, formerPlace.code, rowIfNoneWasSelected);
     restorePlace (formerPlace);
@@ -193,12 +217,16 @@ void CQuotationViewBase::restorePlace (const Place& place)
         showInLinkedPanels (place.code);
 }
 
-// Lists a board, a sector or the members of an index. As soon as the rows arrive, the security codeToSelect is selected, or else the row rowToSelect.
+// Lists the members of a block, such as the shares of an industry or an index. As soon as they arrive, the security
+// `codeToSelect` is selected, or else the row `rowToSelect`.
 void CQuotationViewBase::setBlock (const juce::String& block, const juce::String& codeToSelect, int rowToSelect)
 {
+    // The order that the user has chosen stays.
     auto next = model->getRequest();
     next.blockId = toStd (toBlockId (block));
     next.count = maximumRowCount;
+
+    // This also remembers what to select.
     resetToTop (codeToSelect, rowToSelect);
     model->request (next);
     refreshRows();
@@ -217,12 +245,13 @@ bool CQuotationViewBase::showsBlock (const juce::String& blockId) const
 
 void CQuotationViewBase::listChanged() { if (isVisible()) refreshRowsAndSelection(); }
 
-// A hidden list gets no quotes, and its rows keep their order. As soon as the list is shown again, all rows are brought up to date.
+// Called by the toolkit when this list is shown or hidden. While it is hidden, it gets no new prices.
 void CQuotationViewBase::visibilityChanged()
 {
     model->setActive (isVisible());
     if (isVisible())
     {
+        // Since the list was hidden, its values may have changed, and its rows may have come, gone or moved.
         updateVisibleRows();
         refreshRowsAndSelection();
     }
@@ -235,12 +264,15 @@ void CQuotationViewBase::setRowCount (int count)
     updateNotices();
 }
 
-// If the market data library has failed to answer, a notice says so: below the rows, or in place of them if there are none.
+// Tells the user if the market data library has failed to answer: below the rows, or in place of them if there are
+// none. A list without rows may also have a notice of its own.
 void CQuotationViewBase::updateNotices()
 {
     const bool hasRows = table.getRowCount() > 0;
     const auto noticeWithoutRows = hasFailed() ? getFailureText() : emptyNotice;
     table.getView().setNotice (hasRows ? juce::String() : noticeWithoutRows);
+
+    // The notice below the rows makes the table shorter, so the layout changes with it.
     const bool hasFailedBelowRows = hasRows && hasFailed();
     if (hasFailedBelowRows == failureNotice.isVisible())
         return;
@@ -260,34 +292,41 @@ bool CQuotationViewBase::hasFailed() const { return model->hasFailed() || std::r
 
 void CQuotationViewBase::setEmptyNotice (const juce::String& text) { emptyNotice = text; setRowCount (model->getNumRows()); }
 
-// Scrolls to the top, for a new list. As soon as its rows arrive, the security codeToSelect is selected, or else the row rowToSelect.
+// Scrolls to the top, for a new list. As soon as its rows arrive, the security `codeToSelect` is selected, or else the
+// row `rowToSelect`.
 void CQuotationViewBase::resetToTop (const juce::String& codeToSelect, int rowToSelect)
 {
     selectedCode = codeToSelect;
     allSelectedCodes = codeToSelect.isNotEmpty() ? juce::StringArray (codeToSelect) : juce::StringArray();
     rowToSelectNext = rowToSelect;
     mustScrollToSelection = codeToSelect.isNotEmpty();
+
+    // Until then, no row is selected.
     table.getView().restoreSelection ({}, noRow);
     table.getView().scrollToRow (0);
 }
 
-// The list has other rows or another order: those on screen that stand for another security than before are filled again.
+// Brings the table up to date after the list has got other rows or another order.
 void CQuotationViewBase::refreshRows()
 {
     setRowCount (model->getNumRows());
-    const auto visible = table.getView().getVisibleRange();
-    for (int row = visible.getStart(); row < visible.getEnd(); ++row)
+
+    // Fills the rows on screen that still show the wrong security, which is a share, for example.
+    const auto visibleRows = table.getView().getVisibleRange();
+    for (int row = visibleRows.getStart(); row < visibleRows.getEnd(); ++row)
         if (! showsRightSecurity (row))
             fillRow (row);
 }
 
 void CQuotationViewBase::refreshRowsAndSelection() { refreshRows(); selectAgain(); }
 
-// Fills the rows that have come into sight after the user has scrolled, and empties those that he no longer sees.
+// Other rows of the list are on screen now, as the user has scrolled. Only rows on screen are filled with values.
 void CQuotationViewBase::visibleRangeChanged (int first, int end)
 {
+    // The model only gets prices and the like for these rows.
     const juce::Range<int> visible (first, end);
     model->setRange (first, visible.getLength());
+
     for (int row = filledRows.getStart(); row < filledRows.getEnd(); ++row)
         if (! visible.contains (row))
             emptyRow (row);
@@ -295,6 +334,8 @@ void CQuotationViewBase::visibleRangeChanged (int first, int end)
         if (! isFilled (row))
             fillRow (row);
     filledRows = visible;
+
+    // The notice on risks is shown at the end of the list.
     updateRiskNotice();
 }
 
@@ -304,26 +345,31 @@ std::shared_ptr<CCellBase> CQuotationViewBase::createCell (const std::string& co
     return cells.create (code, columnKey, row);
 }
 
-// Fills a row of the table with the values of its security, or with stars in their place.
+// Fills a row of the table with what is known of its security, which is a share, for example. Each column gets a cell.
 void CQuotationViewBase::fillRow (int row)
 {
     TableRow content { .row = row };
+
+    // As long as the security of this row hasn't arrived, the row is empty.
     if (const auto* security = model->getRow (row))
     {
         const auto& code = security->code;
         content.code = juce::String (code);
+
+        // In a masked list, stars stand in place of the values.
         for (const auto& column : table.getView().getColumnLayout().getAll())
             content.cells.push_back (masked ? cells.createStars (code, column.record.key, row) : createCell (code, column.record.key, row));
     }
     table.store (std::move (content));
 }
 
-// True if the table shows the security that the list has in this row now.
+// The order of the list may change at any time. Returns whether a row of the table still shows the security (a share,
+// for example) that stands there in the list now.
 bool CQuotationViewBase::showsRightSecurity (int row) const
 {
-    const auto* shown = table.getRow (row);
-    const auto* security = model->getRow (row);
-    return shown != nullptr && security != nullptr && shown->code == juce::String (security->code);
+    const auto* shownRow = table.getRow (row);
+    const auto* listedSecurity = model->getRow (row);
+    return shownRow != nullptr && listedSecurity != nullptr && shownRow->code == juce::String (listedSecurity->code);
 }
 
 void CQuotationViewBase::updateRow (const std::string& code)
@@ -347,9 +393,10 @@ void CQuotationViewBase::financialsArrived (const std::vector<std::string>& code
         updateRow (code);
 }
 
-// Selects a security and scrolls to it. If the list hasn't got it, nothing is selected any more. Without a code, the selection stays.
+// Selects the share with this code and scrolls to it. If the list doesn't have it, nothing is selected any longer.
 void CQuotationViewBase::selectStock (const juce::String& code)
 {
+    // Without a code, the selection stays as it is.
     if (code.isEmpty())
         selectAgain();
     else if (const int row = model->rowOfCode (toStd (code)); row >= 0)
@@ -393,11 +440,16 @@ void CQuotationViewBase::restoreSelection (int currentRow)
     table.getView().restoreSelection (onlyThisRow, currentRow);
 }
 
-// Selects several securities again in their new rows. The arrow keys go on from the current row, and a choice with Shift from its anchor.
+// The rows of a list have loaded or moved. The securities that were selected are selected again in their new rows.
 void CQuotationViewBase::restoreSeveralRows (int currentRow)
 {
     const auto selectedRows = findRowsOf (allSelectedCodes);
+
+    // From this row on, all rows are selected when the user clicks another one with Shift.
     const int shiftAnchorRow = model->rowOfCode (toStd (shiftAnchorCode));
+
+    // The arrow keys go on from the current row. If its security is no longer listed, they go on from the first
+    // selected row.
     if (currentRow == noRow && ! selectedRows.isEmpty())
         currentRow = selectedRows[0];
     table.getView().restoreSelection (selectedRows, currentRow, shiftAnchorRow);
@@ -455,15 +507,18 @@ void CQuotationViewBase::selectNeighbourIfDeleted (const juce::SparseSet<int>& f
 void CQuotationViewBase::selectRowAndScrollThere (int row) { table.getView().selectRow (row, true); }
 void CQuotationViewBase::selectRowWithoutScrolling (int row) { table.getView().selectRow (row, false); }
 
-// Shows the security that the user has selected in the linked panels, such as a chart.
+// Called when a row of this list has been selected. The linked panels, such as a chart, then show its share.
 void CQuotationViewBase::rowSelected (int row)
 {
+    // If several rows are selected, only `row` is shown in the other panels. If none is selected now, it is noRow.
     allSelectedCodes = getSelectedCodes();
     if (row == noRow)
         return;
     const auto code = getCellCode (row);
     const bool isSelectedAgain = code == selectedCode;
     rememberSelection (row, code);
+
+    // The code is empty if the share of this row hasn't arrived yet.
     if (code.isNotEmpty() && ! isSelectedAgain)
         showInLinkedPanels (code);
 }
@@ -485,10 +540,13 @@ void CQuotationViewBase::rememberSelection (int row, const juce::String& code)
     isSelectedByUser = true;
 }
 
-// Shows a security in the linked panels, such as a chart; without a code they become empty. A panel around this list may do so by rowSelectedHook.
+// Other panels of the page, such as a chart, are linked to this list. They show the security that is selected here, or
+// become empty if there is no code.
 void CQuotationViewBase::showInLinkedPanels (const juce::String& code)
 {
     const auto blockId = getShownBlock();
+
+    // If this list is part of a larger panel, that panel may do something else.
     if (rowSelectedHook)
         rowSelectedHook (code, blockId);
     else
@@ -543,10 +601,14 @@ ComponentParams CQuotationViewBase::makeStockParams (const juce::String& code) c
 
 const ComponentParams& CQuotationViewBase::getComponentParams() { params = makeStockParams (getStockCode()); return params; }
 
-// After a click on a security that was selected already, the linked panels show it again, as they may have changed to another security meanwhile.
+// Called after a click on a row. If the click has selected another security, the linked panels of the page, such as a
+// chart, show it already. If it was selected before, they are told again, as they may show something else by now.
 void CQuotationViewBase::cellClicked (int, int)
 {
+    // The keys that the user presses next are for this list.
     takeKeyboard();
+
+    // Nothing may be selected: a click with Ctrl can take the selection back, and an empty row has no security yet.
     if (wasAlreadySelected && ! allSelectedCodes.isEmpty())
         showInLinkedPanels (selectedCode);
 }
@@ -554,13 +616,18 @@ void CQuotationViewBase::cellClicked (int, int)
 // The security that the user can open by a click on this cell. Empty: stars hide the securities, or the one in this row hasn't arrived yet.
 juce::String CQuotationViewBase::getCodeToOpen (int row, int columnId) const { return masked ? juce::String() : getCellCode (row, columnId); }
 
-// Opens the security on which the user has double-clicked. For some columns, the page around this list opens something else.
+// Opens the page of the security on which the user has double-clicked. In some columns, a double click does something
+// else: then `doubleClickHook`, a function of the page around this list, does it and returns true.
 void CQuotationViewBase::cellDoubleClicked (int row, int columnId)
 {
+    // The code is empty while the list hides its securities behind stars, or while this row is still loading.
     const auto code = getCodeToOpen (row, columnId);
     if (code.isEmpty())
         return;
-    const bool isOpenedByPage = columnId >= 1 && doubleClickHook && doubleClickHook (code, getColumnKey (columnId));
+
+    // Right of the last column, columnId is -1.
+    const bool isInColumn = columnId >= 1;
+    const bool isOpenedByPage = isInColumn && doubleClickHook && doubleClickHook (code, getColumnKey (columnId));
     if (! isOpenedByPage)
         openStock (code);
 }
@@ -590,17 +657,21 @@ void CQuotationViewBase::focusOfChildComponentChanged (FocusChangeType)
         takeKeyboard();
 }
 
-// Opens the page of the selected share. Returns true if there is one, or will be as soon as the list has loaded.
+// The user has pressed a key that opens the page of the selected share. Returns false if this list has none: the key
+// may then open the share that another part of the page shows.
 bool CQuotationViewBase::openSelected()
 {
     const auto code = findShareToOpen();
+
+    // If the list is still loading, it will soon have a selected share. Until then, the key does nothing.
     if (code.isEmpty())
         return willSelectShare();
     openStock (code);
     return true;
 }
 
-// The selected share. If the list has rows, but none is selected, it is the share that was selected last.
+// Finds the share that a key such as F5 opens: the selected one. If the list has rows, but none is selected, it is the
+// share that was selected last, which may have left the list since then.
 juce::String CQuotationViewBase::findShareToOpen() const
 {
     const auto selectedNow = getStockCode(), selectedLast = selectedCode;
@@ -617,12 +688,14 @@ bool CQuotationViewBase::willSelectShare() const
 
 bool CQuotationViewBase::selectPreviousTab() { return tabBar != nullptr && tabBar->selectPreviousTab(); }
 
-// Whether a key opens the selected share, or puts it into a watch list or takes it out.
+// Returns whether a key does something with the selected share: Return, F5 and F10 open a page about it, Insert puts it
+// into a watch list of the user, and Delete takes it out. With Shift, Ctrl or Alt, these keys don't count.
 static bool isForSelectedShare (const juce::KeyPress& key)
 {
     using Key = juce::KeyPress;
     const auto keys = { Key::returnKey, Key::F5Key, Key::F10Key, Key::insertKey, Key::deleteKey };
-    return ! key.getModifiers().isAnyModifierKeyDown() && std::ranges::find (keys, key.getKeyCode()) != keys.end();
+    const bool hasModifier = key.getModifiers().isAnyModifierKeyDown();
+    return ! hasModifier && std::ranges::find (keys, key.getKeyCode()) != keys.end();
 }
 
 // Carries out a key that the user has pressed in this list. Some keys open the selected share, or put it into one of
@@ -677,12 +750,17 @@ void CQuotationViewBase::tabChanged (const TabEvent& tab)
         setBlock (blockIdOfListKey (tab.id));
 }
 
-// Adds the notice on risks. It stays hidden until the list is scrolled to its end.
+// Adds a notice below the list, which warns of the risks of shares. The user only sees it while the list is scrolled to
+// its end. If `onClick` isn't empty, the notice has a link that calls it.
 void CQuotationViewBase::showWarmPrompt (std::function<void()> onClick)
 {
     BaseComponent::showWarmPrompt (std::move (onClick));
+
+    // The notice begins hidden, but appears at once if the last row is in sight.
     riskNotice->setVisible (false);
     updateRiskNotice();
+
+    // The rows take the place of a hidden notice.
     resized();
 }
 

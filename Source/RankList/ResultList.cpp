@@ -57,11 +57,14 @@ void CRecentBrowseComponent::applyLayoutParams (const juce::var& settings)
     model->sortRows (formerOrder.sortField, formerOrder.descending);
 }
 
-// Keeps the list's order and its selected share.
+// This list shows the securities that the user looked at last. When he leaves the page, this returns what he will find
+// unchanged when he comes back: the order of the list and its selected security.
 juce::var CRecentBrowseComponent::getPageState() const
 {
     const auto listState = getListState();
-    listState.getDynamicObject()->setProperty ("Code", getStockCode());      // getListState leaves out a share that the program selected
+
+    // getListState leaves out a security that the program has selected by itself.
+    listState.getDynamicObject()->setProperty ("Code", getStockCode());
     return makeObject ({ { "List", listState } });
 }
 
@@ -79,10 +82,12 @@ void CRecentBrowseComponent::listRecentSecurities()
 
 void CRecentBrowseComponent::reloadData() { CQuotationViewBase::reloadData(); listRecentSecurities(); }
 
-// Describes the selected share for other panels. They are also told that it comes from the list of those looked at last.
+// Tells other panels which security (a share, for example) is selected here, and from which list it comes.
 const ComponentParams& CRecentBrowseComponent::getComponentParams()
 {
     params = makeStockParams (getStockCode());
+
+    // The kind of this list: it has the securities that the user looked at last.
     params.typeLinkage = ComponentParams::recentlyBrowsed;
     return params;
 }

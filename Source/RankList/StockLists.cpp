@@ -21,9 +21,10 @@ juce::String findBlockOfTab (const juce::String& tabId) { return blockIdOfListKe
 void removeSectorNames (CTabBarComponent& tabs) { tabs.restoreTabTexts(); }
 }
 
-// Shows the list that the page file names, or the one that the user saw last on this page.
+// Shows a list of shares when its page opens. If the user was there before, it has the same shares as when he left.
 void StockListComponent::applyLayoutParams (const juce::var& settings)
 {
+    // This only reads from the settings, or from what was kept of the last visit, which shares are to be listed.
     CQuotationViewBase::applyLayoutParams (settings);
     showInitialList();
     if (tabBar != nullptr)
@@ -75,9 +76,11 @@ void StockListComponent::tabChanged (const TabEvent& tab)
     setBlock (findBlockOfTab (tab.id));
 }
 
-// Lets the user choose a sector from a menu. If he only goes back to this tab, its last sector is listed again.
+// The user has come to a tab that stands for a kind of sector, such as industries. After a click, he chooses one of
+// these sectors from a menu, and its shares are listed.
 void StockListComponent::sectorTabChosen (const TabEvent& tab, v1::eBlockType type)
 {
+    // If he has gone back to this tab by Escape, the sector that he had chosen there is listed again.
     if (isGoingBackToTab)
         showSector (lastSectorOfTab[tab.id]);
     else
@@ -140,9 +143,11 @@ void StockListComponent::commandArrived (const ComponentCommand& command)
         showMembers (command.getText ("BlockPath"));
 }
 
-// Lists the members of an index or sector that was chosen on the page. While the page opens, a list that is there already stays.
+// Called when a security was chosen elsewhere on the page. If it is an index or a sector, this list shows its members,
+// which are the shares that it consists of. A single share has none, and changes nothing here.
 void StockListComponent::showLinkedStock (const juce::String& code, const juce::String&)
 {
+    // A page that is being opened reports a security by itself. A list that is there already stays then.
     const bool hasList = ! model->getRequest().blockId.empty();
     if (hasList && isPageOpening())
         return;

@@ -92,12 +92,16 @@ void CTopCountComponent::requestMembers()
     lowestMembers = requestFirstMembers (Order::lowestFirst);
 }
 
-// Asks for the first few members of the sector in this order.
+// This panel lists the best and the worst shares of a sector, such as those that have risen or fallen most today.
+// Requests the best (highestFirst) or the worst ones. The returned object keeps them up to date.
 std::unique_ptr<CTopCountComponent::FirstMembers> CTopCountComponent::requestFirstMembers (Order order)
 {
+    // The sector, and the field by which its shares are sorted, are those of the whole panel.
     auto request = model->getRequest();
     request.descending = order == Order::highestFirst;
     request.count = topCount;
+
+    // As long as the panel is hidden, the shares needn't be kept up to date.
     auto members = std::make_unique<FirstMembers> (*this);
     members->list->setActive (isVisible());
     members->list->request (request);
@@ -129,11 +133,13 @@ bool CTopCountComponent::hasFailed() const
     return CQuotationViewBase::hasFailed() || haveFailed (highestMembers) || haveFailed (lowestMembers);
 }
 
-// Lists the shares with the highest and the lowest values in a column. The direction doesn't count, as the highest always come first.
+// Called when the user clicks the title of a column. The list then shows the shares of its sector with the highest and
+// the lowest values in this column. The wanted direction is ignored, as the highest always come first.
 void CTopCountComponent::sortByColumn (int columnId, bool)
 {
+    // The list can't be sorted by some columns, such as the code. They have no positive field number.
     const int field = getColumnFieldId (columnId);
-    if (field <= 0)                                      // The list can't be sorted by this column.
+    if (field <= 0)
         return;
     setSortField (field);
     requestMembers();
@@ -145,9 +151,11 @@ void CTopCountComponent::tabChanged (const TabEvent& tab)
         setBlock (tab.id);
 }
 
-// While the list is hidden, the market data library needn't keep its members in order.
+// Called by the toolkit when this panel is shown or hidden. It lists the best and the worst shares of a sector. While
+// it is hidden, these needn't be kept up to date.
 void CTopCountComponent::visibilityChanged()
 {
+    // Both are null if the sector is so small that all its shares are listed.
     for (auto* members : { highestMembers.get(), lowestMembers.get() })
         if (members != nullptr)
             members->list->setActive (isVisible());
@@ -165,32 +173,39 @@ void BlockTopListComponnet::tabChanged (const TabEvent& tab)
         reportElementClick ({ .page = "pc首页"_s, .element = homePage, .firstModule = "功能点击"_s, .secondModule = tab.text });
 }
 
-// On the home page, the usage records count what the user selects there; not the first row, which the program selects.
+// Called when a row is selected. If this list is on the home page, the usage records count what the user selects in it.
 void BlockTopListComponnet::rowSelected (int row)
 {
+    // The first selection doesn't count, as the program makes it. On other pages, countHomePageClick does nothing.
     const bool isFirstSelection = selectedCode.isEmpty();
     if (row >= 0 && ! isFirstSelection)
         countHomePageClick ("功能点击"_s, getCurrentTabText());
     CTopCountComponent::rowSelected (row);
 }
 
-// Opens the page of a security. On the home page, the usage records count from which tab.
+// Opens the page of a share from this list.
 void BlockTopListComponnet::openStock (const juce::String& code)
 {
+    // The usage records note from which tab of the home page it was opened.
     if (getPageTitle() == homePage)
         reportPageView (getCurrentTabText());
     CTopCountComponent::openStock (code);
 }
 
-// Makes the two lists that the settings describe, each with its own sector. They look as the user left them.
+// Builds this panel when its page opens: two lists side by side, each with the best and the worst shares of a sector.
+// The settings come from the page's file. What the user had changed in the lists is restored.
 void BlockTopDoubleComponnet::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
     const auto listSettings = readElements (settings, "blocks");
     if (listSettings.size() < 2)
         return;
+
+    // This is how the user left the page. If he hasn't been there before, all of it is empty.
     const auto formerState = getStateToRestore();
     const auto formerListStates = readElements (formerState, "Lists");
+
+    // Only one of the two lists has a selected row.
     listWithSelection = static_cast<size_t> (readInt (formerState, "ListWithSelection"));
     for (int i = 0; i < 2; ++i)
         makeList (static_cast<size_t> (i), listSettings[i], formerListStates[i]);
@@ -225,12 +240,14 @@ juce::var BlockTopDoubleComponnet::getPageState() const
     return makeObject ({ { "Lists", listStates }, { "ListWithSelection", static_cast<int> (listWithSelection) } });
 }
 
-// The lists stand side by side and have one frame line in common. The left list is a little wider.
+// Places the two lists of this panel side by side. The left one is a little wider.
 void BlockTopDoubleComponnet::resized()
 {
     constexpr int extraWidthOfLeftList = 3, frameWidth = 1;
     auto area = getLocalBounds();
     lists[0].setBounds (area.removeFromLeft (getWidth() / 2 + extraWidthOfLeftList));
+
+    // The right list begins on the frame of the left one, so that there is only one line between them.
     lists[1].setBounds (area.withLeft (area.getX() - frameWidth));
 }
 

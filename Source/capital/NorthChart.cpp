@@ -177,35 +177,48 @@ std::optional<double> NorthChart::getAmountInTitle() const
     return point != points.end() ? std::optional (getAmount (point->second, line)) : std::nullopt;
 }
 
-// The title: on the left the unit and an amount, and in the middle the channel and what the line shows.
+// Foreign investors trade through two channels, which lead to the exchanges in Shanghai and in Shenzhen. A chart shows
+// how much money has come through one channel today, and this draws its title.
 void NorthChart::paint (juce::Graphics& g)
 {
+    // At the left stands the unit of all amounts: 亿, a hundred million.
+    constexpr bool dotsIfCutOff = false;
     const juce::Rectangle<int> title (0, 12, getWidth(), 24);
     g.setColour (getSkinColour (skin::minute::legendText));
     g.setFont (makeYaHeiFont (16.0f));
-    drawText (g, "( 亿 )"_s, title.withTrimmedLeft (unitX), juce::Justification::centredLeft, false);
+    drawText (g, "( 亿 )"_s, title.withTrimmedLeft (unitX), juce::Justification::centredLeft, dotsIfCutOff);
+
+    // In the middle stand the channel and what the line shows: purchases less sales, or the net inflow of money.
     const auto channelName = data.channel.isShanghai ? "沪股通"_s : "深股通"_s;
     const auto lineName = line == NorthLine::netBuy ? "净买入"_s : "净流入"_s;
     g.setFont (makeYaHeiFont (20.0f));
-    drawText (g, channelName + lineName, title, juce::Justification::centred, false);
+    drawText (g, channelName + lineName, title, juce::Justification::centred, dotsIfCutOff);
+
+    // Behind the unit stands the amount at the cross-hair or, without a cross-hair, the latest one.
     if (const auto amount = getAmountInTitle())
     {
         g.setColour (getSkinColour (colourIdOfSign (*amount)));
         g.setFont (makeYaHeiFont (17.0f));
-        drawText (g, formatFixed (*amount / hundredMillion, 2) + "亿"_s, title.withTrimmedLeft (amountX), juce::Justification::centredLeft, false);
+        const auto amountArea = title.withTrimmedLeft (amountX);
+        drawText (g, formatFixed (*amount / hundredMillion, 2) + "亿"_s, amountArea, juce::Justification::centredLeft, dotsIfCutOff);
     }
 }
 
-// The time axis shows the time under the mouse, and the value axis the amount there.
+// The mouse has moved over a chart, which shows how much money foreign investors have brought in today. The axes show
+// the time and the amount at the mouse.
 void NorthChart::mouseMove (const juce::MouseEvent& event)
 {
     mousePosition = event.getPosition();
     timeAxis.showTimeAt (mousePosition.x - timeAxis.getX());
+
+    // Amounts belong to the area of the line, and to the axis at its left.
     const auto areaWithAmounts = view->getBounds().getUnion (valueAxis.getBounds());
     if (areaWithAmounts.contains (mousePosition))
         valueAxis.showValueAt (mousePosition.y - valueAxis.getY());
     else
         valueAxis.hideCursorValue();
+
+    // The cross-hair, two lines that cross at the mouse, follows also while it is hidden.
     cross.setPosition (cross.getLocalPoint (this, mousePosition).toFloat());
 }
 

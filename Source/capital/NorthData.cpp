@@ -14,9 +14,11 @@ using namespace northboundFunds;
 using NorthFeed = DataFeed<std::string, bool>;
 constexpr bool inShanghai = true, inShenzhen = false;
 
-// The news of what foreign investors have bought and sold today, in Shanghai or in Shenzhen.
+// Foreign investors trade through two channels, which lead to the exchanges in Shanghai and in Shenzhen. This feed
+// brings the news of how much they have bought and sold through one channel today.
 NorthFeed& getFeedOfAmounts (const NorthChannel& channel)
 {
+    // Each feed subscribes to the news with its first listener, and unsubscribes with its last.
     static NorthFeed shanghai { [] (auto callback) { subscribeText (inShanghai, callback); }, [] { unsubscribeText (inShanghai); } };
     static NorthFeed shenzhen { [] (auto callback) { subscribeText (inShenzhen, callback); }, [] { unsubscribeText (inShenzhen); } };
     return channel.isShanghai ? shanghai : shenzhen;
@@ -47,10 +49,12 @@ juce::var contentOf (const std::string& json)
     return readBool (data, "success", true) ? readNested (data, "nodeContent") : juce::var();
 }
 
-// The day's quota of a channel, and what was bought and sold. An amount that the exchange hasn't sent is 0.
-NorthAmounts readAmounts (const juce::var& object)
+// The exchange reports how much foreign investors have bought and sold today, and how much of a daily limit they have
+// used. This reads the amounts from the report. An amount that is missing there is 0.
+NorthAmounts readAmounts (const juce::var& report)
 {
-    const auto amount = [&] (const char* key) { return readDouble (object, key); };
+    // `balance` is what is left of the limit. `netIn` also counts money for orders that haven't led to a trade yet.
+    const auto amount = [&] (const char* key) { return readDouble (report, key); };
     return { .used = amount ("used_amt"), .balance = amount ("daily_amount_balance"), .limit = amount ("daily_amount_limit"),
              .total = amount ("total_amount"), .bought = amount ("buy_amount"), .sold = amount ("sell_amount"),
              .netBuy = amount ("net_buy"), .netIn = amount ("net_in") };
@@ -110,11 +114,15 @@ void NorthChartData::ask()
     question.ask ([this] (JsonCallback callback) { northboundFunds::getLine (channel.isShanghai, withoutChannel (callback)); });
 }
 
-// The exchange has answered with all minutes of the day so far, as a list like [{ "any name": { ... } }, { "any name": { ... } }].
+// A chart shows what foreign investors buy on a day, minute by minute. The exchange has answered with all minutes of
+// the day so far, and this adds them to the chart.
 void NorthChartData::dayArrived (const juce::var& answer)
 {
+    // Without a list, the answer reports an error.
     if (! answer["data"].isArray())
         return question.askAgainLater();
+
+    // Each minute is wrapped in an object of its own, under any name: [{ "any name": { ... } }, ...]
     for (const auto& element : readElements (answer, "data"))
     {
         auto* wrapper = element.getDynamicObject();
@@ -124,12 +132,14 @@ void NorthChartData::dayArrived (const juce::var& answer)
     onChanged();
 }
 
-// The exchange has sent the amounts of one minute. If earlier minutes are missing, all minutes of the day are asked for again.
+// A chart shows what foreign investors buy on a day, minute by minute. The exchange has sent the amounts of one minute.
 void NorthChartData::minuteArrived (const juce::var& point)
 {
     if (! addPoint (point))
         return;
     onChanged();
+
+    // If earlier minutes are missing, ask for the whole day again.
     if (lacksMinutes())
         question.askAgain();
 }
@@ -141,15 +151,18 @@ void NorthChartData::reload()
         question.askAgain();
 }
 
-// Adds the amounts of one minute. Returns false if they are incomplete, or of a day that is over.
-bool NorthChartData::addPoint (const juce::var& object)
+// A chart shows what foreign investors buy on a day, minute by minute. This adds the amounts that the exchange has sent
+// for one minute. Returns false if they are incomplete, or of a day that is over.
+bool NorthChartData::addPoint (const juce::var& amounts)
 {
-    const auto time = readInt64 (object, "unix_trade_time");
-    const bool isComplete = time > 0 && object.hasProperty ("net_buy") && object.hasProperty ("net_in");
+    const auto time = readInt64 (amounts, "unix_trade_time");
+    const bool isComplete = time > 0 && amounts.hasProperty ("net_buy") && amounts.hasProperty ("net_in");
     if (! isComplete || getBeijingDate (time) < dateOnShow)
         return false;
+
+    // The first minute of a new day removes those of the day before.
     startDayIfNew (time);
-    points[getStartOfMinute (time)] = { readDouble (object, "net_buy"), readDouble (object, "net_in") };
+    points[getStartOfMinute (time)] = { readDouble (amounts, "net_buy"), readDouble (amounts, "net_in") };
     return true;
 }
 
@@ -170,13 +183,17 @@ bool NorthChartData::lacksMinutes() const
     return timeOfDay != startOfAfternoon && ! points.contains (latestMinute - secondsPerMinute);
 }
 
-// The chart shows one day. As soon as anything of a new day comes, the minutes of the day before go.
+// A chart shows what foreign investors buy on a day, minute by minute. If this time belongs to a new day, the minutes
+// of the day before are removed.
 void NorthChartData::startDayIfNew (int64_t time)
 {
+    // Dates are numbers, such as 20240510, so a later date is larger.
     const int date = getBeijingDate (time);
     if (date <= dateOnShow)
         return;
     dateOnShow = date;
+
+    // If the chart was empty, nothing changes for it.
     const bool hadPoints = ! points.empty();
     points.clear();
     if (hadPoints)

@@ -108,25 +108,31 @@ public:
 
     void hideAmountsUntilFirstTrade() { isBeforeFirstTrade = true; repaint(); }
 
-    // Each amount stands to the right of its name. Before the first trade of a day, a dash takes its place.
+    // Draws how much foreign investors have bought and sold today, and how much more they may buy. Each of these
+    // amounts stands to the right of its name.
     void paint (juce::Graphics& g) override
     {
+        // A text that is too long is cut off, without dots at its end.
+        constexpr bool hasDots = false;
         g.setFont (font);
         for (size_t i = 0; i < std::size (items); ++i)
         {
             const auto& item = items[i];
             g.setColour (getSkinColour (skin::northbound::title));
-            drawText (g, item.name, places[i], juce::Justification::centredLeft, false);
+            drawText (g, item.name, places[i], juce::Justification::centredLeft, hasDots);
+
+            // On a new day, a dash stands in place of each amount until the first trade. As long as the exchange hasn't
+            // sent any amounts, there are only the names.
             if (isBeforeFirstTrade)
             {
                 g.setColour (getSkinColour (skin::northbound::flat));
-                drawText (g, dash, places[i], juce::Justification::centredRight, false);
+                drawText (g, dash, places[i], juce::Justification::centredRight, hasDots);
             }
             else if (amounts)
             {
                 const double amount = (*amounts).*item.amount;
                 g.setColour (getSkinColour (colourIdOf (item.tone, amount)));
-                drawText (g, formatAmount (amount), places[i], juce::Justification::centredRight, false);
+                drawText (g, formatAmount (amount), places[i], juce::Justification::centredRight, hasDots);
             }
         }
     }
@@ -143,16 +149,22 @@ public:
     }
 
 private:
-    // The width that each column needs for its names, question marks and amounts.
+    // The panel lists today's amounts of money in three columns. This measures how wide each column must be. An item
+    // has a name, perhaps a question mark, and an amount.
     std::array<int, columns> measureColumns() const
     {
+        // No amount is wider than this one. The unit 万 stands for 10,000.
         const int amountWidth = getTextWidth (font, "-9999.99万"_s);
         std::array<int, columns> widths {};
         for (size_t i = 0; i < std::size (items); ++i)
         {
+            // Some items have a question mark, which explains them.
             const int questionMarkWidth = items[i].explanation.isNotEmpty() ? textGap + questionSize + 2 : 0;
             const int itemWidth = getTextWidth (font, items[i].name) + questionMarkWidth + textGap + amountWidth;
-            widths[i % columns] = std::max (widths[i % columns], itemWidth);
+
+            // The items are numbered row by row.
+            const size_t column = i % columns;
+            widths[column] = std::max (widths[column], itemWidth);
         }
         return widths;
     }
@@ -189,7 +201,8 @@ private:
         }
     }
 
-    // Places the items of one column below each other. The items are numbered row by row.
+    // Places the items of one column below each other. The items are numbered row by row, so the next one in the column
+    // comes `columns` numbers later.
     void placeColumn (size_t column, juce::Rectangle<int> area)
     {
         const int rowHeight = getHeight() / rows;
@@ -220,7 +233,8 @@ NorthCapital::NorthCapital (const PanelContext& context) : BaseComponent (contex
 
 NorthCapital::~NorthCapital() = default;
 
-// Shows what foreign investors buy and sell in Shanghai or in Shenzhen, as the settings say.
+// This panel shows for how much money foreign investors buy and sell shares today. They trade through two channels,
+// which lead to the exchanges of Shanghai and Shenzhen. The settings say which one the panel shows.
 void NorthCapital::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
@@ -228,21 +242,30 @@ void NorthCapital::applyLayoutParams (const juce::var& settings)
         return;
     const bool isShanghai = (int) settings["model"] == 0;
     channel = isShanghai ? shanghaiChannel : shenzhenChannel;
+
+    // From now on, the panel shows the amounts, and each change of them.
     amountUpdates = std::make_unique<NorthAmountUpdates> (*channel, [this] (const NorthAmounts& amounts) { detail->showAmounts (amounts); });
+
+    // It also shows the name of the channel, and how many of its shares rise and fall.
     refreshNameAndCounts();
 }
 
-// Looks up the block of shares that foreigners may trade: its name, its number of shares, and its quote, which tells how many of them rise and fall.
+// Foreign investors trade through two channels. Each is open for a certain group of shares, which is called a block.
+// This looks up the name of the channel and the number of these shares, and follows how many of them rise and fall.
 void NorthCapital::refreshNameAndCounts()
 {
+    // The panel hasn't been told yet which channel to show.
     if (! channel)
         return;
+
     v1::stBlock block;
     if (v1::QZdata_GetBlockInfo (channel->blockCode, block))
     {
         channelName = juce::String (block.name);
         numShares = (int) block.members.size();
     }
+
+    // The quote is the exchange's latest report on the block. A hidden panel needs no new ones.
     if (isVisible())
         quote.setCode (channel->blockCode);
     else
@@ -318,9 +341,11 @@ void NorthCapital::drawShares (juce::Graphics& g, juce::Rectangle<int> area) con
     }
 }
 
-// How many of the channel's shares rise, stay and fall today. All are 0 as long as there is no quote.
+// Counts how many shares of a group have risen in price today, how many have stayed the same, and how many have fallen.
+// As long as nothing is known of today, all three numbers are 0.
 std::array<int, 3> NorthCapital::countShares() const
 {
+    // The quote is the exchange's latest report on the group. It only tells how many rise and fall.
     const auto quoteOfToday = getQuoteOfToday();
     const int rising = (int) quoteOfToday.rising, falling = (int) quoteOfToday.falling;
     const int unchanged = std::max (0, numShares - rising - falling);

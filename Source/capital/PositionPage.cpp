@@ -50,12 +50,15 @@ class Position_K::Position_Block final : public juce::Component
 public:
     explicit Position_Block (Position_K& chartOwner) : owner (chartOwner) { setInterceptsMouseClicks (false, false); }
 
-    // Cells under the candles show how much of one's capital to invest in shares, as advised on each day (仓位控制).
+    // The exchange advises each day which part of one's capital to hold in shares. Below a chart with the prices of
+    // these days, this shows the advice: each day has a column of cells, and each red cell stands for a tenth.
     void paint (juce::Graphics& g) override
     {
         auto area = getLocalBounds();
         g.setFont (makeYaHeiFont (16.0f));
         g.setColour (juce::Colour (0xff333333));
+
+        // The title means "how much to hold".
         drawText (g, "仓位控制"_s, area.removeFromTop (30), juce::Justification::centredLeft, false);
         drawScaleBehindCells (g, area);
         drawCells (g, area);
@@ -65,7 +68,8 @@ private:
     static constexpr int rows = 9, gapBetweenRows = 1;
     static float getCellHeight (juce::Rectangle<int> area) { return (float) (area.getHeight() - (rows - 1) * gapBetweenRows) / rows; }
 
-    // Each row of cells is a tenth of one's capital, from the bottom up. Dashed lines mark one, five and nine tenths, with their names at the right.
+    // For each day, a column of cells shows how much of one's money to hold in shares: from the bottom up, a cell for
+    // each tenth. This draws the scale behind them, which marks one, five and nine tenths.
     void drawScaleBehindCells (juce::Graphics& g, juce::Rectangle<int> area) const
     {
         constexpr int textHeight = 18, dashLength = 3, dashAndGap = 7;
@@ -73,13 +77,18 @@ private:
         const float rowHeight = getCellHeight (area) + gapBetweenRows;
         for (const int tenths : { 1, 5, 9 })
         {
-            const int y = area.getY() + (int) ((float) (rows - tenths) * rowHeight);
+            // The name of the mark stands at the right, for instance "五成仓" for five tenths. If there isn't enough room,
+            // it is cut off, without dots at its end.
+            constexpr bool hasDots = false;
+            const int topOfCell = area.getY() + (int) ((float) (rows - tenths) * rowHeight);
             g.setColour (greyText);
-            const juce::Rectangle<int> textArea (textX, y - textHeight / 2, getWidth() - textX, textHeight);
-            drawText (g, describePosition (tenths), textArea, juce::Justification::centredLeft, false);
+            const juce::Rectangle<int> textArea (textX, topOfCell - textHeight / 2, getWidth() - textX, textHeight);
+            drawText (g, describePosition (tenths), textArea, juce::Justification::centredLeft, hasDots);
+
+            // A dashed line leads to it.
             g.setColour (juce::Colours::black.withAlpha (0.1f));
             for (int x = 0; x < endOfLine; x += dashAndGap)
-                g.fillRect (x, y, dashLength, 1);
+                g.fillRect (x, topOfCell, dashLength, 1);
         }
     }
 
@@ -119,22 +128,30 @@ private:
 };
 
 //======================================================================================================================
-// The candles of the Shanghai index. Under each candle stands what was advised on its day.
+// A chart shows how the prices of shares in Shanghai have moved as a whole. Each day is drawn as a "candle", or bar.
+// Below it stands which part of one's capital the exchange advised to hold in shares on that day.
 Position_K::Position_K (PositionData& positionData) : data (positionData), adviceCells (std::make_unique<Position_Block> (*this))
 {
+    // The parts of the chart take over the colours when they are created.
     chart.colourProvider = positionChartColour;
     chart.createChildren();
     chart.getPriceAxis().prefersWholeNumbers = true;
     chart.setVisibleBarCount (numDays);
+
+    // The prices and the advice come later, and can change.
     chartChanges = chart.getData().changed.subscribe ([this] (int event) { chart.relayout (event); repaint(); });
     chart.setStockPeriod ("SH000001", dayBars);
     historyChanges = positionData.historyChanged.subscribe ([this] { repaint(); });
     addAndMakeVisible (chart);
     addAndMakeVisible (*adviceCells);
+
+    // The cross-hair, two lines that cross at the mouse, is hidden until the user double-clicks a candle.
     addChildComponent (crossHair);
     crossHairLabel.colourProvider = positionChartColour;
     crossHair.setColour (skin::kline::crossHair, juce::Colour (0xff505050));
     crossHair.addChildComponent (crossHairLabel);
+
+    // The Escape key hides it again.
     setWantsKeyboardFocus (true);
 }
 
@@ -147,16 +164,20 @@ int64_t Position_K::getTime (int candle) const
     return candle >= 0 ? bars.getBarTime (bars.getFirstIndex() + candle) : 0;
 }
 
-// The day of a candle and the advice of that day: "2024-05-10 五成仓". On some days there was no advice.
+// A chart of prices has a bar for each day, called a candle. This names the day of a candle, and how much of one's
+// money to hold in shares, as advised on that day: "2024-05-10 五成仓" means half of it.
 juce::String Position_K::describeCandle (int candle) const
 {
     const auto time = getTime (candle);
     const auto day = toText (toDay (time));
+
+    // On some days, there was no advice.
     const auto* advice = data.findRecord (time);
     return advice != nullptr ? day + " " + describePosition (advice->weightScore) : day;
 }
 
-// The title, and below the candles the days of the first and the last one.
+// A chart shows the prices of each day as a bar. This paints what stands around it: the title above, and the days of
+// the first and the last bar below.
 void Position_K::paint (juce::Graphics& g)
 {
     g.fillAll (juce::Colours::white);
@@ -175,7 +196,8 @@ void Position_K::paintOverChildren (juce::Graphics& g)
         drawFailure (g, chart.getBounds(), greyText);
 }
 
-// From top to bottom: the title, the candles with their price axis, the line with their days, and the advice.
+// A chart shows the prices of each day as a "candle". From top to bottom, this leaves room for a title, and places the
+// chart, a line with dates, and cells that show what was advised on each day.
 void Position_K::resized()
 {
     const auto content = getLocalBounds().reduced (30, 0).withTrimmedTop (titleHeight).withTrimmedBottom (5);
@@ -183,6 +205,8 @@ void Position_K::resized()
     adviceCells->setBounds (area.removeFromBottom (area.getHeight() * 2 / 7));
     dateArea = area.removeFromBottom (dateHeight);
     chart.setBounds (area);
+
+    // At the right, the chart has an axis with prices. The dates and the cross-hair only reach as far as the candles.
     const int widthOfCandles = chart.getChartArea().getRight();
     dateArea.setWidth (widthOfCandles);
     crossHair.setBounds (content.withWidth (widthOfCandles));
@@ -230,18 +254,25 @@ void Position_K::mouseDown (const juce::MouseEvent& event)
         hideCrossHair();
 }
 
-// A double click on a candle shows the cross-hair, or hides it. Of three quick clicks, the third one does nothing.
+// A chart of prices has a bar for each day, called a candle. A double click on a candle shows the cross-hair (two lines
+// that cross at the mouse), or hides it.
 void Position_K::mouseDoubleClick (const juce::MouseEvent& event)
 {
     const auto placeInChart = chart.getLocalPoint (this, event.getPosition());
     const auto placeAmongCandles = (placeInChart - chart.getChartArea().getPosition()).toFloat();
+
+    // To the right of the last candle, indexAt() returns -1.
     const int candle = chart.getCandleView().indexAt (placeAmongCandles.x);
     const bool isOnCandle = chart.getLocalBounds().contains (placeInChart) && candle >= 0;
+
+    // If the user clicks three times, the toolkit reports the third click as another double click. It is ignored.
     if (! event.mods.isLeftButtonDown() || ! isOnCandle || isThirdClick (event))
         return;
     const bool wasVisible = hideCrossHair();
     if (wasVisible)
         return;
+
+    // With the keyboard, this chart gets the Escape key, which also hides the cross-hair.
     crossHair.setVisible (true);
     crossHair.toFront (false);
     grabKeyboardFocus();
@@ -252,17 +283,21 @@ bool Position_K::keyPressed (const juce::KeyPress& key) { return key == juce::Ke
 void Position_K::focusLost (FocusChangeType) { hideCrossHair(); }
 
 //======================================================================================================================
-// The page: a banner with the latest advice, and below it the reasons and the history, which can be scrolled.
+// This page advises the user which part of his capital to hold in shares. A banner at the top shows the latest advice.
+// Below it, he can scroll through the reasons (`analysis`) and the advice of earlier days (`history`).
 PositionControl::PositionControl (const PanelContext& context) : BaseComponent (context)
 {
     scrolledContent.addAndMakeVisible (analysis);
     scrolledContent.addAndMakeVisible (history);
-    viewport.setViewedComponent (&scrolledContent, false);
-    viewport.setScrollBarsShown (true, false);
+    constexpr bool isDeletedByViewport = false, scrollsVertically = true, scrollsSideways = false;
+    viewport.setViewedComponent (&scrolledContent, isDeletedByViewport);
+    viewport.setScrollBarsShown (scrollsVertically, scrollsSideways);
     viewport.setScrollBarThickness (13);
     viewport.getVerticalScrollBar().setColour (juce::ScrollBar::thumbColourId, juce::Colour (0xffcacaca));
     addAndMakeVisible (banner);
     addAndMakeVisible (viewport);
+
+    // If the user comes back to the page, it will be scrolled to where he left it.
     scrollPositionToRestore = readInt (getStateToRestore(), "Place");
 }
 
@@ -284,13 +319,15 @@ void PositionControl::resized()
         viewport.setViewPosition (0, std::exchange (scrollPositionToRestore, 0));
 }
 
-// Lays out what can be scrolled. Its height comes first: it decides whether a scroll bar takes some of the width.
+// Lays out the part of the page that can be scrolled.
 void PositionControl::layOutScrolledContent()
 {
+    // The height comes first. It decides whether there is a scroll bar, which takes some of the width.
     const int height = std::max (leastContentHeight, viewport.getHeight());
     scrolledContent.setSize (scrolledContent.getWidth(), height);
     const int widthBesideScrollBar = viewport.getMaximumVisibleWidth();
     scrolledContent.setSize (widthBesideScrollBar, height);
+
     auto area = scrolledContent.getLocalBounds();
     analysis.setBounds (area.removeFromTop (analysisHeight));
     history.setBounds (area);

@@ -20,9 +20,11 @@ bool hasSelection (const juce::var& listState) { return readText (listState, "Co
 void setSelection (juce::var& listState, const juce::String& code) { listState.getDynamicObject()->setProperty ("Code", code); }
 }
 
-// A list of shares or sectors. Some columns show figures that quotes don't contain: each kind of list finds these figures itself.
+// A list of shares, or of groups of shares. Most columns show quotes, such as prices, which come from the exchange. The
+// other figures, such as sums over several days, are found by findFigure(), which each kind of list has.
 RankingView::RankingView (const PanelContext& context) : CQuotationViewWithResult (context)
 {
+    // Called when such a figure is needed. Returns false if the figure isn't known.
     model->valueProvider = [this] (const std::string& code, const std::string& columnKey, quote_data::stUserDefineItem& cell)
     {
         const auto figure = findFigure (code, columnKey);
@@ -45,7 +47,8 @@ void RankingView::prepareToSortMembersOf (const juce::String& blockId)
     setBlockToSort (isSectorListBlock (blockId) ? blockId : juce::String (AllSharesBlock));
 }
 
-// Makes the columns about money flows and margin trading wide enough for their long titles.
+// This list ranks shares. Its columns about money flows and about margin trading (buying with borrowed money, and
+// selling borrowed shares) have long titles, and are made wide enough for them.
 void RankingView::prepareTitles (std::vector<stTableColumn>& columns)
 {
     constexpr int borderAndSortArrow = 24;
@@ -55,7 +58,8 @@ void RankingView::prepareTitles (std::vector<stTableColumn>& columns)
     {
         const int category = columnCategoryOfKey (column.key);
         const bool isAboutMoneyFlows = category == fundFlowColumn || column.key == inflowOfPeriodColumn;
-        if (isAboutMoneyFlows || category == marginColumn)
+        const bool isAboutMarginTrading = category == marginColumn;
+        if (isAboutMoneyFlows || isAboutMarginTrading)
             column.width = std::max (column.width, getTextWidth (titleFont, column.title) + borderAndSortArrow);
     }
 }
@@ -126,14 +130,20 @@ void RankingPage::rememberListInUse()
         isSectorListInUse = getSectorList().hasKeyboardFocus (true);
 }
 
-// Shows the lists of the tab that the user has clicked. The keyboard then works in the upper list.
+// The user has clicked the tab bar of a page that ranks shares. Each tab has a list of shares or of sectors, which are
+// groups of shares. Below the sectors, a second list shows the shares of the selected one.
 void RankingPage::tabChanged (const TabEvent& tab)
 {
+    // What a tab lists is called a block. A click beside the tabs has none.
     const auto blockOfTab = findBlockOf (tab);
     if (blockOfTab.isEmpty())
         return;
+
+    // A click on the current tab ends a search, and tries again if a list couldn't be loaded.
     if (! isAlreadyShown (blockOfTab))
         showTab (blockOfTab);
+
+    // The user's keys now work in the upper list.
     useUpperList();
 }
 
@@ -144,11 +154,14 @@ bool RankingPage::isAlreadyShown (const juce::String& block) const { return bloc
 bool RankingPage::hasListFailed() const { return getShareList().hasFailed() || (tabHasSectors() && getSectorList().hasFailed()); }
 void RankingPage::focusListInUse() { findPanelForKeyboard().grabKeyboardFocus(); }
 
-// The list that the user's keys are for. During a search, this is always the list of shares.
+// This page ranks shares, and on some tabs also sectors (groups of shares, such as an industry). This returns the list
+// for which the user's keys are meant, or null if a search has found nothing and there is no list.
 BaseComponent* RankingPage::getMainInnerPanel() const
 {
     if (shownLists == Lists::none)
         return nullptr;
+
+    // During a search, the keys are always for the shares, otherwise for the list that the user has used last.
     const bool areKeysForSectors = shownLists == Lists::both && ! isSearching() && isSectorListInUse;
     return areKeysForSectors ? sectorPanel.get() : sharePanel.get();
 }
@@ -170,10 +183,14 @@ juce::var RankingPage::withListStates (juce::NamedValueSet pageState) const
     return makeObject (pageState);
 }
 
-// The state of the list of sectors. If the user has selected only a share, the sector of the selected share counts as selected.
+// This page lists sectors (groups of shares, such as an industry), and below them the shares of the selected sector.
+// This returns what the list of sectors needs in order to look the same when the user comes back to the page.
 juce::var RankingPage::getStateOfSectors() const
 {
     auto state = getSectorList().getListState();
+
+    // The state only names a sector that the user himself has selected. If he has selected a share instead, the sector
+    // of this share is added, so that its shares will be listed again.
     const bool isOnlyShareSelected = hasSelection (getShareList().getListState()) && ! hasSelection (state);
     if (isOnlyShareSelected)
         setSelection (state, getSectorOfSelectedShare());
@@ -216,9 +233,11 @@ void RankingPage::prepareForSectors() { getShareList().clear(); showLists (Lists
 
 void RankingPage::showAllShares() { showLists (Lists::onlyShares); getShareList().showMembersOf (blockIdOfTab); }
 
-// Lists the shares of the selected sector. If the user has searched for a share, only this share stays listed.
+// This page lists sectors (groups of shares, such as an industry), and below them the shares of the selected sector.
+// Another sector has been selected now.
 void RankingPage::sectorSelected (const juce::String& sector)
 {
+    // If the user has searched for a share, only this share stays listed.
     const bool isFoundShareListed = isSearching() && ! isSector (searchedCode);
     if (isFoundShareListed || sector.isEmpty())
         return;
@@ -250,11 +269,14 @@ void RankingPage::showFoundSector (const juce::String& sector, SearchIn scope)
     getSectorList().showFound ({ sector.toStdString() }, tab);
 }
 
-// Shows this share, and above it those of its sectors that are on the current tab. If there are none, the share isn't shown either.
+// The user has searched for a share on a tab that lists sectors (groups of shares, such as an industry). This shows the
+// share, and above it its sectors.
 void RankingPage::showSectorsOfShare (const std::string& code)
 {
     std::vector<v1::stBlock> sectorsOfShare;
     v1::QZdata_getRelationBlockWithObj (code, sectorsOfShare);
+
+    // Each tab has only sectors of one kind, for instance industries or regions.
     std::vector<std::string> sectorsOnTab;
     for (const auto& sector : sectorsOfShare)
     {
@@ -262,6 +284,8 @@ void RankingPage::showSectorsOfShare (const std::string& code)
         if (isOnTab)
             sectorsOnTab.push_back (sector.code);
     }
+
+    // Without a sector on this tab, the share isn't shown either, and the page says that nothing was found.
     if (sectorsOnTab.empty())
         return showLists (Lists::none);
     showLists (Lists::both);
@@ -269,7 +293,8 @@ void RankingPage::showSectorsOfShare (const std::string& code)
     getShareList().showFound ({ code }, AllSharesBlock);
 }
 
-// Shows only this share, if it is in the list of the current tab.
+// The user has searched for a share on a page that ranks shares. If it is in the list of the current tab, the list now
+// shows nothing else. If not, the page says that nothing was found.
 void RankingPage::showFoundShare (const std::string& code)
 {
     const auto sharesOnTab = findBlock (blockIdOfTab).members;
@@ -280,10 +305,14 @@ void RankingPage::showFoundShare (const std::string& code)
     getShareList().showFound ({ code }, blockIdOfTab);
 }
 
-// The base class makes both lists visible. If the tab shows only shares, the list of sectors is hidden again.
+// Shows or hides this page. It has two lists: one of sectors, which are groups of shares, and one of shares. Not every
+// tab of the page shows both.
 void RankingPage::setVisible (bool shouldBeVisible)
 {
     BaseComponent::setVisible (shouldBeVisible);
+
+    // The base class has made both lists visible. This hides again what the tab doesn't show. Until the page has read
+    // its settings, there are no lists.
     if (shouldBeVisible && sharePanel)
         showLists (shownLists);
 }

@@ -3,7 +3,8 @@
 
 #include <cstddef>
 
-// The first row whose member has this value; null when there is none. Texts are compared exactly.
+// Searches a fixed table: findRow (actions, &Action::name, "toPage") gives the first row whose `name` is "toPage", or
+// null. In texts, upper and lower case differ.
 template <typename Row, size_t size, typename Member, typename Value>
 constexpr const Row* findRow (const Row (&table)[size], Member Row::*member, const Value& value)
 {

@@ -75,9 +75,11 @@ void FuncParser::readNextToken()
     }
 }
 
-// Goes on behind an operator such as + or AND, and gives its opcode, which is also the kind of its token.
+// A formula is a small program that computes with prices. The compiler, which makes instructions of its text, has come
+// to an operator, such as + or >. This goes on behind it, and returns its opcode, the number of the instruction for it.
 int FuncParser::readOperator()
 {
+    // For operators, the kind of the token is the same number as the opcode.
     const int opcode = token.kind;
     readNextToken();
     return opcode;
@@ -93,12 +95,16 @@ void FuncParser::skipExpected (int kind, Code errorIfMissing)
     readNextToken();
 }
 
-// Adds an instruction to the formula, and gives its position there. A text that needs more instructions than a formula can have is too long.
+// A formula is a small program that computes with prices. The compiler makes instructions of its text. This adds one,
+// and returns its position among them.
 int FuncParser::emit (Instruction instruction)
 {
+    // The user reads that the text is too long, because he doesn't know of the instructions.
     if (formula.instructions.size() >= maxInstructions)
         throwError (textTooLong);
     formula.instructions.push_back (instruction);
+
+    // getPosition() is where the next instruction will be.
     return getPosition() - 1;
 }
 
@@ -114,30 +120,39 @@ size_t FuncParser::emitVariable (int opcode, size_t variableNumber, bool firstFl
     return static_cast<size_t> (position);
 }
 
-// The index of a quoted text in the formula's list of texts.
+// A formula is a small program that computes with prices. It can contain texts in quotation marks, which are kept in a
+// list. Returns the index of a text in this list, and adds it if it isn't there yet.
 uint32_t FuncParser::findOrAddText (const std::string& text)
 {
     const auto found = std::ranges::find (formula.texts, text);
+
+    // For a new text, this is already the index that it is about to get at the end of the list.
     const auto index = static_cast<uint32_t> (found - formula.texts.begin());
     if (found == formula.texts.end())
         formula.texts.push_back (text);
     return index;
 }
 
-// The index of a variable that gets a value.
+// A formula is a small program that computes with prices. Its text gives a value to a variable here, as in X := 5.
+// Returns the index of this variable in the list `variables`, and adds it if it isn't there yet.
 size_t FuncParser::findOrAddVariable (const std::string& name)
 {
     const auto found = std::ranges::find (variables, name, &CVariableTable::name);
+
+    // For a new variable, this is already the index that it is about to get at the end of the list.
     const auto index = static_cast<size_t> (found - variables.begin());
     if (found == variables.end())
         variables.push_back ({ .name = name });
     return index;
 }
 
-// The index of a variable that is read. It must have got a value further above.
+// A formula is a small program that computes with prices. Its text reads a variable here, and this returns the index of
+// the variable in the list `variables`.
 size_t FuncParser::findDefinedVariable (const std::string& name)
 {
     const auto found = std::ranges::find (variables, name, &CVariableTable::name);
+
+    // A variable can only be read if it has got a value further above in the text.
     if (found == variables.end() || ! found->isDefined)
         throwError (undefinedName);
     return static_cast<size_t> (found - variables.begin());

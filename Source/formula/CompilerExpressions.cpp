@@ -163,7 +163,8 @@ int FuncParser::compilePrimary()
     }
 }
 
-// Compiles the number that stands here in the formula's text into an instruction with this opcode.
+// A formula is a small program that computes with prices. The compiler, which makes instructions of its text, has come
+// to a number or a percentage. This adds an instruction with this opcode, which contains the number.
 void FuncParser::compileConstant (int opcode)
 {
     const float constant = token.value;
@@ -224,22 +225,27 @@ int FuncParser::compileName()
     return typeNumber;
 }
 
-// Compiles the reading of a variable, as PRICE, or of one of its elements, as PRICE[3]. Gives the type of the value.
+// A formula is a small program that computes with prices. Its text reads a variable here, as PRICE, or one element of
+// it, as PRICE[3]. This adds the instructions for that, and returns the type of the value, such as a number.
 int FuncParser::compileVariable()
 {
     const size_t index = findDefinedVariable (token.word);
     readNextToken();
     if (token.kind == Token::openSquareBracket)
         return compileElement (index);
+
+    // An array can only be read element by element.
     if (variables[index].isArray)
         throwError (syntaxError);
     emitVariable (opLoadVariable, index);
     return variables[index].valueType;
 }
 
-// Compiles the reading of one element of a variable, behind its name: [3]. Gives the type of the element.
+// A formula is a small program that computes with prices. Its text reads one element of a variable here, as in
+// PRICE[3]. This makes instructions of it, from the bracket on, and returns the type of the element.
 int FuncParser::compileElement (size_t index)
 {
+    // Arrays have elements, and so do series, which have a value for each day or other period of a price chart.
     if (! variables[index].hasElements())
         throwError (notAnArray);
     compileElementNumber();
@@ -255,15 +261,22 @@ void FuncParser::compileElementNumber()
     skipExpected (Token::closeSquareBracket, syntaxError);
 }
 
-// Compiles the call of a function, as MA (CLOSE, 5), and gives the type of the result.
+// A formula is a small program that computes with prices. Its text calls a function here, as in MA (CLOSE, 5), an
+// average of five prices. This adds the instructions for the call, and returns the type of its result.
 int FuncParser::compileCall (int functionId)
 {
     noteNeededData (functionId);
     readNextToken();
+
+    // The instructions that compute the arguments come before the call itself.
     const auto argumentTypes = compileArguments (functionId);
     const int resultType = getResultType (functionId, argumentTypes);
+
+    // The function can't be called with arguments of these types together.
     if (resultType == typeMismatch)
         throwError (wrongType);
+
+    // The id of a function is also the opcode of the instruction that calls it.
     emit ({ .opcode = functionId });
     return resultType;
 }
@@ -317,9 +330,12 @@ int FuncParser::compileArgumentVariable (int functionId)
     return typeNumber;
 }
 
-// Notes which market data beside prices a formula needs because it calls this function.
+// A formula is a small program that computes with prices. Some functions need further market data, and the file of a
+// formula tells which. This notes the data that the formula needs because it calls this function.
 void FuncParser::noteNeededData (int functionId)
 {
+    // Volume is how much was traded. Ticks are the single trades, with the offers at that time. Breadth is how many
+    // stocks have risen and fallen.
     static const auto dataOfFunctions = indexByFunction<uint16_t> ({
         { "VOL AMOUNT", CFormula::usesVolume },
         { "BUYVOL SELLVOL", CFormula::usesVolume | CFormula::usesTicks },
@@ -359,12 +375,16 @@ uint32_t FuncParser::getFieldOrThrow (Code errorIfUnknown)
     return static_cast<uint32_t> (field);
 }
 
-// Compiles a reference to another formula, such as "MA.MA1" (5), or to other data. Gives the type of the value.
+// A formula is a small program that computes with prices. Its text refers to another formula here, as in "MA.MA1" (5),
+// or to the prices of another stock. This adds the instructions for that, and returns the type of the value.
 int FuncParser::compileReference()
 {
+    // The reference stands in quotation marks. Arguments may follow in brackets.
     const Reference reference = readReference();
     const int argumentCount = compileReferenceArguments (reference);
     emitReference (reference, static_cast<uint32_t> (argumentCount));
+
+    // A series has a value for each day or other period of a price chart.
     return typeSeries;
 }
 
@@ -396,12 +416,17 @@ FuncParser::Reference FuncParser::readReference()
     return reference;
 }
 
-// Which kind of formula a word in a reference means, as in "SYSTEM.NAME". 0: none.
+// A formula, a small program that computes with prices, can refer to another one, as in "SYSTEM.NAME". The word before
+// the dot may tell what kind of formula that is. Returns this kind, or 0 if the word means none.
 static uint32_t findFormulaKind (const std::string& word)
 {
     const auto keyword = findKeyword (toUpperAscii (word));
+
+    // A formula of this kind selects stocks.
     if (keyword == Keyword::explorer)
         return reference_kinds::selection;
+
+    // A trading system is a formula that tells when to buy and to sell.
     return keyword == Keyword::system ? reference_kinds::trading : 0;
 }
 
@@ -425,21 +450,26 @@ void FuncParser::readReferencedName (Reference& reference)
     reference.record.name = name;
 }
 
-// Reads the part $FIELD of a reference "SECURITY$FIELD".
+// A formula is a small program that computes with prices, also with those of other stocks: "SH600000$CLOSE" means the
+// closing prices of the stock SH600000. This reads the part behind the $.
 void FuncParser::readQuoteField (Reference& reference)
 {
-    readNextToken();                                     // skips the $
+    // Goes on from the $ to the name of the field.
+    readNextToken();
     reference.fieldOrPeriod = getFieldOrThrow (dataMissing);
     reference.kind = reference_kinds::quoteField;
     readNextToken();
 }
 
-// Reads the part @FUNCTION of "LIBRARY@FUNCTION", a function from outside the program. It is stored like an output.
+// A formula, a small program that computes with prices, can refer to an extension, a function from outside this
+// program: "LIBRARY@FUNCTION". This reads the part behind the @. Such a reference never has a value.
 void FuncParser::readExtension (Reference& reference)
 {
     const std::string function = scanner.readReferenceName();
     if (function.empty())
         throwError (functionNameMissing);
+
+    // The name is stored where a reference to another formula has the name of an output, which is one of its results.
     reference.record.output = function;
     reference.kind = reference_kinds::extension;
     readNextToken();
@@ -459,8 +489,11 @@ void FuncParser::readFormulaOutput (Reference& reference)
         readPeriod (reference);
 }
 
+// A formula, a small program that computes with prices, can refer to an output of another one, which is one of its
+// results: "MA.MA1" means the output MA1 of the formula MA. This reads the part behind the dot.
 void FuncParser::readOutputName (Reference& reference)
 {
+    // Goes on from the dot to the name.
     readNextToken();
     if (token.kind != Token::name)
         throwError (syntaxError);

@@ -15,12 +15,16 @@ constexpr std::array<const char*, 4> signals { "ENTERLONG", "EXITLONG", "ENTERSH
 static bool isAssignmentSign (int tokenKind) { return tokenKind == Token::assign || tokenKind == Token::colon; }
 static bool isNumberOrText (int type) { return type == typeNumber || type == typeText; }
 
-// Compiles the next statement of a formula, such as an assignment or a loop.
+// A formula is a small program that computes with prices. This makes instructions of the next statement in its text,
+// such as an assignment or a loop.
 void FuncParser::compileStatement()
 {
+    // Statements can contain others. Without a limit, a text with too many levels would exhaust the stack.
     const Nesting nesting (nestingDepth);
     if (nesting.isTooDeep())
         throwError (syntaxError);
+
+    // A statement can also be a value alone. Then the value is an output, a result of the formula, without a name.
     if (token.kind != Token::name)
         return compileAnonymousOutput();
     const Meaning firstWord = getMeaning (token.word);
@@ -113,9 +117,11 @@ void FuncParser::compileAssignment()
     compileAttributes (variables[variableIndex].attributes);
 }
 
-// Notes the type of a variable that gets a value. An array can only get values of the type that it has.
+// A formula is a small program that computes with prices. Its text gives a value of this type, such as a number, to a
+// variable here. This notes the type of the variable.
 void FuncParser::setType (CVariableTable& variable, int type)
 {
+    // An array keeps the type that it has, and can't get values of another one.
     if (! variable.isArray)
         variable.define (type);
     else if (type != variable.valueType)
@@ -169,11 +175,14 @@ void FuncParser::compileAnonymousOutput()
     compileAttributes (variables[index].attributes);
 }
 
-// Reads the words behind a value that say how it's drawn: COLORRED, LINETHICK2. Commas before them may be left out.
+// A formula computes values for a price chart. Behind such a value, its text can say how the value is drawn, by words
+// such as COLORRED or LINETHICK2. This reads these words. The commas before them may be left out.
 void FuncParser::compileAttributes (OutputAttributes& attributes)
 {
+    // Formulas of this kind only colour the bars of the chart. This colour counts if the text names no other.
     if (formula.formulaType == formula_types::candleColours)
         attributes.colour = usualCandleColour;
+
     while (token.kind == Token::comma || isAtAttribute())
     {
         if (token.kind == Token::comma)
@@ -211,13 +220,16 @@ template <typename CompileItem> void FuncParser::compileList (CompileItem compil
 // INPUT: NAME (default, minimum, maximum, step), NAME (...): parameters that the user can change.
 void FuncParser::compileInput() { compileList ([this] { compileParameter(); }); }
 
-// Compiles one parameter of a formula, which the user can change: NAME (default, minimum, maximum, step). The last three numbers may be left out.
+// A formula is a small program that computes with prices. Its parameters are numbers that the user can change. This
+// reads one from its text: NAME (default, minimum, maximum, step). The last three numbers may be left out.
 void FuncParser::compileParameter()
 {
     auto& parameter = findOrAddParameter();
     readNextToken();
     skipExpected (Token::openParenthesis, syntaxError);
     parameter.defaultValue = readSignedNumber();
+
+    // Reads the last three numbers, as far as the text has them.
     readLimits (parameter);
     if (token.kind == Token::comma)
         throwError (tooManyLimits);
@@ -303,7 +315,8 @@ void FuncParser::compileDeclarations()
     emitMark (opDeclarationEnd);
 }
 
-// Compiles the declaration of a variable, NAME = value, or of an array, NAME[length] = value of each element.
+// A formula is a small program that computes with prices. Its text declares a variable here, by NAME = value, or an
+// array, by NAME[length] = value of each element. This makes instructions of the declaration.
 void FuncParser::compileDeclaration()
 {
     const size_t index = readVariableToSetOrFail();
@@ -311,7 +324,11 @@ void FuncParser::compileDeclaration()
         return compileArray (index);
     skipEqualSign();
     const int type = compileExpression();
+
+    // From here on, the text can read the variable.
     variables[index].define (type);
+
+    // When the formula runs, this instruction gives the variable its value.
     emitStore (index);
 }
 
@@ -350,9 +367,11 @@ void FuncParser::compileArray (size_t variableIndex)
     emitArrayFill (variableIndex);
 }
 
-// Reads the name of a variable that gets a value, and gives its index.
+// A formula is a small program that computes with prices. Its text must have the name of a variable here, which gets a
+// value, as X in X := 5. This goes on behind the name, and returns the index of the variable in the list `variables`.
 size_t FuncParser::readVariableToSetOrFail (Code errorIfNoVariable)
 {
+    // Any word without another meaning can be a variable, also a new one.
     if (token.kind != Token::name || getMeaning (token.word).kind != Meaning::variableOrUnknown)
         throwError (errorIfNoVariable);
     const size_t index = findOrAddVariable (token.word);
@@ -360,7 +379,8 @@ size_t FuncParser::readVariableToSetOrFail (Code errorIfNoVariable)
     return index;
 }
 
-// Goes on behind the sign between a variable and its value. Declarations and loops may have = instead of :=.
+// A formula is a small program that computes with prices. Its text declares a variable here, or begins a loop such as
+// FOR I = 1 TO 10 DO. This goes on behind the sign between the variable and its value, which may be = or :=.
 void FuncParser::skipEqualSign()
 {
     if (token.kind != Token::equal && token.kind != Token::assign)
@@ -423,29 +443,38 @@ void FuncParser::compileFor()
     endLoopWithJumpTo (positionOfCondition);
 }
 
-// Compiles the condition of a FOR loop: it goes on until its counter has passed the last count.
+// A formula is a small program that computes with prices. Its text has a loop here: FOR I = 1 TO 10 DO, for instance,
+// or FOR I = 10 DOWNTO 1 DO. This makes instructions that compare the counter I with the last number before each round.
 void FuncParser::compileForCondition (size_t counter, bool countsDown)
 {
     emitVariable (opLoadVariable, counter);
     compileNumberBeforeDo();
     emit ({ countsDown ? opGreaterEqual : opLessEqual });
+
+    // Leaves the loop when the counter has passed the last number.
     emitExitIfFalse();
 }
 
-// Compiles what a FOR loop repeats: its statement, and then a step of its counter, up or down by 1.
+// A formula is a small program that computes with prices. Its text has a loop here, such as FOR I = 1 TO 10 DO. This
+// makes instructions of what is repeated: a statement, and then a step of the counter I, up or down by 1.
 void FuncParser::compileStatementAndStep (size_t counter, bool countsDown)
 {
+    // The two marks do nothing when the formula runs, but belong to the format of formula files.
     emitMark (opBlockBegin);
     compileStatement();
     emitVariable (countsDown ? opDecrement : opIncrement, counter);
     emitMark (opBlockEnd);
 }
 
-// Begins a loop behind its first word, with an empty list of the jumps that will lead out of it.
+// A formula is a small program that computes with prices. The compiler, which makes instructions of its text, has come
+// to the first word of a loop, such as FOR. This prepares for the loop, and goes on behind the word.
 void FuncParser::beginLoop()
 {
+    // A loop can contain others, but only so many.
     if (jumpsOutOfLoops.size() >= maxOpenLoops)
         throwError (syntaxError);
+
+    // This new list is for the jumps out of the loop. Where they lead is only known at the end of the loop.
     jumpsOutOfLoops.emplace_back();
     readNextToken();
 }
@@ -458,14 +487,19 @@ void FuncParser::compileNumberBeforeDo()
     readNextToken();
 }
 
-// Compiles the part "counter = first" of a FOR loop. Gives the index of the counter among the variables.
+// A formula is a small program that computes with prices. Its text has a loop here, such as FOR I = 1 TO 10 DO. This
+// makes instructions of the part I = 1, and returns the index of the counter I in the list `variables`.
 size_t FuncParser::compileFirstCount()
 {
     const size_t counter = readVariableToSetOrFail();
     skipEqualSign();
     if (compileExpression() != typeNumber || variables[counter].isArray)
         throwError (syntaxError);
+
+    // From here on, the text can read the counter.
     variables[counter].define (typeNumber);
+
+    // When the formula runs, this instruction gives the counter its first value.
     emitStore (counter);
     return counter;
 }
@@ -480,12 +514,15 @@ void FuncParser::emitExitIfFalse()
 // Adds a jump to what follows the innermost loop.
 void FuncParser::emitJumpOutOfLoop (int opcode) { jumpsOutOfLoops.back().push_back (emit ({ opcode })); }
 
-// Ends a loop with a jump back to its condition. All jumps out of the loop lead to what follows.
+// A formula is a small program that computes with prices. The compiler, which makes instructions of its text, has come
+// to the end of a loop. This adds the jump back to the loop's condition.
 void FuncParser::endLoopWithJumpTo (int positionOfCondition)
 {
     emit ({ opJump, static_cast<uint32_t> (positionOfCondition) });
-    for (const int jump : jumpsOutOfLoops.back())
-        makeJumpLeadHere (jump);
+
+    // Only now it's known where the loop ends. All jumps out of it get the position of the next instruction.
+    for (const int positionOfJump : jumpsOutOfLoops.back())
+        makeJumpLeadHere (positionOfJump);
     jumpsOutOfLoops.pop_back();
 }
 

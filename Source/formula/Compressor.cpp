@@ -135,13 +135,17 @@ public:
         countSymbol (symbol);
     }
 
-    // Reads the next symbol of an adaptive Huffman code, in which symbols get shorter codes the more often they occur.
+    // Reads the next symbol of a compressed text. Symbols are the leaves of a Huffman tree, and the code of each is the
+    // way to it. The more often a symbol occurs, the shorter its way becomes.
     size_t read (BitReader& reader)
     {
+        // Follows the code from the root to a leaf. Each bit chooses one of two children.
         unsigned node = root;
         while (! sortedNodes[node].isLeaf())
             node = reader.readBit() ? sortedNodes[node].secondChild : sortedNodes[node].firstChild;
         const size_t symbol = sortedNodes[node].symbol;
+
+        // Changes the tree just as it was changed behind this symbol when the text was compressed.
         countSymbol (symbol);
         return symbol;
     }
@@ -159,11 +163,14 @@ private:
 
     bool isSecondChild (unsigned node) const { return node != sortedNodes[parents[node]].firstChild; }
 
-    // Writes the way from the root of the Huffman tree to a node: 0 for each first child, 1 for each second child.
+    // Compressed texts consist of codes. A code is the way from the root of a Huffman tree to one of its nodes: 0 for
+    // each first child on the way, 1 for each second child. This writes the code of a node.
     void writePathTo (unsigned node, BitWriter& writer) const
     {
         if (node == root)
             return;
+
+        // The way to the parent comes first.
         writePathTo (parents[node], writer);
         writer.putBit (isSecondChild (node));
     }
@@ -189,9 +196,12 @@ private:
             increaseFrequency (parents[node]);
     }
 
-    // Moves a node behind all others with the same frequency, and gives its new place in the sorted list.
+    // To compress texts, a Huffman tree gives frequent symbols short codes. Its nodes are in a list, which must stay
+    // sorted by frequency. So before the frequency of a node grows, the node changes places with the last one that is
+    // just as frequent.
     unsigned moveBehindEqualNodes (unsigned node)
     {
+        // The list ends with the root.
         unsigned newPlace = node;
         while (newPlace != root && sortedNodes[newPlace + 1].frequency == sortedNodes[node].frequency)
             ++newPlace;
@@ -208,10 +218,14 @@ private:
         updateLinksTo (node2);
     }
 
-    // Halves how often each symbol was counted, so that later ones count more, and builds the Huffman tree anew.
+    // To compress texts, a Huffman tree gives frequent symbols short codes. From time to time, this halves how often
+    // each symbol was counted, so that later ones count more, and builds the tree anew.
     void halveFrequencies()
     {
+        // Only the leaves of the tree stand for symbols.
         std::erase_if (sortedNodes, [] (const Node& node) { return ! node.isLeaf(); });
+
+        // Rounds up, so that no frequency becomes 0.
         for (auto& leaf : sortedNodes)
             leaf.frequency -= leaf.frequency / 2;
         buildTreeAboveLeaves();
@@ -240,9 +254,11 @@ private:
         sortedNodes.insert (place, { .frequency = frequency, .firstChild = firstChild, .secondChild = secondChild });
     }
 
-    // Notes where in the list a node stands: as the leaf of its symbol, or as the parent of its two children.
+    // To compress texts, a Huffman tree gives frequent symbols short codes. Its nodes are in a list, and refer to each
+    // other by their places there. A node has come to this place, so this corrects what refers to it.
     void updateLinksTo (unsigned place)
     {
+        // A leaf stands for a symbol. Any other node is the parent of two.
         const Node& node = sortedNodes[place];
         if (node.isLeaf())
             leafOfSymbol[node.symbol] = place;
@@ -342,12 +358,17 @@ private:
             ringBuffer[windowSize + place] = byte;
     }
 
-    // Adds a place of the text to the search tree, and finds the longest match with the places that are already there.
+    // To compress a text, parts that have stood in it before are replaced by references. This finds the longest earlier
+    // match for the text that begins at this place, and adds the place itself for later searches.
     void addPlaceAndFindMatch (int place)
     {
+        // Forgets the match of the place before, and what stood at this place of the ring buffer earlier.
         match = {};
         nodes[place] = {};
-        addToTreeAndFindMatch (treeOfByte[ringBuffer[place]], place);
+
+        // The places are in search trees, one for each byte with which a match can begin.
+        int& rootOfTree = treeOfByte[ringBuffer[place]];
+        addToTreeAndFindMatch (rootOfTree, place);
     }
 
     // Finds the longest match for a place in a text that is compressed: an earlier place where the same bytes stand.
@@ -381,17 +402,25 @@ private:
         return static_cast<int> (std::mismatch (bytes, bytes + maxMatchLength, ringBuffer + place2).first - bytes);
     }
 
-    // Removes a node from its binary search tree, if it is in one.
+    // To compress a text, its repeated parts are looked up in binary search trees, in which each node is a place of the
+    // text. This removes a node from its tree, if it is in one.
     void removeFromTree (int node)
     {
         if (! nodes[node].isInTree())
             return;
+
+        // A single child takes the place of the node, with all that is below it. Without children, the place gets
+        // empty.
         if (nodes[node].left == none)
             replaceSubtree (node, nodes[node].right);
         else if (nodes[node].right == none)
             replaceSubtree (node, nodes[node].left);
         else
-            replaceNode (node, takeLastNode (nodes[node].left));
+        {
+            // The node just before this one in the tree's order takes its place. So the order stays right.
+            const int nodeBefore = takeLastNode (nodes[node].left);
+            replaceNode (node, nodeBefore);
+        }
     }
 
     // Removes the last node in the order of a binary search tree, and gives this node.
@@ -444,15 +473,20 @@ private:
     Node nodes[windowSize + 1];                       // for each place in the ring buffer
 };
 
-// Writes the next byte, or how many earlier bytes are repeated and how far back they stand.
+// Compresses the next part of a text. If the same bytes have stood further above, this writes how many are repeated,
+// and how far back they stand. Otherwise, it writes the next byte.
 void compressNext (MatchFinder& finder, SymbolTree& tree, BitWriter& writer)
 {
     const Match match = finder.getMatch();
+
+    // To repeat only one or two bytes isn't worth it.
     if (match.length < minMatchLength)
     {
         tree.write (finder.getByte(), writer);
         return finder.advance (1);
     }
+
+    // The tree gives frequent symbols short codes. Both bytes and lengths are symbols, with different numbers.
     tree.write (lengthToSymbol (static_cast<size_t> (match.length)), writer);
     writeDistance (static_cast<size_t> (match.distance), writer);
     finder.advance (match.length);
@@ -491,11 +525,15 @@ std::string expandText (std::string_view source, size_t length)
 
 }
 
-// Compresses a text: repeated parts are replaced by references to earlier ones, and all is written in a Huffman code. The text's length comes first.
+// Compresses a text for a file. It may consist of any bytes. Repeated parts are replaced by references to earlier ones,
+// and what is frequent gets short codes.
 std::string lzhufCompress (std::string_view text)
 {
+    // The result begins with the length of the text, as four bytes.
     const auto textLength = static_cast<uint32_t> (text.size());
     BitWriter writer { std::string (reinterpret_cast<const char*> (&textLength), sizeof (textLength)) };
+
+    // The tree has the codes, and the finder looks for repeated parts.
     SymbolTree tree;
     MatchFinder finder (text);
     while (! finder.isAtEnd())

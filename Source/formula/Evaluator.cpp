@@ -50,22 +50,31 @@ void Evaluator::setBars (Bars newBars)
     barFields.clear();
 }
 
-// Fetches the bars of a security and all else that formulas may ask about it.
+// Formulas are small programs that compute with the prices of a security, such as a stock. This chooses the security,
+// and fetches all that they may ask about it. Without a data source, there is nothing to fetch.
 void Evaluator::setSecurity (const std::string& newCode, int newPeriod)
 {
     code = newCode;
     period = newPeriod;
     security = dataSource != nullptr ? dataSource->getSecurityInfo (code) : SecurityRecord();
+
+    // Each bar has the prices of one period, such as a day.
     setBars (dataSource != nullptr ? dataSource->getBarSeries (code, period) : Bars());
+
+    // How the price compares with the company's earnings.
     extra = dataSource != nullptr ? dataSource->getExtraSeries (code) : ExtraSeries();
 }
 
-// Runs a formula, with these arguments for its first parameters. Gives 0 for success, or the code of the error that ended the run.
+// A formula is a small program that computes with prices. This runs one, with these arguments for its first parameters.
+// Returns 0 for success, or the code of the error that ended the run.
 int Evaluator::runWith (const CFormula& formulaToRun, RunContext& contextToUse, std::span<const double> arguments)
 {
+    // A formula can run others. They share the context, which limits the time and memory that they take together.
     beginRun (formulaToRun, contextToUse);
     results.clear();
     resultCode = computeResults (arguments);
+
+    // After an error, some results may be there already.
     if (resultCode != 0)
         results.clear();
     endRun();
@@ -138,7 +147,8 @@ void Evaluator::execute()
     }
 }
 
-// Carries out one instruction. It takes values from the stack, and leaves its result there.
+// A formula is a small program that computes with prices. It was compiled into instructions, and this carries out one
+// of them. Most take values from the top of a stack, and leave their result there.
 void Evaluator::executeOne (const Instruction& instruction)
 {
     switch (instruction.opcode)
@@ -161,6 +171,7 @@ void Evaluator::executeOne (const Instruction& instruction)
         case opJump:          return jumpTo (instruction.operand);
         case opJumpIfNot:     return jumpIfFalse (instruction);
         default:
+            // Some opcodes only mark where a block or a loop begins or ends. Each other one is the id of a function.
             if (! hasNoEffect (instruction.opcode))
                 callFunction (instruction.opcode);
     }
@@ -191,12 +202,15 @@ void Evaluator::executeOperator (int opcode)
     push (applyOperator (opcode, left, right));
 }
 
-// Puts a value on the stack. A text counts much towards the memory limit, as formulas copy it again and again.
+// A formula is a small program that computes with prices. When it runs, its values are on a stack. This adds one, or
+// ends the run if the stack is full.
 void Evaluator::push (Value value)
 {
-    constexpr double bytesPerCharacter = 20;
     if (stack.size() >= maxStack)
         throw Failure { stackFull };
+
+    // A run may take only so much memory. Texts count much towards this limit, as formulas copy them again and again.
+    constexpr double bytesPerCharacter = 20;
     countTowardsMemoryLimit (bytesPerCharacter * static_cast<double> (value.text.size()));
     stack.push_back (std::move (value));
 }
@@ -209,13 +223,18 @@ void Evaluator::useUp (double& allowance, double amount)
         throw Failure { runFailed };
 }
 
-// Called each time a loop begins again. The run ends when its loops have taken more than 0.6 seconds of computing.
+// Formulas are small programs that users write, so one may contain an endless loop. This is called each time a loop
+// begins again, and ends the run when its loops have taken too long.
 void Evaluator::limitLoopTime()
 {
-    constexpr double longestTime = 0.6;
+    constexpr double longestSeconds = 0.6;
+
+    // Only the time counts in which this thread really computes, and not that for which it waits.
     const double now = getThreadTime();
+
+    // The first loop sets the deadline, which counts for all loops of the run.
     if (! context->loopDeadline)
-        context->loopDeadline = now + longestTime;
+        context->loopDeadline = now + longestSeconds;
     if (now > *context->loopDeadline)
         throw Failure { runFailed };
 }
@@ -228,9 +247,11 @@ Value Evaluator::pop()
     return value;
 }
 
-// Takes the top value from the stack. A lazy series stays lazy.
+// A formula is a small program that computes with prices. When it runs, its values are on a stack. This takes the top
+// one. If that is a series of numbers that nobody has needed yet, they stay uncomputed.
 Value Evaluator::popUncomputed()
 {
+    // The instructions of a damaged formula may ask for more values than there are.
     if (stack.empty())
         throw Failure { runFailed };
     Value value = std::move (stack.back());
@@ -241,19 +262,24 @@ Value Evaluator::popUncomputed()
 // Takes the number of an element from the stack. The first element has the number 1 in formulas, and the index 0 here.
 int Evaluator::popIndex() { return roundCount (popNumber()) - 1; }
 
-// The variable with this number. A damaged formula may ask for a variable that doesn't exist: then the run ends.
+// Returns a variable of the running formula, a small program with which the user computes lines for a chart.
 Evaluator::Variable& Evaluator::getVariable (int number)
 {
     const auto index = static_cast<size_t> (number);
+
+    // A damaged formula may ask for a variable that doesn't exist. This ends its run.
     if (index >= variables.size())
         throw Failure { runFailed };
     return variables[index];
 }
 
-// The variable with this number, which gets a value now. The variables up to the last one with a value count as used.
+// Returns the variable to which the running formula is about to give a value. As formulas may end early,
+// `usedVariableCount` tells up to which variable there are values. The chart shows no others.
 Evaluator::Variable& Evaluator::getVariableToSet (int number)
 {
     const auto index = static_cast<size_t> (number);
+
+    // A damaged formula may use more variables than it declares.
     if (index >= variables.size())
         variables.resize (index + 1);
     usedVariableCount = std::max (usedVariableCount, index + 1);
@@ -301,10 +327,14 @@ void Evaluator::checkBarInSeries (const Value& value, int bar)
         throw Failure { outOfRange };
 }
 
-// Gives a variable the value on top of the stack, or the drawing that was just made.
+// Carries out an assignment in a user's formula, such as X := CLOSE. The new value lies on a stack, where the
+// formula's earlier steps have left it.
 void Evaluator::storeVariable (const Instruction& instruction)
 {
     auto& variable = getVariableToSet (instruction.index());
+
+    // There are three cases: X[3] := 5 changes only one element of X. After X := DRAWTEXT (...), X stands for the text
+    // that was just drawn. Anything else is an ordinary value.
     if (instruction.elementFlag())
         storeElement (variable);
     else if (hasJustDrawn())
@@ -313,10 +343,13 @@ void Evaluator::storeVariable (const Instruction& instruction)
         variable.setValue (popForVariable());
 }
 
-// Takes the new value of a variable from the stack. A value that would be slow to read is computed now.
+// Takes the new value of a formula's variable from the stack. It may be a series, with one value for each day of a
+// chart, that hasn't been computed yet. This is done now, because the formula may read the variable many times.
 Value Evaluator::popForVariable()
 {
     Value value = popUncomputed();
+
+    // Some series only repeat another one, shifted by some days. Reading them from there is just as fast.
     if (! isFastToRead (value))
         finishComputing (value);
     return value;
@@ -362,12 +395,15 @@ void Evaluator::setElementOfSeries (Value& value, int bar, double number)
     value.series->values[static_cast<size_t> (bar)] = number;
 }
 
-// Makes an array of numbers or texts. Its length lies on the stack.
+// Makes an array that a user's formula declares, such as A[10]. The length lies on the stack, where the formula's
+// earlier steps have left it. An impossible length ends the formula.
 void Evaluator::declareArray (const Instruction& instruction)
 {
     const int length = roundCount (popNumber());
     if (length < 1 || length > maxArrayLength)
         throw Failure { runFailed };
+
+    // In this instruction, the flag means that the elements are texts.
     auto& array = getVariableToSet (instruction.index());
     if (instruction.elementFlag())
         array.makeTexts (static_cast<size_t> (length));
@@ -376,13 +412,18 @@ void Evaluator::declareArray (const Instruction& instruction)
     countTowardsMemoryLimit (static_cast<double> (array.countBytes()));
 }
 
-// Gives all elements of a new array the value on top of the stack.
+// Gives all elements of a new array their first value, such as the 0 in A[10] = 0. This value lies on the stack, where
+// the earlier steps of the user's formula have left it.
 void Evaluator::fillArray (const Instruction& instruction)
 {
     const Value value = pop();
     auto& array = getVariable (instruction.index());
+
+    // Only a damaged formula names a variable that isn't an array. This ends its run.
     if (! array.isArray)
         throw Failure { runFailed };
+
+    // Each element gets its own copy of a text.
     if (array.holdsTexts())
         countTowardsMemoryLimit (static_cast<double> (value.text.size() * array.texts.size()));
     array.setAllElements (value);
@@ -421,7 +462,8 @@ Evaluator::Series Evaluator::makeConstant (double number, int firstBar)
     return series;
 }
 
-// The series for whoever wants to change it: a copy, if others hold the series, too.
+// A series has one value for each bar of a chart, such as a day, and several variables of a formula may share it. This
+// returns a series that the caller may change: a copy if others hold it, too, so that theirs stays as it is.
 Evaluator::Series Evaluator::copyIfShared (const Series& series)
 {
     if (! isShared (series))

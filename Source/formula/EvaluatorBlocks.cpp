@@ -78,13 +78,14 @@ struct Calculation
     std::vector<Step> steps;
     int firstBar = 0;                                 // the first bar that has a value
 
-    // How to compute an operator such as +. In reverse Polish notation, it comes after its operands.
-    static Calculation makeOperator (const Step& lastStep, std::initializer_list<const Value*> operands)
+    // Describes how to compute an operator of a user's formula later, such as the + of A + B. The steps are in "reverse
+    // Polish notation": first the operands A and B, and then the operator.
+    static Calculation makeOperator (const Step& operatorStep, std::initializer_list<const Value*> operands)
     {
         Calculation result;
-        for (const Value* value : operands)
-            result.addOperand (*value);
-        result.steps.push_back (lastStep);
+        for (const Value* operand : operands)
+            result.addOperand (*operand);
+        result.steps.push_back (operatorStep);
         return result;
     }
 
@@ -138,11 +139,14 @@ bool Evaluator::isFastToRead (const Value& value) { return value.calculation != 
 // Whether there are so many bars that it's faster to compute several operators together.
 bool Evaluator::hasManyBars() const { return barCount >= fewestBars; }
 
-// Makes a series that is computed when somebody needs it. Gives nothing if that takes too many steps.
+// Makes a series, with one value for each bar (such as a day) of a chart, that is only computed when somebody needs it.
+// Returns nothing if the calculation has too many steps for that. Then the caller computes it at once.
 std::optional<Value> Evaluator::computeLater (Calculation calculation)
 {
     if (calculation.steps.size() > mostSteps)
         return {};
+
+    // A user's formula may only compute so many values. These count already now.
     countTowardsWorkLimit (barCount);
     Value series;
     series.calculation = std::make_shared<const Calculation> (std::move (calculation));

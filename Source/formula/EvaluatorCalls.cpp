@@ -208,9 +208,12 @@ Value Evaluator::computeOrReuseResult (int id, Arguments arguments)
     return result;
 }
 
-// Keeps the result of a call for later calls. As loops may make any number of calls, old ones are forgotten.
+// Keeps the result of a function that a user's formula has called, such as MA (CLOSE, 5). If the formula makes the same
+// call again, it needn't be computed again.
 void Evaluator::rememberCall (KnownCall call)
 {
+    // A loop may make any number of different calls. So that they don't fill the
+    // memory, all are forgotten now and then.
     constexpr size_t mostKnownCalls = 64;
     if (knownCalls.size() >= mostKnownCalls)
         knownCalls.clear();
@@ -270,10 +273,14 @@ const KernelRow* Evaluator::findKernelFor (int id, Arguments arguments)
     return nullptr;
 }
 
-// Computes a function for all bars, and counts the computed values towards the formula's work limit.
+// Computes a function of a user's formula for all bars of a chart. A bar is one period, such as a day, and a kernel is
+// the code that computes one function.
 Value Evaluator::runKernel (const KernelRow& kernel, const KernelCall& call)
 {
+    // Some functions read many values for each result, such as those of the last 20 days. These are called a window.
     const double valuesPerBar = kernel.readsWindows ? getLongestWindow (kernel, call) : 1;
+
+    // Ends the formula if it has computed too much, so that it can't hold up the program.
     countTowardsWorkLimit (barCount * valuesPerBar);
     return computeSeries (kernel, call);
 }

@@ -5,9 +5,10 @@
 
 namespace {
 
-// Computes a value for each bar from the first one on.
+// Computes a value for each bar of a chart, such as a day, from `firstBar` on.
 template <typename GetValue> void fill (double* out, int firstBar, int barCount, GetValue getValue)
 {
+    // Tells the compiler that no value depends on another, so that it may compute several at once.
     VECTORISE_LOOP
     for (int bar = firstBar; bar < barCount; ++bar)
         out[bar] = getValue (bar);
@@ -91,12 +92,13 @@ Value Evaluator::applyToSeries (int operation, Value& left, Value& right)
     return result;
 }
 
-// Gives a series for a result: one of these two if nobody else needs it, or else a new one.
+// An operator such as + needs a series for its result, with room for one value for each day of a chart. To save memory,
+// the result may overwrite one of the two operands, if nobody else needs that any more.
 Evaluator::Series Evaluator::reuseOrMakeSeries (const Value& left, const Value& right)
 {
-    for (const auto* value : { &left, &right })
-        if (value->isSeries() && ! isShared (value->series))
-            return value->series;
+    for (const auto* operand : { &left, &right })
+        if (operand->isSeries() && ! isShared (operand->series))
+            return operand->series;
     return makeSeries();
 }
 
@@ -120,19 +122,24 @@ Value Evaluator::applyOrToSeries (Value& left, Value& right)
     return applyToSeries (opOr, left, right);
 }
 
-// Lets a series start at another bar. If that is an earlier one, zeros fill the gap.
+// A series has one value for each bar of a chart, such as a day, but may begin later than the chart. This lets it begin
+// at another bar. If that is an earlier one, zeros fill the gap.
 void Evaluator::setStartAndAddZeros (Series& series, int newStart)
 {
+    // A series without any values counts as beginning after the last bar.
     const int oldStart = series->isValid() ? series->firstValid : barCount;
     if (newStart == oldStart)
         return;
+
+    // Others that hold the same series keep it as it was.
     series = copyIfShared (series);
     for (int bar = newStart; bar < oldStart; ++bar)
         series->values[static_cast<size_t> (bar)] = 0;
     series->firstValid = newStart;
 }
 
-// Joins or compares two texts, or removes the right text from the left one. Other operators leave the left text as it is.
+// Applies an operator of users' formulas to two texts: + joins them, and - removes the right one wherever it stands in
+// the left one. Comparisons give 1 or 0. Operators without a meaning for texts give the left one.
 Value Evaluator::combineTexts (int operation, const Value& left, const Value& right) const
 {
     switch (operation)

@@ -27,21 +27,26 @@ void setAttributes (const FormulaResult& result, const OutputAttributes& attribu
 
 bool isGiven (double value) { return value > 0.000001; }         // a signal is 1 at the bars where it is given, else 0
 
-// Removes repeated signals: after a signal to buy, the next one only counts after a signal to sell, and the other way round.
+// Users' formulas give signals to buy and to sell. Once a signal was given, it only counts again after the opposite
+// one. This removes all repetitions from `signal`, by setting them to 0.
 void removeRepetitions (CDataArray& signal, const CDataArray& opposite)
 {
     if (! signal.isValid() || ! opposite.isValid())
         return;
-    bool wasGiven = false;
+
+    // Go through the bars of the chart (days, for example).
+    bool wasGivenSinceOpposite = false;
     for (int bar = signal.firstValid; bar < signal.size; ++bar)
     {
         auto& value = signal.values[static_cast<size_t> (bar)];
-        if (isGiven (value) && wasGiven)
+        if (isGiven (value) && wasGivenSinceOpposite)
             value = 0;
         else if (isGiven (value))
-            wasGiven = true;
+            wasGivenSinceOpposite = true;
+
+        // From the next bar on, the signal counts again.
         if (isGiven (opposite.getValue (bar)))
-            wasGiven = false;
+            wasGivenSinceOpposite = false;
     }
 }
 
@@ -76,16 +81,20 @@ void Evaluator::collectResults()
         completeSignals();
 }
 
-// Adds an output of the formula to the results, with the name and colour that the formula gives it.
+// Adds an output of a user's formula, such as a line, to what the chart will show. The formula's text
+// also says how the output is called and drawn.
 void Evaluator::addOutput (Variable& variable)
 {
     const size_t outputNumber = results.size();
     results.push_back (makeResult (variable));
+
+    // The formula describes its outputs in the same order. Only a damaged one has too few descriptions.
     if (outputNumber < formula->outputs.size())
         setAttributes (results.back(), formula->outputs[outputNumber]);
 }
 
-// Gives what charts show of a variable: a drawing or a line.
+// When a user's formula has ended, the chart shows what its variables hold. This turns one variable into what is shown:
+// a drawing, such as a text on the chart, or else a line.
 FormulaResult Evaluator::makeResult (Variable& variable)
 {
     if (variable.holdsDrawing())
@@ -95,13 +104,19 @@ FormulaResult Evaluator::makeResult (Variable& variable)
     return { .line = line, .draw = nullptr };
 }
 
-// Gives a line of the chart a series of its own, which is empty if there is no value to draw.
+// Turns a result of a user's formula into a line for the chart: a series with one value for each day. If there is
+// nothing to draw, the series is empty.
 Evaluator::Series Evaluator::makeLineData (Value value)
 {
+    // Some series are only computed when they are needed, which is now.
     finishComputing (value);
     if (! canBeDrawn (value))
         return makeSeries();
+
+    // A single number becomes a horizontal line.
     convertToSeries (value);
+
+    // Several results may share a series. Each line gets its own, because lines may be changed later.
     return copyIfShared (value.series);
 }
 

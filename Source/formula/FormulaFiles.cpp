@@ -17,10 +17,12 @@ constexpr int32_t endMark = -1;
 constexpr size_t leastBytesOfText = sizeof (int32_t), leastBytesOfGroup = sizeof (int32_t) + leastBytesOfText + sizeof (int32_t);
 constexpr size_t leastBytesOfParam = leastBytesOfText + sizeof (float), leastBytesOfParamList = leastBytesOfText + sizeof (int32_t);
 
-// Gives a parameter of a formula the value that the user has chosen.
+// Gives a parameter of a formula, such as the number of days of an average, the value that the user has chosen.
 void setUserValue (CFormula& formula, const std::string& paramName, float value)
 {
-    formula.changed = true;                           // so its parameters are also written the next time
+    // Only changed formulas have their parameters saved. Without this, the
+    // value would be lost when they are saved again.
+    formula.changed = true;
     for (auto& param : formula.params)
         if (param.name == paramName)
             param.userValue = value;
@@ -58,12 +60,16 @@ void writeParams (const auto& paramsOfFormulas, ArchiveWriter& archive)
 
 }
 
-// Loads the formulas that came with the program, and those of the user. False if some can't be read.
+// Loads all formulas, the small programs that compute the lines of charts. Some came with the program ("shipped"), and
+// others are the user's own. Returns false if some can't be read.
 bool CFormulaMgr::loadFormulas()
 {
     if (isLoaded)
         return allRead;
     const bool areShippedRead = loadFile (pathOf (systemFile));
+
+    // If the user has changed a shipped formula, his version will replace it in `formulas`. The original stays
+    // here, so that the two can be compared.
     for (const auto& formula : formulas)
         shippedFormulas[formula->getName()] = formula;
     allRead = loadUserFiles() && areShippedRead;
@@ -90,19 +96,23 @@ bool CFormulaMgr::loadUserFiles()
     return readingOfFormulas != safe_file::Reading::failed;
 }
 
-// A formula as it came with the program, whatever the user has made of it. Null if no formula with this name came with the program.
+// A formula as it came with the program, even if the user has changed or deleted it since. Null if
+// no formula of this name came with the program.
 std::shared_ptr<CFormula> CFormulaMgr::readShippedFormula (const std::string& name) const
 {
     if (! isShippedFormula (name))
         return nullptr;
+
+    // This list of formulas contains the user's changes. So another one is made, only from the program's own file.
     CFormulaMgr shipped (folder);
     shipped.loadFile (pathOf (systemFile));
     return shipped.getFormula (name);
 }
 
-// Writes a file of the store. If the file that is there is damaged, it is kept under another name.
+// Writes one of the files in which the program keeps formulas. Returns false if that isn't possible.
 bool CFormulaMgr::writeFile (const std::string& path, const std::string& bytes) const
 {
+    // If the old file is damaged, it is kept under another name, because the user's work may still be saved from it.
     constexpr int readableByAll = 0644;
     if (! safe_file::replace (path, bytes, readableByAll, damagedFiles.contains (path)))
         return false;
@@ -110,8 +120,9 @@ bool CFormulaMgr::writeFile (const std::string& path, const std::string& bytes) 
     return true;
 }
 
-// Reads a file of the store with the given function. If the file is damaged, what could be read stays, and writeFile won't overwrite the file.
-safe_file::Reading CFormulaMgr::readArchive (const std::string& path, void (CFormulaMgr::*read) (ArchiveReader&))
+// Reads a file with formulas or with the user's settings for them. `readContent` takes over what it contains. If the
+// file is damaged, what could be read until then stays.
+safe_file::Reading CFormulaMgr::readArchive (const std::string& path, void (CFormulaMgr::*readContent) (ArchiveReader&))
 {
     auto reading = safe_file::Reading::failed;
     try
@@ -120,14 +131,17 @@ safe_file::Reading CFormulaMgr::readArchive (const std::string& path, void (CFor
         reading = safe_file::read (path, bytes);
         if (reading == safe_file::Reading::done)
         {
+            // Both throw an exception if they find damage.
             ArchiveReader archive (bytes);
-            (this->*read) (archive);
+            (this->*readContent) (archive);
         }
     }
     catch (const std::exception&)
     {
         reading = safe_file::Reading::failed;
     }
+
+    // Later, writeFile() won't overwrite such a file, but keep it under another name.
     if (reading == safe_file::Reading::failed)
         damagedFiles.insert (path);
     return reading;
@@ -212,7 +226,8 @@ void CFormulaMgr::readCustomParams (ArchiveReader& archive)
     }
 }
 
-// Writes a file of formulas: those that came with the program and that the user hasn't changed (systemFormulas), or else all others.
+// Writes formulas into a file. "System formulas" came with the program, and the user hasn't changed them. The file gets
+// either these or all others. Returns false if it can't be written.
 bool CFormulaMgr::writeFormulaFile (const std::string& path, bool systemFormulas) const
 {
     try
@@ -220,6 +235,9 @@ bool CFormulaMgr::writeFormulaFile (const std::string& path, bool systemFormulas
         ArchiveWriter archive;
         archive.write (formulaFileKey);
         writeGroups (groupTree, archive);
+
+        // The type comes before each formula, because it says how the formula is to be read. After the last formula,
+        // a mark takes the place of the type.
         for (const auto& formula : collect ([&] (auto& candidate) { return candidate.isSystem == systemFormulas; }))
         {
             archive.write<int32_t> (formula->formulaType);
@@ -228,8 +246,9 @@ bool CFormulaMgr::writeFormulaFile (const std::string& path, bool systemFormulas
         archive.write (endMark);
         return writeFile (path, archive.getBytes());
     }
-    catch (const ArchiveError&)                       // a formula is too long for the file
+    catch (const ArchiveError&)
     {
+        // A formula is too long for the file.
         return false;
     }
 }

@@ -27,11 +27,15 @@ std::atomic<bool> isProgramEnding { false };
 
 }
 
-// The formulas of the program, made at the first call. Null once they have been deleted at the program's end. May be called on every thread.
+// The program's only store of formulas, made at the first call. Null once it has been deleted at the
+// program's end. May be called on every thread.
 CFormulaMgr* CFormulaMgr::getInstance()
 {
+    // Usually the store exists already, and nobody has to wait for the mutex.
     if (auto* existing = availableInstance.load())
         return existing;
+
+    // By now, another thread may have made the store.
     const std::lock_guard lock (instanceMutex);
     if (instance == nullptr && ! isProgramEnding)
     {
@@ -41,12 +45,15 @@ CFormulaMgr* CFormulaMgr::getInstance()
     return instance.get();
 }
 
-// Takes the formulas away from all other code at the program's end. The caller deletes them without holding the mutex, as deleting them writes files.
+// Takes the store of formulas away from all other code at the program's end. The caller deletes it only when the
+// mutex is free again, as that may write files.
 static std::unique_ptr<CFormulaMgr> takeInstanceAtEnd()
 {
     const std::lock_guard lock (instanceMutex);
+
+    // From now on, getInstance() gives null. It reads availableInstance without the mutex.
     isProgramEnding = true;
-    availableInstance = nullptr;                      // the copy of `instance` that other threads read without the mutex
+    availableInstance = nullptr;
     return std::move (instance);
 }
 
@@ -120,11 +127,12 @@ CFormulaMgr::Formulas CFormulaMgr::searchFormulas (const std::string& keyword, b
     return found;
 }
 
-// The formulas of the program's own services, except for hidden ones.
+// The program's own indicators, as menus list them. An indicator is a formula that computes lines for a chart.
 CFormulaMgr::Formulas CFormulaMgr::getListedFormulas() const
 {
+    // There is a record for each of them, but its formula may be missing. A hidden record only stands for a group.
     Formulas result;
-    for (const auto& record : formulaIdRecords)       // one for each formula of the services
+    for (const auto& record : formulaIdRecords)
         if (! record.hidden)
             if (auto formula = getFormula (record.formulaName))
                 result.push_back (std::move (formula));
@@ -137,7 +145,8 @@ bool CFormulaMgr::isListedFormula (const std::string& name) const
     return std::ranges::any_of (getListedFormulas(), [&] (auto& formula) { return formula->getName() == name; });
 }
 
-// The formulas of a combination of indicators. Names for which there is no formula are left out.
+// The indicators that a chart shows together when the user chooses this group. An indicator is a formula that computes
+// lines for the chart. Names without a formula are left out.
 CFormulaMgr::Formulas CFormulaMgr::getFormulasOfGroup (const std::string& group) const
 {
     Formulas result;
@@ -172,11 +181,14 @@ std::string CFormulaMgr::getFormulaId (const std::string& name) const
     return record != nullptr ? record->formulaId : "0";
 }
 
-// The account levels that may use a formula, one bit for each; 0 if all may. 资金流入 is bound to levels even if there is no record of it.
+// User accounts have levels, and some formulas are only for some of these. The result has a bit for each level
+// that may use the formula, or is 0 if all may.
 int CFormulaMgr::getFormulaLevel (const std::string& name) const
 {
     if (const auto* record = findIdRecord (name))
         return record->levelMask;
+
+    // Without a record, all may use a formula, except for 资金流入 (inflow of money), which also has a short name.
     constexpr int levelsOfFundFlow = 32 | 64;
     return getFullName (name) == "资金流入" ? levelsOfFundFlow : 0;
 }
@@ -203,16 +215,22 @@ static bool isSameParam (const FormulaParam& a, const FormulaParam& b)
     return a.name == b.name && a.defaultValue == b.defaultValue && a.minimum == b.minimum && a.maximum == b.maximum;         // NOLINT: exactly
 }
 
-// Whether a formula still has the text and the parameters with which it came with the program. System formulas always have.
+// Whether a formula still has the text and the parameters with which it came with the program. Only as long as this is
+// so, charts name the lines of the formula MA (averages) after their days, such as MA5.
 bool CFormulaMgr::hasShippedText (const CFormula& formula) const
 {
+    // Such a formula came with the program, and was never changed.
     if (formula.isSystem)
         return true;
+
     const auto found = shippedFormulas.find (formula.getName());
     if (found == shippedFormulas.end())
         return false;
+
+    // Blanks at the end of the text don't matter, nor do the values that the user has chosen for the parameters.
     const CFormula& shipped = *found->second;
-    return trimEnd (formula.getSource()) == trimEnd (shipped.getSource()) && std::ranges::equal (formula.params, shipped.params, isSameParam);
+    const bool hasSameText = trimEnd (formula.getSource()) == trimEnd (shipped.getSource());
+    return hasSameText && std::ranges::equal (formula.params, shipped.params, isSameParam);
 }
 
 // The named combinations of indicators. An empty catalogue changes nothing.
@@ -222,7 +240,7 @@ void CFormulaMgr::setGroupCatalogue (std::map<std::string, std::vector<std::stri
         groupCatalogue = std::move (catalogue);
 }
 
-// Puts a formula into the list, which is sorted by name, in the place of one that has the same name.
+// Adds a formula to the program's list, which is sorted by name. A formula that already has this name is replaced.
 bool CFormulaMgr::addFormula (std::shared_ptr<CFormula> formula)
 {
     if (formula == nullptr)
@@ -244,7 +262,8 @@ bool CFormulaMgr::removeFormula (const std::string& name)
     return true;
 }
 
-// False if there is no such formula or another one has the new name.
+// Gives a formula another name. Returns false if there is no such formula, or if it can't have the new name, because
+// this is empty or belongs to another formula.
 bool CFormulaMgr::renameFormula (const std::string& oldName, const std::string& newName)
 {
     const std::unique_lock lock (mutex);
@@ -256,6 +275,8 @@ bool CFormulaMgr::renameFormula (const std::string& oldName, const std::string& 
     if (findFormula (newName) != formulas.end())
         return false;
     (*found)->setName (newName);
+
+    // findFormula() needs the formulas in the order of their names.
     std::ranges::sort (formulas, {}, &CFormula::getName);
     return true;
 }

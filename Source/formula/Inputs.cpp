@@ -18,7 +18,9 @@ struct Declaration
     std::vector<FormulaParam> params;
 };
 
-// A number, with a minus sign if it is negative. Nothing if something else follows.
+// Reads a number from the text of a user's formula, such as 5 or -5. The scanner takes the text apart
+// into words and signs, called tokens, and a minus sign is a token of its own. Returns nothing if
+// something else than a number follows.
 std::optional<float> readNumber (Scanner& scanner)
 {
     Token token = scanner.next();
@@ -30,19 +32,26 @@ std::optional<float> readNumber (Scanner& scanner)
     return isNegative ? -token.value : token.value;
 }
 
-// Reads a parameter in the form NAME (default, minimum, maximum, step). All but the default may be missing.
+// A formula can have parameters, numbers that the user may change. Its text declares each in the form NAME
+// (default, minimum, maximum, step), where all but the default may be missing. This reads one of them, or
+// returns nothing if that isn't possible.
 std::optional<FormulaParam> readParameter (Scanner& scanner)
 {
+    // The scanner takes the text apart into words and signs, called tokens.
     const Token name = scanner.next();
     if (name.kind != Token::name || scanner.next().kind != Token::openParenthesis)
         return {};
     const auto defaultValue = readNumber (scanner);
     if (! defaultValue)
         return {};
+
+    // These values stay if the text has no others. The step is for tests that try out several values of the parameter.
     FormulaParam param { .name = name.word, .defaultValue = *defaultValue };
     param.minimum = std::min (*defaultValue, 0.0f);
     param.maximum = std::max (*defaultValue, 100.0f);
     param.stepValue = 1;
+
+    // Each further number comes after a comma.
     Token token = scanner.next();
     for (float* value : { &param.minimum, &param.maximum, &param.stepValue })
     {
@@ -154,12 +163,15 @@ std::string makeStatement (const std::vector<FormulaParam>& params)
 
 }
 
-// The parameters that a formula's text declares by INPUT statements. Nothing if one of these is incomplete or can't be read.
+// Reads which parameters a user's formula declares in its text, as INPUT:N(20,2,300) does. Gives nothing if a
+// declaration can't be read, perhaps because the user is still typing it.
 std::optional<std::vector<FormulaParam>> readInputs (const std::string& source)
 {
     const auto declarations = findDeclarations (source);
     if (! declarations)
         return {};
+
+    // Each declaration may have several parameters.
     std::vector<FormulaParam> params;
     for (const auto& declaration : *declarations)
         params.insert (params.end(), declaration.params.begin(), declaration.params.end());

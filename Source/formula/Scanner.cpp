@@ -18,11 +18,13 @@ bool isNameCharacter (char c)
         || std::string_view ("%_\\^`}~").find (c) != std::string_view::npos;
 }
 
-// How many bytes a blank has that comes from web pages or input methods (no-break, ideographic, without width). 0: the text begins with none.
-size_t getSpecialBlankLength (std::string_view rest)
+// A formula that was copied from a web page, or typed with a Chinese input method, may contain unusual blanks. If the
+// text begins with one, this returns how many bytes it has, and otherwise 0.
+size_t getSpecialBlankLength (std::string_view text)
 {
+    // One that keeps two words in the same line, one as wide as a Chinese character, and two without any width.
     for (const std::string_view blank : { "\u00a0", "\u3000", "\u200b", "\ufeff" })
-        if (rest.starts_with (blank))
+        if (text.starts_with (blank))
             return blank.size();
     return 0;
 }
@@ -83,7 +85,7 @@ void Scanner::skipBlanks()
     }
 }
 
-// Reads the next name, number, text in quotes, operator or sign of a formula's text. At the end it gives tokens of the kind `endOfText`.
+// Reads the next token of a user's formula: a name, a number, a text in quotes, or a sign such as an operator.
 Token Scanner::next()
 {
     skipBlanks();
@@ -92,8 +94,11 @@ Token Scanner::next()
     token.column = column;
     token.position = position;
 
+    // A new token is of the kind endOfText.
     if (position >= source.size())
         return token;
+
+    // The first character tells what it is.
     if (isDigit (peek()))
         readNumber (token);
     else if (isNameCharacter (peek()))
@@ -122,25 +127,34 @@ void Scanner::readName (Token& token)
     token.kind = isTooLong ? Token::longName : Token::name;
 }
 
-// Reads a text in single quotes. If the closing one is missing, the text goes up to the end of the formula.
+// Reads a text in single quotes from a user's formula. If the closing quote is
+// missing, the text goes up to the formula's end.
 void Scanner::readText (Token& token)
 {
-    const size_t closingQuote = std::min (source.find ('\'', position + 1), source.size());
-    token.word = source.substr (position + 1, closingQuote - position - 1);
-    std::erase (token.word, '\xff');                  // this byte separates stored texts
+    const size_t start = position + 1, end = std::min (source.find ('\'', start), source.size());
+    token.word = source.substr (start, end - start);
+
+    // Formula files have this byte behind each text, so it can't be in a text.
+    std::erase (token.word, '\xff');
+
+    // The compiler refuses a longText.
     token.kind = getGbkLength (token.word) > maxLiteralLength ? Token::longText : Token::text;
-    advanceTo (std::min (closingQuote + 1, source.size()));
+
+    // Go on behind the closing quote, if there is one.
+    advanceTo (std::min (end + 1, source.size()));
 }
 
-// Reads a number such as 0xFF. Letters that aren't hexadecimal digits count as 0.
+// Reads a hexadecimal number such as 0xFF from a user's formula. Letters that aren't hexadecimal digits count as 0.
 void Scanner::readHexadecimal (Token& token)
 {
-    constexpr double largestValue = 3e38;             // a float holds no more
-    constexpr size_t prefixLength = 2;                // 0x
-    advanceTo (position + prefixLength);
+    constexpr size_t lengthOf0x = 2;
+    advanceTo (position + lengthOf0x);
     double value = 0;
     for (; isNameCharacter (peek()) || isDigit (peek()); advance())
         value = value * 16 + getHexDigit (peek());
+
+    // A float can't hold much more than this.
+    constexpr double largestValue = 3e38;
     token.value = static_cast<float> (std::min (value, largestValue));
 }
 
@@ -182,12 +196,13 @@ bool Scanner::readIfNext (char c)
     return true;
 }
 
-// Reads an operator, bracket or other sign of one or two characters.
+// Reads the next sign in the text of a user's formula, such as + or <=, and notes in the token which one it
+// is. A sign has one or two characters.
 void Scanner::readOperator (Token& token)
 {
-    const char c = peek();
+    const char firstCharacter = peek();
     advance();
-    switch (c)
+    switch (firstCharacter)
     {
         case '(': token.kind = Token::openParenthesis; break;
         case ')': token.kind = Token::closeParenthesis; break;
@@ -218,11 +233,13 @@ void Scanner::readOperator (Token& token)
     }
 }
 
-// Inside a reference such as "MACD.DIFF#WEEK": the name up to the next sign that separates its parts, or up to a quote.
+// Users' formulas can refer to others: "MACD.DIFF#WEEK" means the output DIFF of the formula MACD, by the week. This
+// reads one of the names in such a reference, up to the next sign that can't be part of it.
 std::string Scanner::readReferenceName()
 {
+    constexpr std::string_view signsAfterName = ".#$@';\"";
     const size_t start = position;
-    while (position < source.size() && std::string_view (".#$@';\"").find (peek()) == std::string_view::npos)
+    while (position < source.size() && signsAfterName.find (peek()) == std::string_view::npos)
         advance();
     return std::string (source.substr (start, position - start));
 }

@@ -15,13 +15,17 @@ namespace {
 // Whether this is one of the later bytes of a UTF-8 character.
 bool isContinuation (char byte) { return (static_cast<uint8_t> (byte) & 0xc0) == 0x80; }
 
-// Where the UTF-8 character ends that begins at start. A byte that can't begin one counts as a character of its own.
+// Returns where the character ends that begins at `start`. The text is UTF-8, in
+// which a character has one to four bytes.
 size_t getCharacterEnd (std::string_view text, size_t start)
 {
     size_t end = start + 1;
+
+    // The first byte tells whether others belong to the character. In a damaged text, some of these may be missing.
     const bool hasMoreBytes = static_cast<uint8_t> (text[start]) >= 0xc0;
+    constexpr size_t mostBytes = 4;
     if (hasMoreBytes)
-        while (end < text.size() && end < start + 4 && isContinuation (text[end]))
+        while (end < text.size() && end < start + mostBytes && isContinuation (text[end]))
             ++end;
     return end;
 }
@@ -64,15 +68,19 @@ bool isDigitInBrackets (unsigned code) { return code >= oneInBrackets && code < 
 bool isChinese (unsigned code) { return code >= 0xB000 && code % 256 >= 0xA1 && code % 256 != 0xFF; }
 bool isRareChinese (unsigned code) { return isChinese (code) && code >= 0xD800; }
 
-// The letter or digit by which users find a character, such as Z for 中. The character is given by its code in GBK.
+// The letter or digit that users type for a character of a name, such as Z for 中, which is read "zhong". `code` is
+// the character's number in GBK, an encoding of Chinese texts.
 char getInitial (unsigned code)
 {
+    // Chinese texts also have digits and capitals that are as wide as a
+    // Chinese character, ５ and Ａ, and digits such as ⑴.
     if (isWideDigit (code))
         return static_cast<char> ('0' + (code - wideZero));
     if (isWideCapital (code))
         return static_cast<char> ('A' + (code - wideA));
     if (isDigitInBrackets (code))
         return static_cast<char> ('1' + (code - oneInBrackets));
+
     if (isRareChinese (code))
         return getInitialOfRareCharacter (code);
     return isChinese (code) ? getInitialOfCommonCharacter (code) : noInitial;
@@ -101,9 +109,11 @@ size_t getGbkLength (std::string_view text)
     return length;
 }
 
-// Finds the character at a position that counts bytes as in GBK, and gives its position in the text itself, which is UTF-8.
+// In users' formulas, a Chinese character counts as two positions of a text, as it has two bytes in the encoding GBK.
+// But the text itself is UTF-8, where it has three. This turns a position of the first kind into one of the second.
 size_t fromGbkPosition (std::string_view text, size_t gbkPosition)
 {
+    // Goes on by whole characters. If the position is in the middle of one, the result is where this character begins.
     size_t position = 0, gbkBytesLeft = gbkPosition;
     while (position < text.size() && getGbkWidth (text, position) <= gbkBytesLeft)
     {
@@ -156,15 +166,20 @@ static std::string replaceAmbiguousCharacters (std::string_view text)
 static unsigned toUnsigned (char byte) { return static_cast<uint8_t> (byte); }
 static unsigned getGbkCode (const std::string& gbk, size_t place) { return toUnsigned (gbk[place]) * 256 + toUnsigned (gbk[place + 1]); }
 
-// The first letters of a Chinese name's reading, by which users find it: ZGYH for 中国银行. Latin letters and digits stay, in capitals.
+// Users find a Chinese name by the first letters of how its characters sound: ZGYH for 中国银行 (Zhong Guo Yin Hang). Latin
+// letters and digits in a name stay, but in capitals.
 std::string toPinyinInitials (std::string_view text, size_t maxLetters)
 {
+    // Some characters can sound in two ways. In certain names, they are replaced by others that sound only as wanted.
+    // GBK is a Chinese encoding, in which the code of a character tells its first letter.
     const std::string gbk = toGbk (toUpperAscii (replaceAmbiguousCharacters (text)));
     std::string result;
     size_t position = 0;
     while (position < gbk.size() && result.size() < maxLetters)
     {
         const char letter = isAscii (gbk[position]) ? gbk[position] : getInitial (getGbkCode (gbk, position));
+
+        // Leaves out blanks and other signs.
         if (std::isalnum (static_cast<uint8_t> (letter)))
             result += letter;
         position += getGbkWidth (gbk, position);

@@ -47,10 +47,13 @@ void LiveComponent::applyLayoutParams (const juce::var& settings)
 
 void LiveComponent::lookAndFeelChanged() { historyButton.setColour (skin::button::text, getSkinColour (skin::tabBar::text)); }
 
-// The button that tells the state of the lesson leads into the live room, or to the recordings once the lesson is over.
+// The user has clicked the button that tells the state of the live lesson. While the lesson is on, this leads to it.
+// Once it is over and recorded, it leads to the recordings. In other states, there is nothing to watch.
 void LiveComponent::stateButtonClicked()
 {
+    // The usage statistics count each click.
     countHomePageClick ("视频解盘"_s, "观看"_s);
+
     const auto state = overlay.stateButton.getState();
     if (state == LiveStateButton::State::live)
         openSelectorZbjPage (getComponentName());

@@ -10,11 +10,13 @@ namespace
 class MarketingPopup final : public juce::Component
 {
 public:
-    // Prepares the member dialogWithAdverts. The dialog opens when its adverts have been loaded, and is destroyed after the user has closed it.
+    // Prepares a dialog with adverts, which opens over the main window when their pictures have been loaded.
     MarketingPopup (juce::Component& owner, std::function<void (const juce::String& link)> onLink) : mainWindow (&owner)
     {
         dialogWithAdverts->adverts.onLink = std::move (onLink);
         dialogWithAdverts->adverts.onAdvertsLoaded = [this] { showDialog(); };
+
+        // The dialog calls this itself when the user closes it, so it can't be destroyed at once.
         dialogWithAdverts->dialog.onClose = [this] { destroyLater (std::move (dialogWithAdverts)); };
     }
 
@@ -37,11 +39,13 @@ private:
 
     struct Dialog final : CQZCommonDialog
     {
-        // The dialog never takes the keyboard, so it is never the active window. The toolkit disables the buttons of inactive windows.
+        // The dialog with adverts opens by itself. So it never takes the keyboard: the user may be typing elsewhere.
         explicit Dialog (juce::Component& adverts) : CQZCommonDialog (ProductDisplayName, &adverts, { .addToDesktop = false })
         {
             setWantsKeyboardFocus (false);
             setMouseClickGrabsKeyboardFocus (false);
+
+            // The toolkit disables the buttons of a window that isn't active, as this one never is.
             getCloseButton()->setEnabled (true);
         }
         void activeWindowStatusChanged() override {}

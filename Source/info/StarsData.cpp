@@ -10,7 +10,8 @@ namespace
 {
 constexpr int refreshInterval = 60000, strengthField = 199, forceField = 205, mostSectors = 500;
 
-// The highest and lowest values, between which the axes of the chart run.
+// A chart shows sectors of the stock market by two values: their strength (how much their prices have changed) and
+// their force (how much is traded). Finds the highest and the lowest of each, between which the axes of the chart run.
 CStarsData::stRange findRange (const CStarsData::Values& values)
 {
     if (values.empty())
@@ -21,9 +22,11 @@ CStarsData::stRange findRange (const CStarsData::Values& values)
     return { .strengthMax = strongest.strength, .strengthMin = weakest.strength, .forceMax = mostForce.force, .forceMin = leastForce.force };
 }
 
-// Reads the price change in percent, which the chart calls strength, and the volume ratio, which it calls force.
+// Reads the two values by which a chart shows a sector of the stock market. Its strength is the change of its price in
+// percent, and its force the volume ratio: how much is traded, compared with the days before.
 std::optional<CStarsData::stValue> readValue (const juce::var& quote)
 {
+    // The server's names of the two values. If one is missing, the chart doesn't show the sector.
     constexpr auto priceChange = "y", volumeRatio = "af";
     if (readText (quote, priceChange).isEmpty() || readText (quote, volumeRatio).isEmpty())
         return {};
@@ -31,7 +34,8 @@ std::optional<CStarsData::stValue> readValue (const juce::var& quote)
 }
 }
 
-// Shows another list of sectors (a "block"), or another day. An empty date stands for today.
+// A chart shows the values of all sectors in a list (a block). Loads those of another list, or of another day. An empty
+// date stands for today.
 void CStarsData::setBlock (const juce::String& newBlock, const juce::String& newDate)
 {
     const bool isShown = newBlock == blockId && newDate == date;
@@ -39,29 +43,37 @@ void CStarsData::setBlock (const juce::String& newBlock, const juce::String& new
         return;
     blockId = newBlock;
     date = newDate;
+
+    // Drops the former values, and all questions that were asked for them.
     setValues ({});
     liveRequest.ignoreAnswers();
     liveRetry.cancel();
     liveRetry.resetPause();
     pastDayQuestion.cancel();
 
+    // The values of a past day don't change, so they are loaded once. If the timer still runs, it does nothing.
     const bool isPastDay = date.isNotEmpty();
     if (isPastDay)
-        return askForPastDay();                          // The timer may run on: refresh does nothing for a past day.
+        return askForPastDay();
+
+    // Those of today are loaded again and again.
     refresh();
     startTimer (refreshInterval);
 }
 
-// Asks for the present values: a list with the strength of all sectors, and a list with their force. Values of a past day don't change.
+// Loads today's values of all sectors in a chart. They come in two lists: the strength of each sector (the change of
+// its price), and its force (how much is traded). Values of a past day don't change, and aren't loaded again.
 void CStarsData::refresh()
 {
     const bool isPastDay = date.isNotEmpty();
     if (blockId.isEmpty() || isPastDay)
         return;
 
+    // Drops what belongs to an earlier request. Answers to it no longer count, as they have another number.
     liveRetry.cancel();
     liveLists.clear();
     const int requestNumber = liveRequest.startNew();
+
     for (const int field : { strengthField, forceField })
         askForLiveList (field, requestNumber);
 }
@@ -84,17 +96,22 @@ void CStarsData::askForLiveList (int field, int requestNumber)
     IBlockSort::get_once (wantedList, toMessageThread (*this, takeAnswer));
 }
 
-// Keeps the list of strengths or of forces until both are here.
+// A chart compares the sectors of the market, such as banks. It needs two lists of them: one tells how much their
+// prices have changed (strengthField), the other how much they are traded (forceField). One of the two has come.
 void CStarsData::liveListArrived (int field, std::vector<IBlockSort::SortEntity> sectors)
 {
     liveLists[field] = std::move (sectors);
+
+    // The chart can only show both together.
     if (liveLists.contains (strengthField) && liveLists.contains (forceField))
         showLiveLists();
 }
 
-// The price changes of the sectors come in one list, their trading volumes in another. If one list fails, both are asked for again later.
+// A chart needs two lists of values, which are loaded at the same time. One of them couldn't be loaded. Both are asked
+// for again after a pause.
 void CStarsData::liveListFailed()
 {
+    // The other list may still come, but no longer counts.
     liveRequest.ignoreAnswers();
     liveRetry.schedule();
     tellFailure();
@@ -112,11 +129,13 @@ void CStarsData::showLiveLists()
     setValues (std::move (sectors));
 }
 
-// Asks how strong the sectors of the list were on the past day.
+// A chart compares the sectors of the market, such as banks. Asks the server for their values on a past day.
 void CStarsData::askForPastDay()
 {
+    // This function is called again later if the server fails.
     const auto sendRequest = [listOfSectors = blockId.toStdString(), day = date.toStdString()] (JsonCallback takeAnswer)
     {
+        // The answer has all values of each sector. strengthField only tells by which of them the sectors are sorted.
         pastQuotes::getDynaWithBlockId (listOfSectors, day, strengthField, std::move (takeAnswer));
     };
     pastDayQuestion.ask (sendRequest);
@@ -138,14 +157,17 @@ void CStarsData::takePastDay (const juce::var& answer)
     setValues (std::move (sectors));
 }
 
-// Takes over the values of all sectors. All values are zero before the first trade of the day. Such values aren't shown.
+// Takes over new values of all sectors, and tells the chart that shows them.
 void CStarsData::setValues (Values newValues)
 {
-    const bool isBeforeFirstTrade = std::ranges::all_of (newValues | std::views::values, [] (const stValue& value)
+    // Before the first trade of the day, all values are zero. Then the chart stays empty.
+    const auto isZero = [] (const stValue& value)
     {
         return std::max (std::abs (value.strength), std::abs (value.force)) < std::numeric_limits<double>::epsilon();
-    });
+    };
+    const bool isBeforeFirstTrade = std::ranges::all_of (newValues | std::views::values, isZero);
     values = isBeforeFirstTrade ? Values() : std::move (newValues);
+
     range = findRange (values);
     if (listener != nullptr)
         listener->onDataReady();

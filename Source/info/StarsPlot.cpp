@@ -75,17 +75,26 @@ void CStarsXCoord::resized()
     computeTicks();
 }
 
-// Spreads some values evenly under the axis, from the lowest to the highest.
+// Chooses the ticks of the horizontal axis: the values that are written under it, and their places. They are spread
+// evenly from the lowest value to the highest.
 void CStarsXCoord::computeTicks()
 {
     ticks.clear();
+
+    // As long as there are no values, the axis has nothing but a 0.
     const bool isZeroOnly = isZero (maxValue) && isZero (minValue);
     if (isZeroOnly)
         return ticks.push_back ({ 0, firstTickX });
+
+    // The closer the values are together, the fewer ticks there are. The highest value always has one.
     const double span = maxValue - minValue;
     const int ticksBelowHighest = countTicksBelowHighest (span);
     for (int i = 0; i < ticksBelowHighest; ++i)
-        ticks.push_back ({ minValue + i * (span / ticksBelowHighest), firstTickX + i * (lengthInPixels / ticksBelowHighest) });
+    {
+        const double value = minValue + i * (span / ticksBelowHighest);
+        const int x = firstTickX + i * (lengthInPixels / ticksBelowHighest);
+        ticks.push_back ({ value, x });
+    }
     ticks.push_back ({ maxValue, firstTickX + lengthInPixels });
 }
 
@@ -116,12 +125,17 @@ void CStarsYCoord::resized()
     computeTicks();
 }
 
-// Places some values beside the axis, from the lowest at the bottom to the highest at the top.
+// Chooses the ticks of the vertical axis: the values that are written beside it, and their places. They are spread
+// evenly from the lowest value at the bottom to the highest at the top.
 void CStarsYCoord::computeTicks()
 {
-    constexpr int marginBelow = 7, marginAbove = 12;
-    const int steps = maxValue - minValue < 1 ? 2 : 4, pixelsPerStep = lengthInPixels / steps;
+    // If the values are close together, there are fewer ticks.
+    const int steps = maxValue - minValue < 1 ? 2 : 4;
+    const int pixelsPerStep = lengthInPixels / steps;
     const double valuePerStep = (maxValue - minValue) / steps;
+
+    // The lowest and the highest value stand a little inside the ends of the axis.
+    constexpr int marginBelow = 7, marginAbove = 12;
     ticks.clear();
     for (int i = 0; i < steps; ++i)
         ticks.push_back ({ minValue + i * valuePerStep, axisLine.getBottom() - marginBelow - i * pixelsPerStep });
@@ -165,21 +179,27 @@ const CStarsMainBlock::Bubble* CStarsMainBlock::findBubble (const juce::String& 
     return code.isNotEmpty() && found != bubbles.end() ? &*found : nullptr;
 }
 
-// Finds the bubble at a position. The selected bubble lies in front of all others, and later bubbles in front of earlier ones.
+// Finds the bubble at a position of the chart, which has one for each sector of the stock market. Where several
+// overlap, this is the one in front. Returns a null pointer if there is none.
 const CStarsMainBlock::Bubble* CStarsMainBlock::bubbleAt (juce::Point<int> position) const
 {
     const auto coversPosition = [&] (const Bubble& bubble)
     {
         return bubble.centre.getDistanceSquaredFrom (position) <= juce::square (getRadius (bubble));
     };
+
+    // The selected bubble lies in front of all others.
     const auto* selected = findBubble (selectedCode);
     if (selected != nullptr && coversPosition (*selected))
         return selected;
+
+    // Later bubbles lie in front of earlier ones, so the search begins with the last.
     const auto found = std::find_if (bubbles.rbegin(), bubbles.rend(), coversPosition);
     return found != bubbles.rend() ? &*found : nullptr;
 }
 
-// Shows the name of the sector whose bubble is under the mouse. A null pointer says that no bubble is there.
+// In the chart, each bubble stands for a sector of the stock market. This tells the chart which bubble is under the
+// mouse, so that it shows the sector's name. A null pointer says that there is none.
 void CStarsMainBlock::setHoveredBubble (const Bubble* bubble)
 {
     const auto code = bubble != nullptr ? bubble->code : juce::String();
@@ -231,16 +251,21 @@ void CStarsMainBlock::drawBubble (juce::Graphics& g, const Bubble& bubble) const
     g.fillEllipse (juce::Rectangle<int> (2 * getRadius (bubble), 2 * getRadius (bubble)).withCentre (bubble.centre).toFloat());
 }
 
-// Draws the name of a sector above its bubble, or below it where there is no room above.
+// Draws the name of a sector of the stock market above the bubble that stands for it in the chart, or below the bubble
+// if there is no room above.
 void CStarsMainBlock::drawName (juce::Graphics& g, const Bubble& bubble) const
 {
     constexpr int height = 35, margins = 10, gapAbove = 11, gapBelow = 12;
     const auto name = findName (bubble.code);
     const auto font = makeYaHeiFont (nameFont);
     const int width = getTextWidth (font, name) + margins;
-    const int x = juce::jlimit (0, juce::jmax (0, getWidth() - width), bubble.centre.x - width / 2);
+
+    // The name is centred on the bubble, but doesn't leave the chart at the sides.
+    const int largestX = juce::jmax (0, getWidth() - width);
+    const int x = juce::jlimit (0, largestX, bubble.centre.x - width / 2);
     const int yAbove = bubble.centre.y - gapAbove - height, yBelow = bubble.centre.y + gapBelow;
     const juce::Rectangle<int> area (x, yAbove >= 0 ? yAbove : yBelow, width, height);
+
     g.setColour (getSkinColour (skin::hotSpot::nameFill));
     g.fillRect (area);
     g.setColour (getSkinColour (skin::hotSpot::nameText));

@@ -30,24 +30,27 @@ void CStarsTitle::lookAndFeelChanged()
                         getSkinColour (skin::hotSpot::selectedBlock));
 }
 
-// Names the list of sectors that the chart shows, and the selected sector.
-void CStarsTitle::setBlocks (const juce::String& listOfSectors, const juce::String& selected)
+// Sets the names in the title above the chart of sectors: the list of sectors that it shows, and the selected sector.
+// A sector is a group of shares, such as those of all banks. "Block" stands for both: a sector, or a list of them.
+void CStarsTitle::setBlocks (const juce::String& listOfSectors, const juce::String& selectedSector)
 {
     blockName = juce::String (findBlock (listOfSectors).name);
-    selectedName = juce::String (findBlock (selected).name);
-    selectedCode = selected;
+    selectedName = juce::String (findBlock (selectedSector).name);
+    selectedCode = selectedSector;
     repaint();
 }
 
 void CStarsTitle::resized() { dateBar.setBounds (getWidth() - 145, getHeight() - 24, 140, 24); }
 
-// Writes the names of the list and of the selected sector, and the sector's strength and force.
+// Writes the title of a chart that compares the sectors of the market, such as banks. It names the list of sectors, and
+// the selected one with its values: strength is how much its price has changed, and force how much it is traded.
 void CStarsTitle::paint (juce::Graphics& g)
 {
+    // The title ends before the field for the date.
     auto area = getLocalBounds().withTrimmedLeft (20).withRight (dateBar.getX());
-    const auto drawFromLeft = [&] (const juce::String& text, int colour, int gapAfterText = 0)
+    const auto drawFromLeft = [&] (const juce::String& text, int colourId, int gapAfterText = 0)
     {
-        g.setColour (getSkinColour (colour));
+        g.setColour (getSkinColour (colourId));
         drawText (g, text, area, juce::Justification::bottomLeft, true);
         area.removeFromLeft (getTextWidth (g.getCurrentFont(), text) + gapAfterText);
     };
@@ -55,8 +58,12 @@ void CStarsTitle::paint (juce::Graphics& g)
     g.setFont (makeYaHeiFont (21.0f));
     drawFromLeft (blockName, skin::hotSpot::parentBlock, 10);
     drawFromLeft (selectedName, skin::hotSpot::selectedBlock, 15);
+
+    // The rest is smaller. It is raised a little, so that it stands on one line with the names.
     g.setFont (makeYaHeiFont (16.0f));
-    area.removeFromBottom (2);                           // on one line with the larger text
+    area.removeFromBottom (2);
+
+    // `value` has both strength and force. It is empty if they aren't known.
     const juce::String strength = value ? formatFixed (value->strength, 2) : blanksIfUnknown;
     const bool isWeak = value && value->strength < 0;
     drawFromLeft (strengthLabel, skin::hotSpot::selectedBlock);
@@ -66,14 +73,22 @@ void CStarsTitle::paint (juce::Graphics& g)
         drawFromLeft (formatFixed (value->force, 2), skin::hotSpot::selectedBlock);
 }
 
+// Makes the panel that compares the sectors of the stock market: groups of shares, such as those of all banks.
+// Each sector is a bubble in a chart (`plot`). The title above it has a field where the user can pick another day.
 CStarsView::CStarsView (const PanelContext& context) : BaseComponent (context)
 {
-    needsStock = false;                                  // The page shows a chart of many sectors, also while none of them is selected.
+    // Other panels are hidden while nothing is selected in the list beside them. This one shows many sectors anyway.
+    needsStock = false;
+
     for (auto* part : std::initializer_list<juce::Component*> { &title, &xAxis, &yAxis, &plot })
         addAndMakeVisible (part);
     title.dateBar.onDateChanged = [this] { pickDay(); };
     plot.onSectorClicked = [this] (const juce::String& sector) { pickSector (sector); };
+
+    // onDataReady() is called when the values of the sectors have come.
     data.listener = this;
+
+    // The quotes (latest prices) of this index tell which day it is at the exchange, and when trading begins there.
     indexQuote.onQuoteChanged = [this] { quoteChanged(); };
     indexQuote.setCode (allSectorsIndex);
 }
@@ -102,12 +117,14 @@ void CStarsView::commandArrived (const ComponentCommand& command)
     showValueInTitle();
 }
 
-// The title tells the strength and force of the selected sector, if these are known.
+// A chart compares the sectors of the market, such as banks. Its title tells the values of the selected sector: how
+// much its price has changed, and how much it is traded. This brings them up to date.
 void CStarsView::showValueInTitle()
 {
     const auto& values = data.getValues();
     const auto selected = values.find (title.getSelectedCode());
-    title.setValue (selected != values.end() ? std::optional (selected->second) : std::nullopt);
+    const bool isKnown = selected != values.end();
+    title.setValue (isKnown ? std::optional (selected->second) : std::nullopt);
 }
 
 void CStarsView::showDayInDateField()
@@ -116,9 +133,12 @@ void CStarsView::showDayInDateField()
     title.dateBar.setDay (isToday ? currentDay : toDay (data.getDate()));
 }
 
-// The values of all sectors have come, or the former values no longer count.
+// Draws the chart of sectors (groups of shares) anew: their values have come, or the former values no longer count.
+// From left to right, the chart shows a sector's force: how much more than usual it is traded.
+// From bottom to top, it shows the sector's strength: how much its price has risen, in percent.
 void CStarsView::onDataReady()
 {
+    // The axes come first, because the plot places the sectors by them.
     const auto& range = data.getRange();
     xAxis.setRange (range.forceMax, range.forceMin);
     yAxis.setRange (range.strengthMax, range.strengthMin);
@@ -149,15 +169,21 @@ void CStarsView::quoteChanged()
         data.refresh();
 }
 
-// Another day has begun at the exchange. The chart drops the values of the day before, unless the user has picked a past day.
+// A new day has begun at the exchange. The chart of sectors drops the values of the day before, unless the user has
+// picked a past day for it.
 void CStarsView::beginDay (Day newDay)
 {
+    // The calendar in which he can pick a day now reaches up to the new one.
     currentDay = newDay;
     updateCalendar();
+
+    // The date is empty as long as the chart shows the present day.
     const bool hasUserPickedPastDay = data.getDate().isNotEmpty();
     if (hasUserPickedPastDay)
         return;
     showDayInDateField();
+
+    // clear() also asks for the values of the new day.
     if (! data.getValues().empty())
         data.clear();
 }
@@ -183,12 +209,15 @@ void CStarsView::pickSector (const juce::String& sector)
     tellOtherPanels (toMainContent (HubCommand::selectSector).from (getComponentName()).set ("Code", "").set ("BlockPath", sector));
 }
 
-// Tells the main window which day the user has picked. The main window passes this on to the other panels of the page.
+// The user has picked the day that the chart of sectors is to show. The main window gets a command with this day, and
+// passes it on to the list of sectors beside the chart. That list then has the chart change, too.
 void CStarsView::pickDay()
 {
     const auto day = title.dateBar.getDay();
     if (! isSet (day))
         return;
+
+    // The command names a day by the time of its midnight.
     const juce::int64 timeOrZeroForToday = day == currentDay ? 0 : midnightOf (day);
     tellOtherPanels (toMainContent (HubCommand::changeDay).from (getComponentName()).set ("Time", timeOrZeroForToday));
 }
@@ -200,10 +229,14 @@ void CStarsView::tellOtherPanels (ComponentCommand choice)
     CComponentMgr::getInstance()->postToComponent (choice);
 }
 
+// Places the parts of the chart: the title at the top, the axis for the strength of sectors at the left, the axis for
+// their force at the bottom, and the plot between them.
 void CStarsView::resized()
 {
     auto area = getLocalBounds();
     title.setBounds (area.removeFromTop (titleHeight));
+
+    // The vertical axis ends where the horizontal one begins.
     yAxis.setBounds (area.removeFromLeft (strengthWidth).withTrimmedBottom (forceHeight));
     xAxis.setBounds (area.removeFromBottom (forceHeight));
     plot.setBounds (area);

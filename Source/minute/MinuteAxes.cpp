@@ -142,9 +142,11 @@ void BasicXCoordinate::addMarksWithinPeriod (AxisDay& day, double xOfStart, int 
         addMark (day, xOfStart + minutes * minuteWidth, addMinutes (startTime, minutes), isDashed);
 }
 
-// The x of a time on the axis, or -1 if its day isn't on show. The x of marked times, such as 10:00, is known, and the others follow from it.
+// Finds where a time stands on the time axis below the chart. The result is -1 if the axis doesn't show that day.
 double BasicXCoordinate::xOfTime (int64_t time) const
 {
+    // The axis leaves out the hours without trade, such as the lunch break. So the place is counted from the last
+    // marked time before it, such as 10:00, whose x is known.
     const auto seconds = (double) time;
     for (const auto& day : days)
         if (day.contains (seconds))
@@ -189,17 +191,22 @@ int64_t BasicXCoordinate::timeAtX (double x) const
     return makeBeijingTime (day.date, findTimeOfDay (minutesOfTrading));
 }
 
-// The time of day, such as 1300, after so many minutes of trading. At the latest, this is the end of trading.
+// Finds the time of day after so many minutes of trading. Breaks don't count: if shares are traded from 9:30 to 11:30
+// and from 13:00 on, 150 minutes lead to 13:30. Times of day are numbers, such as 1330.
 int BasicXCoordinate::findTimeOfDay (double minutesOfTrading) const
 {
     const auto periods = getTradingPeriods();
     for (const auto& [from, to] : periods)
     {
-        const int length = minutesBetween (from, to);
-        if (minutesOfTrading <= length)
+        const int minutesOfPeriod = minutesBetween (from, to);
+        if (minutesOfTrading <= minutesOfPeriod)
             return addMinutes (from, (int) minutesOfTrading);
-        minutesOfTrading -= length;
+
+        // Count the rest from the beginning of the next period.
+        minutesOfTrading -= minutesOfPeriod;
     }
+
+    // There were more minutes than the day has. This is the end of trading.
     return periods.back().second;
 }
 
@@ -245,11 +252,13 @@ static std::vector<AxisText> getTextsByImportance (const BasicXCoordinate& axis)
     return texts;
 }
 
-// Writes dates and times below the chart. A text that would touch a more important one is left out.
+// Writes dates and times below a chart that shows prices minute by minute. The most important texts come first.
+// A text that would touch an earlier one is left out.
 void BasicXCoordinate::paint (juce::Graphics& g)
 {
     if (days.empty())
         return;
+
     constexpr int top = 5, gap = 2;
     const auto font = makeYaHeiFont (fontHeight);
     g.setFont (font);
@@ -257,8 +266,8 @@ void BasicXCoordinate::paint (juce::Graphics& g)
     juce::RectangleList<int> writtenAreas;
     for (const auto& [text, x] : getTextsByImportance (*this))
     {
-        const int width = getTextWidth (font, text);
-        const juce::Rectangle<int> area (getMarkTextX ((int) x, width), top, width, (int) fontHeight);
+        const int width = getTextWidth (font, text), left = getMarkTextX ((int) x, width);
+        const juce::Rectangle<int> area (left, top, width, (int) fontHeight);
         if (writtenAreas.intersectsRectangle (area.expanded (gap, 0)))
             continue;
         writtenAreas.add (area);
@@ -282,12 +291,15 @@ double BasicYCoodinate::valueAtY (double y) const
     return range.max - y / getHeight() * (range.max - range.min);
 }
 
-// Where a value stands on the axis: in the middle when there is no range, or none with a height.
+// Finds where a value stands on the upright axis of a chart: how many pixels below its top.
 double BasicYCoodinate::yOfValue (double value) const
 {
+    // If there are no values, or all are the same, the value stands in the middle.
     if (! range.isSet() || range.min >= range.max)
         return getHeight() * 0.5;
-    return (range.max - value) / (range.max - range.min) * getHeight();
+
+    const double shareOfHeight = (range.max - value) / (range.max - range.min);
+    return shareOfHeight * getHeight();
 }
 
 // Where a line passes for this value. The pane's frame would hide a line at the edge, so the line keeps away from the edge.

@@ -24,22 +24,30 @@ constexpr size_t maxSubPanes = 3;
 struct PaneHeights { int ofPricePane, ofIndicatorPane; };
 constexpr PaneHeights heightsInTenths[] = { { 10, 0 }, { 7, 3 }, { 6, 2 }, { 4, 2 } };
 
-// Names the kind of a security for which the indicator 分时冲关 (breakthrough) can't be used. For all other securities, the text is empty.
-juce::String getKindWithoutBreakthrough (const v1::ObjInfo& info)
+// The indicator 分时冲关 (breakthrough) marks minutes in which the price of a share suddenly rises. If it can't be used
+// for `security`, this returns what kind of security that is, such as an index (指数), for a message to the user.
+// Otherwise, the text is empty.
+juce::String getKindWithoutBreakthrough (const v1::ObjInfo& security)
 {
-    if (info.isBlock())
+    // A block is a sector, such as all banks. isIndex() is true for it, too, so this comes first.
+    if (security.isBlock())
         return "板块"_s;
-    if (info.isIndex())
+    if (security.isIndex())
         return "指数"_s;
-    return info.checkType (bShare) ? "B股"_s : juce::String();
+
+    // B shares are traded in foreign money.
+    return security.checkType (bShare) ? "B股"_s : juce::String();
 }
 
 // Whether an indicator is drawn below the price line. 分时冲关 writes its marks at the line itself.
 bool hasOwnPane (const juce::String& indicator) { return indicator != breakthroughIndicator; }
 
-// A tab for each indicator that can be chosen for the pane below the price line.
+// Below its price line, the minute chart has a pane for an indicator, such as the number of traded shares. This makes a
+// tab for each indicator that the user can choose for this pane.
 std::vector<TabItem> makeIndicatorTabs()
 {
+    // One indicator needs no pane, because it writes its marks at the price line. Others
+    // may not be offered to this user.
     std::vector<TabItem> tabs;
     for (const auto& indicator : minuteIndicators)
         if (hasOwnPane (indicator.name) && isIndicatorListed (indicator.name))
@@ -47,13 +55,15 @@ std::vector<TabItem> makeIndicatorTabs()
     return tabs;
 }
 
-// Finds the indicators with these names that are drawn below the price line. Unknown names are left out.
-juce::StringArray findPaneIndicators (const juce::StringArray& names)
+// Settings name the indicators that a chart shows below its price line, such as the number of traded shares. Each
+// indicator has several names there, and this returns those that the program itself uses.
+juce::StringArray findPaneIndicators (const juce::StringArray& namesInSettings)
 {
     juce::StringArray indicators;
-    for (const auto& name : names)
+    for (const auto& anyName : namesInSettings)
     {
-        const auto indicator = findMinuteIndicator (name);
+        // Leave out unknown names, and the indicator that writes its marks at the price line instead.
+        const auto indicator = findMinuteIndicator (anyName);
         if (indicator.isNotEmpty() && hasOwnPane (indicator))
             indicators.add (indicator);
     }
@@ -170,14 +180,19 @@ void MinuteView::addControlsOfFullChart (const juce::var& settings)
     addAndMakeVisible (*indicatorTabs);
 }
 
-// What the chart shows again when the user returns to the page.
+// When the user comes back to a page, its chart shows the same as before. This returns what the chart needs for that.
 juce::var MinuteView::getPageState() const
 {
+    // A chart with tabs for several stock indices, as on the home page, remembers which index or share is on show.
     const bool hasIndexTabs = tabBar != nullptr;
     if (hasIndexTabs)
         return makeObject ({ { "ShownCode", getStockCode() } });
+
+    // Other small charts show what is chosen in another panel.
     if (isSmallChart)
         return {};
+
+    // Overlays are other securities, such as shares, whose prices the user has laid over the chart as lines.
     return makeObject ({ { "Overlays", pricePane.getOverlayCodes() }, { "Days", data.getNumDays() } });
 }
 
@@ -199,27 +214,38 @@ void MinuteView::addSubPane (const juce::String& indicator)
     crossStar.toFront (false);
 }
 
+// Places the parts of the chart after a change of its size. Each takes its room from `area`, and the panes with the
+// lines get the rest. Small charts don't have all parts.
 void MinuteView::resized()
 {
     auto area = placeTabBarAndGetRest();
     if (indicatorTabs != nullptr)
         indicatorTabs->setBounds (area.removeFromBottom (indicatorTabs->getPreferredHeight()));
-    noDataLabel.setBounds (area);                        // covers the time axis, too
+
+    // The notice that there are no data covers the time axis, too.
+    noDataLabel.setBounds (area);
     timeAxis.setBounds (area.removeFromBottom (timeAxisHeight));
     area = placeTitleAndGetRest (area);
-    crossStar.setBounds (area.reduced (axisWidth, 0));   // draws the cross-hair
+
+    // This draws the cross-hair over all panes, but not over the axes at their left and right.
+    crossStar.setBounds (area.reduced (axisWidth, 0));
+
+    // A small box has the figures at the cross-hair.
     if (tips != nullptr)
         tips->place (area);
     layoutPanes (area);
     refreshCrossHair();
 }
 
-// Places the legend and the buttons at the top of the chart. Tabs of periods take a row above the legend. Returns the area below.
+// Places the legend (the security's name and figures) and the buttons at the top of the chart, and the tabs for other
+// periods if there are any. Returns the area below them.
 juce::Rectangle<int> MinuteView::placeTitleAndGetRest (juce::Rectangle<int> area)
 {
     auto topRow = area.removeFromTop (titleHeight);
     if (titleButtons != nullptr)
         titleButtons->setBounds (topRow.removeFromRight (titleButtons->getPreferredWidth()));
+
+    // Tabs take the place beside the buttons, so that the legend needs a row of its own.
     if (periodTabs != nullptr)
         periodTabs->setBounds (topRow);
     legend.setBounds (periodTabs == nullptr ? topRow : area.removeFromTop (titleHeight));
@@ -258,7 +284,8 @@ void MinuteView::lookAndFeelChanged()
     noDataLabel.setColour (juce::Label::textColourId, findColour (skin::minute::axisText));
 }
 
-// Shows the live day of a security. Some charts show the index that a share belongs to instead.
+// Shows the live day (the current one) of a security. Some charts show a stock index instead, which tells how the
+// prices of many shares move together, so that the user can compare the security with it.
 void MinuteView::setStockCode (const juce::String& code)
 {
     const auto codeToShow = showsIndexOfSecurity ? juce::String (v1::QZdata_getIndexStockWithCode (code.toStdString())) : code;
@@ -275,26 +302,44 @@ void MinuteView::showHistoryDay (const juce::String& code, int yyyymmdd)
     securityOrDayChanged();
 }
 
-// Updates the chart after a change of its security or day.
+// The chart shows another security, such as a share, or another day than before. This updates all that
+// stands around its price line.
 void MinuteView::securityOrDayChanged()
 {
     showCrossHair (false);
     legend.setTitle (data.getName());
-    matchVolumeIndicator();                              // an index has no volume, and shows the amount instead
+
+    // A pane with the number of traded shares (the volume) shows the money paid for them if the security is an index.
+    matchVolumeIndicator();
+
+    // A chart can have tabs for some indices. If it shows one of these now, the tab of this index is on.
     showIndexTab();
+
+    // `params` still names the security that was shown before.
     const auto& formerCode = params.code;
     if (formerCode != data.getCode())
         otherSecurityChosen();
 }
 
-// Updates all that depends on the security of the chart, also in other panels.
+// The chart shows another security, such as a share, than before. This updates all that depends on it,
+// also in other panels of the page.
 void MinuteView::otherSecurityChosen()
 {
     params.code = data.getCode();
+
+    // The user can lay lines of other securities over the price line. A line that would repeat it now is hidden.
     pricePane.securityChanged();
+
+    // Remember that the user has looked at this security. Small charts don't count, as
+    // they mostly follow another panel.
     if (! isSmallChart)
         recordVisit();
+
+    // The button adds the security to the user's watch list, or removes it.
     refreshMyStockButton();
+
+    // In the main panel of a page, the chart decides what the others show. They also learn from which list the user has
+    // chosen the security, so that he can go on to the next one there.
     const bool leadsOtherPanels = isMainModule;
     if (leadsOtherPanels)
         postOpenStockCommand ({ .sender = getComponentName(), .code = params.code,
@@ -320,41 +365,55 @@ void MinuteView::setDays (int days)
     pricePane.setOverlayDays (days);
 }
 
-// Calculates and lays out everything anew: there are new minutes, other days or another security, or the user may use other indicators.
+// Computes and places all lines of the chart anew. This is needed when new prices have come, when the chart shows other
+// days or another security, and when the user may use other indicators than before.
 void MinuteView::refreshChart()
 {
+    // Indicators are computed from the trade, such as the average price. Choose those that belong to the price line.
     pricePane.setupFormulaLines();
     showOrHideBreakthroughIndicator();
+
+    // The time axis comes first, because the lines are placed by it.
     timeAxis.refreshDates();
     pricePane.dataChanged();
     for (auto& pane : subPanes)
         pane->dataChanged();
+
+    // The figures at the cross-hair may have changed, too.
     refreshCrossHair();
     refreshLegends();
 }
 
-// Indices have no volume, but an amount. So the upper indicator pane shows the amount of an index, and the volume of other securities.
+// Below the price line, the upper pane usually shows the volume: how many shares are traded in each minute. For an
+// index, which stands for many different shares, it shows the amount of money that is paid for them.
 void MinuteView::matchVolumeIndicator()
 {
     if (subPanes.empty())
         return;
-    auto& pane = *subPanes.front();
+
+    // If the user has chosen something else for this pane, it stays.
+    auto& upperPane = *subPanes.front();
     const bool isIndex = data.getInfo().isIndex();
-    if (isIndex && pane.getFormulaName() == volumeIndicator)
-        pane.setFormula (amountIndicator);
-    if (! isIndex && pane.getFormulaName() == amountIndicator)
-        pane.setFormula (volumeIndicator);
+    if (isIndex && upperPane.getFormulaName() == volumeIndicator)
+        upperPane.setFormula (amountIndicator);
+    if (! isIndex && upperPane.getFormulaName() == amountIndicator)
+        upperPane.setFormula (volumeIndicator);
     refreshIndicatorTabs();
 }
 
-// Shows or hides the cross-hair and the box with its figures.
+// Shows or hides the cross-hair, and the box with the figures at its place (`tips`), which small charts don't have.
 void MinuteView::showCrossHair (bool isOn)
 {
     crossStar.setVisible (isOn);
     if (tips != nullptr)
         tips->setVisible (isOn);
-    if (! isOn && isCrossHairMovedByKeys)                // otherwise the axes go on showing the values at the mouse
+
+    // The axes show the time and the price at the cross-hair. If the mouse has moved it, they go on showing those at
+    // the mouse.
+    if (! isOn && isCrossHairMovedByKeys)
         hideAxisValues();
+
+    // The legends show the figures at the cross-hair, or else the latest ones.
     refreshLegends();
 }
 
@@ -396,19 +455,25 @@ bool MinuteView::showIndicator (const juce::String& anyName)
     return true;
 }
 
-// Turns on the indicator 分时冲关 (breakthrough). False: it isn't shown, for instance because it isn't made for this kind of security.
+// Turns on 分时冲关 (breakthrough), which marks minutes in which the price of a share suddenly rises. Returns
+// whether the chart shows it now.
 bool MinuteView::turnOnBreakthrough()
 {
+    // It isn't made for an index, for instance. The user is told so.
     const auto unsuitableKind = getKindWithoutBreakthrough (data.getInfo());
     if (unsuitableKind.isNotEmpty())
     {
         showBubbleOver (*this, "本指标不适用于"_s + unsuitableKind);
         return false;
     }
+
+    // Remember the choice, also for the user's next visit.
     wantsBreakthrough = true;
     refreshChart();
     saveArchive();
-    return isBreakthroughOn();                           // not yet, if the account's rights are still unknown
+
+    // If the program hasn't learned yet what the user's account may use, the marks appear only later.
+    return isBreakthroughOn();
 }
 
 // Shows or hides the indicator 分时冲关 (breakthrough). It writes a mark at the price line when the price climbs while
@@ -453,15 +518,20 @@ void MinuteView::restoreArchive (const juce::var& pageDefaults)
     restorePanes (readTexts (indicators["SubChart"]));
 }
 
-// Shows indicators below the price line, or the volume if there are none. A chart with tabs for indicators shows only the one added last.
+// Shows the indicators with these names in panes below the price line, for instance those of the user's last visit. An
+// indicator shows figures that are calculated from the trade, such as averages.
 void MinuteView::restorePanes (const juce::StringArray& names)
 {
     subPanes.clear();
     const auto indicators = findPaneIndicators (names);
+
+    // If the user can choose an indicator by tabs, the chart shows only one at a time: the one added last.
     if (indicatorTabs == nullptr)
         addUsablePanes (indicators);
     else if (! indicators.isEmpty())
         addSubPane (indicators[indicators.size() - 1]);
+
+    // Without any other indicator, the chart shows the volume, which is the number of traded shares.
     if (subPanes.empty() && ! isForPricesOnly())
         addSubPane (volumeIndicator);
 }
@@ -480,17 +550,23 @@ void MinuteView::saveArchive()
     UserSettings::getInstance()->setValue (archiveName, makeObject (state));
 }
 
-// Updates the chart, its buttons and its tabs after a change of what the account may use.
+// The user's account may use other indicators than before, such as the one that shows how much money flows into a
+// share. This updates the chart, its buttons and its tabs.
 void MinuteView::refreshRights()
 {
+    // A pane whose indicator the account may not use shows a notice instead.
     for (auto& pane : subPanes)
         pane->refreshRight();
     refreshChart();
+
+    // Small charts have no buttons, and no tabs that choose an indicator.
     if (titleButtons != nullptr)
         titleButtons->refreshRights();
     if (indicatorTabs != nullptr)
         indicatorTabs->setContent (makeIndicatorTabs());
     refreshIndicatorTabs();
+
+    // The buttons may need more room than before, or less.
     resized();
 }
 

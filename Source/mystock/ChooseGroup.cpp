@@ -44,12 +44,18 @@ ChooseBlockPanel::ChooseBlockPanel()
 
 ChooseBlockPanel::~ChooseBlockPanel() { clearSingletonInstance(); }
 
-// Lets the user edit his groups. He must also choose one if shares are to be added, or if the default group is listed: it is only there to be chosen.
+// Opens the dialog in which the user edits his groups, which are lists of shares, and can choose one of them. Returns
+// whether he has confirmed the dialog.
 bool ChooseBlockPanel::showPanel (bool includeDefaultGroup)
 {
     refresh (includeDefaultGroup);
+
+    // He must choose a group if shares are to be added to it. The default group can't be edited: it is only listed if
+    // he is to choose.
     mustChooseGroup = includeDefaultGroup || ! codesToAdd.isEmpty();
     const bool wasConfirmed = runComponentInDialog (*this, "选择板块"_s) == dialogOk;
+
+    // The same dialog is used again next time, and must not add these shares then.
     clearInput();
     return wasConfirmed;
 }
@@ -61,10 +67,13 @@ bool ChooseBlockPanel::addToChosenGroup (const juce::StringArray& codes, bool in
     return showPanel (includeDefaultGroup) && hasSelectedGroup() && ! ranOutOfRoom();
 }
 
-// 确 定: carries out what the user did in the dialog, unless he still has to choose a group for his shares.
+// The button 确 定 (OK) in the dialog with the user's groups, which are lists of shares. Carries out what he did there.
 void ChooseBlockPanel::confirm()
 {
+    // If he was typing the name of a group, it is taken over first.
     finishEditing();
+
+    // Sometimes he must choose a group, for example to add shares to it. The dialog stays open until he has.
     if (mustChooseGroup && findRow (selectedName) < 0)
         return showNotice ("请选择板块"_s);
     apply();
@@ -112,20 +121,30 @@ void ChooseBlockPanel::select (int row)
     repaint();
 }
 
-// 新增板块: lists a new group with a proposed name, over which the user can type another name.
+// The button 新增板块 (new group) in the dialog with the user's groups, which are lists of shares. Adds a row with a
+// proposed name, over which he can type another. The group is only made when he confirms the dialog.
 void ChooseBlockPanel::startNewGroup()
 {
+    // If he was typing another group's name, that group gets it first.
     finishEditing();
+
+    // Only users who have signed in can have groups.
     auto* manager = CMyStockMgr::getInstance();
     if (manager->checkUserRight() != WatchListResult::done)
         return showNotice ("请先登录！"_s);
+
+    // One of the possible groups is the default group, which everybody has.
     const auto numOwnGroups = std::ranges::count_if (rows, [] (const Row& row) { return ! isDefaultGroup (row.name); });
-    constexpr int mostOwnGroups = CMyStockMgr::maxGroups - 1;            // beside the default group
+    constexpr int mostOwnGroups = CMyStockMgr::maxGroups - 1;
     if (numOwnGroups >= mostOwnGroups)
         return showNotice ("最多只能创建9个组合，谢谢！"_s);
+
+    // The manager doesn't know the names that are only in this dialog so far.
     juce::StringArray takenNames;
     for (const auto& row : rows)
         takenNames.add (row.name);
+
+    // An empty currentName says that the group doesn't exist yet.
     rows.push_back ({ .currentName = {}, .name = manager->proposeGroupName (takenNames) });
     const int newRow = (int) rows.size() - 1;
     select (newRow);
@@ -141,14 +160,23 @@ void ChooseBlockPanel::startRenaming()
         showNotice ("请选择板块"_s);
 }
 
+// The button 删除板块 (delete group) in the dialog with the user's groups, which are lists of shares. The selected group
+// disappears from the dialog, but is only deleted when he confirms the dialog.
 void ChooseBlockPanel::deleteSelected()
 {
+    // If he was typing the name of a group, it is taken over first.
     finishEditing();
+
+    // Without a selected group, he is asked to choose one.
     const int row = findRow (selectedName);
     if (row < 0)
         return showNotice ("请选择板块"_s);
+
+    // Every user always has the default group.
     if (isDefaultGroup (selectedName))
         return;
+
+    // A group that he has just added exists only in this dialog, so there is nothing to delete later.
     if (! rows[(size_t) row].isNew())
         deletedGroups.add (rows[(size_t) row].currentName);
     rows.erase (rows.begin() + row);
@@ -181,18 +209,22 @@ void ChooseBlockPanel::textEditorFocusLost (juce::TextEditor&)
         finishEditing();
 }
 
-// The row takes the name that the user has typed.
+// The user types the name of a group, which is a list of his shares, into a field in the group's row. This function
+// closes the field, and gives the group the name if it can be used.
 void ChooseBlockPanel::finishEditing()
 {
+    // No name is being typed.
     if (editedRow < 0)
-        return;                                          // no name is being typed
+        return;
     nameField.setVisible (false);
     enterName (nameField.getText());
 }
 
-// Gives a group the name that the user has typed. If another group has it, the user is told so, but a new group just keeps its proposed name.
+// Gives a group, which is a list of shares, the name that the user has typed into its row. If another group has this
+// name, he is told so. Only a new group keeps its proposed name without a notice.
 void ChooseBlockPanel::enterName (const juce::String& name)
 {
+    // From now on, no row is being edited.
     const int row = std::exchange (editedRow, noRow);
     if (name.isEmpty())
         showNotice ("名称不能为空！"_s);
@@ -212,21 +244,28 @@ bool ChooseBlockPanel::isFreeFor (int row, const juce::String& name) const
     return (owner == noRow || owner == row) && ! isDefaultGroup (name);
 }
 
-// Changes the groups as the user did in the dialog, and adds his shares to the group that he has selected.
+// Called when the user confirms the dialog with his groups, which are lists of shares. Carries out what he did there.
+// If the dialog was opened to add shares to a group, they go to the one that he has selected.
 void ChooseBlockPanel::apply()
 {
     changeGroups();
+
+    // The shares are taken out of codesToAdd, so that they can't be added twice.
     const auto codes = std::exchange (codesToAdd, {});
     if (codes.isEmpty() || ! hasSelectedGroup())
         return;
     const auto result = CMyStockMgr::getInstance()->addStocks (codes, getSelectedGroupName());
+
+    // This tells whoever has opened the dialog that no share was added. The user gets a message.
     groupWasFull = result == WatchListResult::full;
     reportGroupChange (*this, result, GroupChange::add, listsFullMessage);
 }
 
-// Deletes, renames and makes groups, in this order: a name that was deleted can be given to another group.
+// The user has confirmed the dialog with his groups, which are lists of shares. This carries out what he did there: he
+// may have deleted, renamed and added groups.
 void ChooseBlockPanel::changeGroups()
 {
+    // Deletions come first, as another group may get the name of a deleted one.
     auto* manager = CMyStockMgr::getInstance();
     for (const auto& name : std::exchange (deletedGroups, {}))
         manager->deleteGroup (GroupName (name));
@@ -236,13 +275,16 @@ void ChooseBlockPanel::changeGroups()
             manager->createGroup (GroupName (row.name));
 }
 
-// Gives the groups their new names. If groups wait for each other's names, one of them first gets a temporary name.
+// Gives the user's groups, which are lists of shares, the new names that he has typed. A group has to wait as long as
+// another one still has its new name, so there may be several rounds.
 void ChooseBlockPanel::renameGroups()
 {
     auto rowsToRename = findRenamedRows();
     while (! rowsToRename.empty())
     {
         const auto waitingRows = renameWherePossible (rowsToRename);
+
+        // If two groups exchange their names, both wait. One gets a temporary name, which frees its old one.
         const bool waitForEachOther = waitingRows == rowsToRename;
         if (waitForEachOther && ! giveTemporaryName (*waitingRows.front()))
             return;
@@ -260,7 +302,8 @@ std::vector<ChooseBlockPanel::Row*> ChooseBlockPanel::findRenamedRows()
     return renamedRows;
 }
 
-// Gives groups their new names, and returns those that have to wait because another of these groups still has the name.
+// Gives the user's groups, which are lists of shares, their new names, as far as these are free. Returns the groups
+// that have to wait, because another one of `rowsToRename` still has the name.
 std::vector<ChooseBlockPanel::Row*> ChooseBlockPanel::renameWherePossible (const std::vector<Row*>& rowsToRename)
 {
     std::vector<Row*> waitingRows;
@@ -268,6 +311,8 @@ std::vector<ChooseBlockPanel::Row*> ChooseBlockPanel::renameWherePossible (const
     {
         const GroupName oldName (row->currentName), newName (row->name);
         const auto result = CMyStockMgr::getInstance()->renameGroup (oldName, newName);
+
+        // If the name belongs to a group that keeps it, waiting is no use: this group keeps its old name.
         const bool isNameTaken = result == WatchListResult::present;
         if (isNameTaken && isCurrentNameOfAny (newName, rowsToRename))
             waitingRows.push_back (row);
@@ -275,12 +320,15 @@ std::vector<ChooseBlockPanel::Row*> ChooseBlockPanel::renameWherePossible (const
     return waitingRows;
 }
 
-// Gives a group a temporary name, so that another group can take its name. Returns false if that is impossible.
+// The user wants two of his groups, which are lists of shares, to exchange their names. One of them first gets a
+// temporary name, so that the other can take its name. Returns false if that fails.
 bool ChooseBlockPanel::giveTemporaryName (Row& row)
 {
     const GroupName temporaryName (CMyStockMgr::getInstance()->proposeGroupName());
     if (CMyStockMgr::getInstance()->renameGroup (GroupName (row.currentName), temporaryName) != WatchListResult::done)
         return false;
+
+    // The name that the user wants for this group stays in row.name.
     row.currentName = temporaryName.text;
     return true;
 }

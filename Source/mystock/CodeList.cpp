@@ -14,15 +14,21 @@ constexpr juce::uint32 selectedGround = 0xffd5d5d5, ground = 0xfffafafa;
 constexpr int codeWidth = 100, nameWidth = 120, categoryWidth = 50, margin = 8, actionX = 280;
 }
 
+// Makes a list of securities, such as the shares that a search has found. In each row, the user can add the security to
+// his watch list `newGroup`, or remove it.
 CCodeList::CCodeList (const GroupName& newGroup) : group (newGroup)
 {
     list.setModel (this);
-    list.setWantsKeyboardFocus (false);                  // the search field keeps the keyboard, and hands on the keys for the list
+
+    // The search field above the list keeps the keyboard, and passes on the keys that are meant for the list.
+    list.setWantsKeyboardFocus (false);
     list.setRowHeight (30);
     list.setColour (juce::ListBox::backgroundColourId, juce::Colour (ground));
     list.setColour (juce::ListBox::outlineColourId, {});
     list.getVerticalScrollBar().setColour (juce::ScrollBar::thumbColourId, juce::Colour (0xffcacaca));
     addAndMakeVisible (list);
+
+    // The rows say whether the watch list has their security, so they are painted again when a watch list changes.
     changes = getWatchLists().changed.subscribe ([this] (WatchListChange, const GroupName&, const GroupName&) { list.repaint(); });
 }
 
@@ -87,7 +93,7 @@ bool CCodeList::addAll()
     return result == WatchListResult::done && isRoomForAll;
 }
 
-// Removes all listed securities from the user's group. Returns false if that failed; the user is then told why.
+// Removes the listed securities, such as shares, from the user's watch list `group`. Returns whether that has worked.
 bool CCodeList::removeAll()
 {
     juce::StringArray codes;
@@ -112,12 +118,17 @@ void CCodeList::listBoxItemDoubleClicked (int row, const juce::MouseEvent& event
         toggle (row);
 }
 
+// Paints a row of the list in which the user adds securities to a watch list, or removes them. The row has the code,
+// the name and the kind of the security. At the right, it says 添加 (add) or 删除 (remove).
 void CCodeList::paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool selected)
 {
+    // The toolkit may also ask for rows behind the last one.
     if (! juce::isPositiveAndBelow (row, getNumResults()))
         return;
     if (selected)
         g.fillAll (juce::Colour (selectedGround));
+
+    // Securities that are already in the watch list have another colour.
     const auto& security = results[(size_t) row];
     const bool canBeRemoved = isInGroup (row);
     auto area = juce::Rectangle<int> (width, height).reduced (margin, 0);
@@ -127,6 +138,8 @@ void CCodeList::paintListBoxItem (int row, juce::Graphics& g, int width, int hei
     drawText (g, juce::String (security.name), area.removeFromLeft (nameWidth), juce::Justification::centredLeft, true);
     const auto categoryArea = area.removeFromLeft (categoryWidth);
     drawText (g, canBeRemoved ? "删除"_s : "添加"_s, area, juce::Justification::centredRight);
+
+    // The kind of the security, such as 股票 (share), is always grey.
     g.setColour (juce::Colour (categoryColour));
     if (const auto* category = findRow (SearchCategories, &stSearchCategory::kind, security.kind))
         drawText (g, category->caption, categoryArea, juce::Justification::centredLeft);

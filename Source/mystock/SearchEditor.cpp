@@ -38,9 +38,11 @@ MyEditor::~MyEditor()
         statusSearchEditor = nullptr;
 }
 
-// Whether a key that is typed anywhere in the window begins a search: codes, names and their initials begin with a digit, a letter or *.
+// Returns whether a key that the user types outside the search field begins a search. Shares are found by their code,
+// by their Chinese name or by its initials in Latin letters. Some names begin with *.
 bool MyEditor::beginsSearch (const juce::KeyPress& key)
 {
+    // Letters count only from A to Z.
     const auto character = key.getTextCharacter();
     const bool isAscii = character < 128;
     return character == '*' || (isAscii && juce::CharacterFunctions::isLetterOrDigit (character));
@@ -158,10 +160,13 @@ void MyEditor::reportNewText()
         endSearch();
 }
 
-// A click into the empty field lists what the user chose earlier. A click on a text lists its matches again.
+// The user has clicked into this search field. If it is empty, a list beside it offers what he picked earlier.
+// Otherwise, the list shows the matches of the text.
 void MyEditor::mouseUp (const juce::MouseEvent& event)
 {
     CCustomTextEditor::mouseUp (event);
+
+    // A right click only opens the menu of the field, with entries such as "copy".
     if (event.mods.isPopupMenu())
         return;
     if (isEmpty())
@@ -180,10 +185,13 @@ void MyEditor::focusGained (FocusChangeType cause)
         showMatches();
 }
 
-// Shows the text of the latest search again when the user leaves the field.
+// Called when the user leaves the search field. The field again shows the text of the search whose result is on the
+// page, whatever he has typed since then. Without such a result, it becomes empty.
 void MyEditor::focusLost (FocusChangeType cause)
 {
     showText (textOfShownSearch);
+
+    // The keyboard is elsewhere now, and needn't go back to where it was before the search.
     focusBeforeSearch = nullptr;
     hideList();
     CCustomTextEditor::focusLost (cause);
@@ -210,9 +218,10 @@ static void letStatusBarTakeKeys (bool take)
 
 CFundEditor::~CFundEditor() { letStatusBarTakeKeys (true); }
 
-// The first click into the field selects its text. A right click must not select the text, because the toolkit would then open no menu.
+// The first click into this search field selects its text, so that the user can type the next text over it.
 void CFundEditor::mouseDown (const juce::MouseEvent& event)
 {
+    // A right click must not select the text, because the toolkit would then open no menu.
     const bool opensMenu = event.mods.isPopupMenu();
     setSelectAllWhenFocused (! opensMenu);
     MyEditor::mouseDown (event);

@@ -124,17 +124,26 @@ private:
 class URTCWindow final : public juce::DocumentWindow
 {
 public:
-    // Opens a window that fills the screen with a remote demonstration.
+    // An adviser can show the user his own screen, to demonstrate the program. This opens the window in which the user
+    // watches that. `room` says where the picture comes from.
     explicit URTCWindow (const RoomLogin& room)
         : juce::DocumentWindow ("远程演示"_s, juce::Colour (0xff3a4053), maximiseButton | closeButton), content (room)
     {
+        // The user may be considering whether to leave. When the demonstration ends, he needn't answer any more.
         content.getView().onEnded = [this] { cancelQuestionWhetherToLeave(); };
         setUsingNativeTitleBar (true);
         setTitleBarHeight (30);
-        setContentNonOwned (&content, true);
+
+        // If the user makes the window smaller later, it is as large as its content, in the middle of the screen.
+        constexpr bool takesSizeOfContent = true;
+        setContentNonOwned (&content, takesSizeOfContent);
         setResizable (true, true);
         centreWithSize (getWidth(), getHeight());
+
+        // The toolkit opens windows on the primary screen, but the main window may be on another one.
         platform::moveToMainScreen (*this);
+
+        // The window needs the keyboard, as the Escape key closes it.
         setWantsKeyboardFocus (true);
         setVisible (true);
         setFullScreen (true);
@@ -167,12 +176,15 @@ public:
     }
 
 private:
-    // Asks the user whether he wants to leave the demonstration. If it ends before he answers, that counts as a yes.
+    // The user watches a demonstration on an adviser's screen, and has closed its window. This asks him whether he
+    // really wants to leave. If the demonstration ends before he answers, that counts as a yes.
     bool isLeavingConfirmed()
     {
         const SafePointer window (this);
         isQuestionOpen = true;
         const bool isAnswerYes = confirmLeaveRemoteDemo (*this);
+
+        // While the question was open, the program may have deleted this window.
         if (window == nullptr)
             return false;
         isQuestionOpen = false;

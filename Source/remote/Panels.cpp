@@ -15,14 +15,21 @@
 
 namespace
 {
-// Null: the main window isn't open.
+// Finds what the main window contains. Null: it isn't open, for instance because nobody has signed in yet.
 juce::Component* findContentOfMainWindow()
 {
     auto& desktop = juce::Desktop::getInstance();
     for (int i = 0; i < desktop.getNumComponents(); ++i)
-        if (const auto* window = dynamic_cast<juce::DocumentWindow*> (desktop.getComponent (i)); window != nullptr && window->isVisible())
-            if (auto* content = window->getContentComponent(); dynamic_cast<MainContent*> (content) != nullptr)
-                return content;
+    {
+        const auto* window = dynamic_cast<juce::DocumentWindow*> (desktop.getComponent (i));
+        if (window == nullptr || ! window->isVisible())
+            continue;
+
+        // Only the content of the main window is a MainContent.
+        auto* content = window->getContentComponent();
+        if (dynamic_cast<MainContent*> (content) != nullptr)
+            return content;
+    }
     return nullptr;
 }
 
@@ -101,7 +108,8 @@ private:
         say (text);
     }
 
-    // Shows a text over the main window or, before this window opens, in the middle of the screen.
+    // An adviser can help the user on his screen, even before he has signed in and the main window opens. This tells
+    // the user something about that help, such as that it is over, in a box that soon disappears.
     static void say (const juce::String& text)
     {
         if (auto* mainContent = findContentOfMainWindow())
@@ -131,9 +139,11 @@ void reportReady (const juce::String& phone, const juce::String& address, const 
     dvex::QZdata_postControl (phone.toStdString(), ready, address.toStdString(), session.toStdString(), {});
 }
 
-// The server has answered whether an adviser waits for the user with this phone number. If so, the help begins.
+// The user has asked for help, and has typed his phone number. The server has answered whether an adviser waits for
+// him, and in which "room" the two meet. If one does, he gets access to the user's screen.
 void beginHelpIfOffered (RemoteHelp& help, const juce::String& phone, const std::string& json, dvex::getter_indicator status)
 {
+    // While the server was asked, an adviser may have begun to help already.
     if (! canHelpBegin())
         return;
     if (status == dvex::getter_indicator::failed)
@@ -141,22 +151,34 @@ void beginHelpIfOffered (RemoteHelp& help, const juce::String& phone, const std:
         showRemoteAssistMessage ("数据获取失败，请稍后重试"_s, "确 定"_s);
         return;
     }
+
+    // Without a room, nobody waits for the user.
     const auto answer = parseJson (json);
     const RoomLogin room { readText (answer, "room_id"), readText (answer, "user_id"), readText (answer, "token") };
     if (room.roomId.isEmpty())
+    {
         showRemoteAssistMessage ("暂无远程协助，请联系您的专属客服"_s, "确 定"_s);
-    else
-        help.begin (room, [phone] (const juce::String& address, const juce::String& session) { reportReady (phone, address, session); });
+        return;
+    }
+
+    // As soon as the screen can be reached, the adviser is told its address and the password for it.
+    help.begin (room, [phone] (const juce::String& address, const juce::String& password) { reportReady (phone, address, password); });
 }
 
-// Asks the server whether an adviser waits for the user with this phone number. If so, the help begins.
+// The user wants help from an adviser, who would work on the user's screen. This asks the server whether one waits for
+// him, and if so, the help begins.
 void beginHelpIfAdviserWaits (const juce::String& phone)
 {
     const auto onAnswer = [phone] (RemoteHelp& help, const std::string& json, const std::string& /*key*/, dvex::getter_indicator status)
     {
         beginHelpIfOffered (help, phone, json, status);
     };
-    remoteControl::get (getPhoneDigest (phone).toStdString(), toMessageThread (*getRemoteHelp(), onAnswer));
+
+    // The server doesn't get the phone number itself, but a text computed from it, which is enough to find the user.
+    const auto digest = getPhoneDigest (phone).toStdString();
+
+    // The answer arrives on another thread. toMessageThread() calls onAnswer on the thread that may open windows.
+    remoteControl::get (digest, toMessageThread (*getRemoteHelp(), onAnswer));
 }
 
 // Lets somebody who can't sign in get help from an adviser, who then sees and uses his screen. The server knows by the
@@ -172,22 +194,29 @@ void startAssistanceByPhone()
 }
 }
 
-// Lets the rest of the program start remote help and demonstrations.
+// An adviser can help the user by working on the user's screen, or demonstrate something on his own screen. The rest of
+// the program starts and ends both by the functions that are set here.
 void offerRemoteSessions()
 {
     getRemoteHelp() = std::make_unique<RemoteHelp>();
 
+    // Help: the adviser controls the user's screen.
     auto& sessions = getRemoteSessions();
     sessions.askConsent = askRemoteOperationConsent;
     sessions.isControlRunning = [] { return RemoteHelp::isRunning(); };
     sessions.startControl = [] (const RoomLogin& room, RemoteHelp::Ready onReady) { getRemoteHelp()->begin (room, std::move (onReady)); };
     sessions.endControl = [] { getRemoteHelp()->end(); };
+
+    // Demonstrations: the user watches the adviser's screen.
     sessions.askInvitation = showRemoteDemoInvitation;
     sessions.showDemonstration = [] (const RoomLogin& room)
     {
+        // The user may still be in the "room" where he waited for help.
         getRemoteHelp()->leaveRoom();
         showRemoteDemoWindow (room);
     };
+
+    // Help for somebody who can't sign in: he is known only by his phone number.
     sessions.startAssistanceByPhone = startAssistanceByPhone;
 }
 

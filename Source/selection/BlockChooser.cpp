@@ -29,7 +29,8 @@ public:
 class pageSignComponent : public juce::Component
 {
 public:
-    // The list at the left of the block chooser: one button for each family of blocks, of which one is on.
+    // The buttons at the left of the block chooser. A block is a named list of shares, such as those of a region or an
+    // industry. Each button stands for a family of blocks, and a click on it shows them.
     explicit pageSignComponent (std::function<void (int family)> onFamilyChosen)
     {
         constexpr int radioGroup = 1;
@@ -38,6 +39,8 @@ public:
         for (const auto& [family, title] : families)
         {
             auto& button = buttons.emplace_back (std::make_unique<PageButton> (title));
+
+            // Of the buttons in a radio group, only one is on. At first, it is the one for the common blocks.
             button->setRadioGroupId (radioGroup, juce::dontSendNotification);
             button->setClickingTogglesState (true);
             button->setToggleState (family == common, juce::dontSendNotification);
@@ -64,7 +67,8 @@ private:
 
 using namespace block_chooser;
 
-// The content of the dialog 选股范围: the user searches blocks by their name, or clicks them on pages.
+// The content of the dialog 选股范围, where the user chooses blocks: named lists of shares, such as those of an industry.
+// He searches them by their names, or clicks them on pages. The `preselected` ones are chosen when the dialog opens.
 blockChooseComponent::blockChooseComponent (const std::vector<v1::stBlock>& preselected)
     : data (std::make_shared<block_chooser::Data> (preselected)),
       familyList (std::make_unique<pageSignComponent> ([this] (int family) { showPage (family); })),
@@ -73,6 +77,7 @@ blockChooseComponent::blockChooseComponent (const std::vector<v1::stBlock>& pres
       selectAll ({ .on = loadImageFile ("formula_edit_checked"), .off = loadImageFile ("formula_edit_uncheck"),
                    .offOver = loadImageFile ("formula_edit_hang") }, "全选"_s)
 {
+    // A page has the blocks of one family, such as all industries. It can be scrolled.
     pageView.setWantsKeyboardFocus (false);
     pageView.setScrollBarsShown (true, false);
     pageView.setScrollBarThickness (13);
@@ -81,6 +86,7 @@ blockChooseComponent::blockChooseComponent (const std::vector<v1::stBlock>& pres
     addAndMakeVisible (*familyList);
     addAndMakeVisible (*chosenArea);
 
+    // 全选 (select all) chooses all blocks of the page. When the user switches it off, they stay chosen.
     selectAll.setFont (makeYaHeiFont (19.0f));
     selectAll.setColour (juce::ToggleButton::textColourId, juce::Colour (0xff333333));
     selectAll.onClick = [this]
@@ -91,6 +97,7 @@ blockChooseComponent::blockChooseComponent (const std::vector<v1::stBlock>& pres
     addChildComponent (selectAll);
     blockChoiceChanges = data->changed.subscribe ([this] { updateSelectAll(); });
 
+    // A block that the user picks from the matches of his search is chosen, too.
     searchField->onChosen = [this] (const v1::stBlock& block) { data->addBlocks ({ block }); };
     searchField->attachTo (*this);
     showPage (common);
@@ -152,13 +159,18 @@ void blockChooseComponent::resized()
         page->place (pageView.getWidth() - pageView.getScrollBarThickness(), pageView.getHeight());
 }
 
-// Opens the dialog 选股范围, and returns the blocks that are chosen when it closes. While this dialog is open, a second one isn't opened.
+// Lets the user choose blocks in the dialog 选股范围, and returns them. A block is a named list of shares, such as those
+// of an industry. The `preselected` ones are chosen when the dialog opens.
 std::vector<v1::stBlock> runBlockChooser (const std::vector<v1::stBlock>& preselected)
 {
+    // While this dialog is open, a second one isn't opened.
     static bool isOpen = false;
     if (isOpen)
         return preselected;
     const juce::ScopedValueSetter<bool> openUntilReturn (isOpen, true);
+
+    // The user confirms his choice by closing the dialog. It is only cancelled when another user signs in.
     blockChooseComponent chooser (preselected);
-    return runComponentInDialog (chooser, "选股范围"_s) == dialogCancel ? preselected : chooser.getChosenBlocks();
+    const bool isCancelled = runComponentInDialog (chooser, "选股范围"_s) == dialogCancel;
+    return isCancelled ? preselected : chooser.getChosenBlocks();
 }

@@ -43,17 +43,21 @@ std::vector<ChoiceItem> getDefaultOverlays()
              { "空中加油"_s, "技术"_s }, { "双维优选1"_s, "组合"_s }, { "双维优选2"_s, "组合"_s }, { "双维优选3"_s, "组合"_s } };
 }
 
-// The conditions above a list of shares: rows of choices, 确定, a link that restores the usual choices, and a button that folds a high panel.
+// The panel above a list of shares, where the user chooses which shares he wants to see. The page adds the rows of
+// choices. This adds the buttons beside them.
 CSelectStockCondition::CSelectStockCondition() : confirmButton ("确定"_s), restoreLink ("恢复默认"_s)
 {
     confirmButton.setFont (makeYaHeiFont (20.0f));
     confirmButton.onClick = [this] { confirmChoices(); };
     addAndMakeVisible (confirmButton);
 
+    // 恢复默认: switches the usual choices on again. The page knows which ones these are.
     restoreLink.setFont (makeYaHeiFont (20.0f, juce::Font::underlined));
     restoreLink.onClick = [this] { runCallback (onRestoreDefault); };
     addAndMakeVisible (restoreLink);
 
+    // If the panel is high, the user can fold it, so that only its top is seen. The button for this is hidden until
+    // then. It has an arrow for each state, and a click on the arrow counts as a click on the button.
     foldButton.onClick = [this] { foldOrUnfold(); };
     for (auto* arrow : { &arrowWhenUnfolded, &arrowWhenFolded })
     {
@@ -61,6 +65,8 @@ CSelectStockCondition::CSelectStockCondition() : confirmButton ("确定"_s), res
         foldButton.addChildComponent (*arrow);
     }
     addChildComponent (foldButton);
+
+    // Gives the buttons their colours.
     lookAndFeelChanged();
 }
 
@@ -70,7 +76,9 @@ void CSelectStockCondition::createRangeRow()
     addAndMakeVisible (*rangeRow);
 }
 
-// Adds the row 特色指标. Either one indicator can be on there, or any number of signals.
+// Adds the row 特色指标 (special indicators) to the conditions for shares. An indicator is a formula that gives a signal
+// when the latest prices and trade of a share fit a rule. The user chooses either a single indicator, or any number of
+// signals.
 void CSelectStockCondition::createSignalRow (bool singleChoice)
 {
     if (singleChoice)
@@ -80,7 +88,8 @@ void CSelectStockCondition::createSignalRow (bool singleChoice)
     addAndMakeVisible (*signalRow);
 }
 
-// Adds the row 叠加条件, whose conditions narrow the list further. Either one of them can be on, or any number.
+// Adds the row 叠加条件 (further conditions). They leave fewer of the shares that the other rows have found. The user can
+// switch on either one of them, or any number.
 void CSelectStockCondition::createFurtherRow (bool singleChoice, const std::vector<ChoiceItem>& items)
 {
     if (singleChoice)
@@ -105,7 +114,8 @@ void CSelectStockCondition::createSaveButton()
     lookAndFeelChanged();
 }
 
-// What the user has chosen, whether he has confirmed it or not. Rows that this panel lacks are empty.
+// Returns which shares the user wants to see: what is switched on in the rows of this panel, whether he has confirmed
+// it or not. Not every panel has all rows, and what belongs to a missing row stays empty.
 SelectStockChoices CSelectStockCondition::getChoices() const
 {
     SelectStockChoices choices;
@@ -115,11 +125,14 @@ SelectStockChoices CSelectStockCondition::getChoices() const
         choices.signals = signalRow->getChoices();
     if (furtherConditionsRow != nullptr)
         choices.furtherConditions = furtherConditionsRow->getChoices();
+
+    // Does he also want shares with "ST" (special treatment) in their names? The exchange warns of these companies.
     choices.includeST = includeSTRow != nullptr && includeSTRow->isIncludeST();
     return choices;
 }
 
-// Returns what the user has chosen. If he has chosen no range or no signal, those that he confirmed last are chosen again.
+// Returns what the user has chosen for a search: the ranges of shares to look through, the signals that the shares must
+// show, and more. If he has chosen no range or no signal, those that he confirmed last are chosen again.
 SelectStockChoices CSelectStockCondition::completeChoices()
 {
     auto choices = getChoices();
@@ -127,11 +140,14 @@ SelectStockChoices CSelectStockCondition::completeChoices()
         choices.ranges = confirmedChoices.ranges;
     if (choices.signals.isEmpty())
         choices.signals = confirmedChoices.signals;
+
+    // The user sees in the panel what was added.
     setChoices (choices);
     return choices;
 }
 
-// Switches these choices on in the rows of the panel, and all others off. ST shares are those in special treatment.
+// Switches these choices on in the rows of the panel, and all others off. A row is null if this panel doesn't have it.
+// The last row asks whether shares with the exchange's risk warning ("ST" in their names) are included.
 void CSelectStockCondition::setChoices (const SelectStockChoices& choices)
 {
     if (rangeRow != nullptr)
@@ -201,7 +217,8 @@ int CSelectStockCondition::getRowWidth (const CResizableArea& row, int panelWidt
     return panelWidth - (isFirstRow ? getButtonsWidth (hasFoldButton) : marginOfLongRows);
 }
 
-// The width of all buttons beside the first row, with the gaps between them.
+// The buttons of the panel stand at the right end of its first row. This is the width that they need, with the gaps
+// between them. Only some panels have a link that saves the choices, and only high ones a button that folds them.
 int CSelectStockCondition::getButtonsWidth (bool hasFoldButton) const
 {
     int width = restoreWidth + restoreGap + confirmWidth + confirmGap;
@@ -212,12 +229,18 @@ int CSelectStockCondition::getButtonsWidth (bool hasFoldButton) const
     return width;
 }
 
-// The height of the panel with all its rows of choices. Some panels have one more line, about shares in special treatment (ST).
+// The height that the panel needs to show all its rows of choices. A high panel has a fold button, which hides all but
+// its top. This button can leave the choices less width, so that they wrap into more lines.
 int CSelectStockCondition::getUnfoldedHeight (int width, bool hasFoldButton) const
 {
     int height = rowGap;
     for (const auto* row : getRows())
-        height += rowGap + row->getSizeForWidth (getRowWidth (*row, width, hasFoldButton)).y;
+    {
+        const int rowWidth = getRowWidth (*row, width, hasFoldButton);
+        height += rowGap + row->getSizeForWidth (rowWidth).y;
+    }
+
+    // Some panels have one more line. It asks whether shares with a risk warning ("ST" in their names) are included.
     return includeSTRow != nullptr ? height + rowGap + lineHeight : height;
 }
 
@@ -248,45 +271,57 @@ int CSelectStockCondition::setBoundsForWidth (int x, int y, int width)
     return height;
 }
 
-// The page places the panel anew, and gives the list below the rest of the height.
+// The user has clicked the button that folds this panel, so that only its top is seen, or unfolds it again.
 void CSelectStockCondition::foldOrUnfold()
 {
+    // This counts for the panels of all pages.
     isUnfolded = ! isUnfolded;
+
+    // The page gives the panel its new height, and the rest of the room to the list below.
     if (auto* page = getParentComponent())
         page->resized();
 }
 
-// Places the rows of choices from the top. The last row asks whether shares in special treatment (ST) are picked, too.
+// In this panel, the user chooses which shares he wants to see. Places the buttons, and the rows of choices below each
+// other.
 void CSelectStockCondition::resized()
 {
     placeButtons();
     int y = rowGap;
     for (auto* row : getRows())
     {
-        const auto size = row->getSizeForWidth (getRowWidth (*row, getWidth(), foldButton.isVisible()));
+        const int availableWidth = getRowWidth (*row, getWidth(), foldButton.isVisible());
+        const auto size = row->getSizeForWidth (availableWidth);
         row->setBounds (0, y, size.x, size.y);
         y += size.y + rowGap;
     }
 
+    // Some panels have one more row: does the user also want shares with "ST" (special treatment) in their names? The
+    // exchange warns of these companies.
     constexpr int includeSTRowWidth = 300;
     if (includeSTRow != nullptr)
         includeSTRow->setBounds (0, y, includeSTRowWidth, lineHeight);
 }
 
-// The buttons stand beside the first row, and are placed from the right.
+// Places the buttons beside the first row of choices, one after another from the right end. removeFromRight() cuts a
+// piece off the area that is left, either for a button or as a gap.
 void CSelectStockCondition::placeButtons()
 {
     auto area = juce::Rectangle<int> (0, rowGap, getWidth(), buttonHeight);
+
+    // A high panel has a button that folds it. Both its arrows have the same place, as only one of them is visible.
     if (foldButton.isVisible())
     {
+        constexpr int arrowWidth = 15, arrowHeight = 10;
         area.removeFromRight (rightMargin);
         foldButton.setBounds (area.removeFromRight (foldWidth));
         for (auto* arrow : { &arrowWhenUnfolded, &arrowWhenFolded })
-            arrow->setBounds (foldButton.getLocalBounds().withSizeKeepingCentre (15, 10));
+            arrow->setBounds (foldButton.getLocalBounds().withSizeKeepingCentre (arrowWidth, arrowHeight));
     }
     area.removeFromRight (confirmGap);
     confirmButton.setBounds (area.removeFromRight (confirmWidth));
 
+    // The links are lower than the buttons, and stand at the middle of their height.
     auto linkArea = area.withSizeKeepingCentre (area.getWidth(), lineHeight);
     linkArea.removeFromRight (restoreGap);
     restoreLink.setBounds (linkArea.removeFromRight (restoreWidth));
@@ -316,12 +351,16 @@ void CSelectStockCondition::lookAndFeelChanged()
 
 void CSelectStockCondition::paint (juce::Graphics& g) { g.fillAll (findColour (skin::window::background)); }
 
-// The conditions above a list of shares that the server picks on certain days: the user can also choose the day.
+// The conditions above a list of shares, each of which the server has picked on a certain day. Beside the usual
+// conditions, the user can choose the day. At first, the list has the shares of all days (全部).
 CTargetSelectStockCondition::CTargetSelectStockCondition() : date ("全部"_s)
 {
+    // The calendar also offers 全部, so that the user can get back to all days.
     date.clearable = true;
     date.onDateChanged = [this] { runCallback (onDateChanged); };
     addAndMakeVisible (date);
+
+    // Gives the date its colours.
     lookAndFeelChanged();
 }
 

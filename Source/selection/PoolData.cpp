@@ -32,24 +32,34 @@ void askContested (const PoolRequest& request, JsonCallback callback)
     sharePools::getContestedShares (makeFundsRequest (request), std::move (callback), request.largestSumFirst);
 }
 
-// Asks for the shares that show a signal today, but didn't show it on the days before.
+// Asks the server for the shares that show a signal today, but didn't show it on the days before. Signals come from an
+// indicator, which is a formula over the prices of a share.
 void askNewSignal (const PoolRequest& request, JsonCallback callback)
 {
     constexpr int onlySupportedVariant = 3;
-    sharePools::getSharesWithNewSignal (urlEncodeToStd (request.signal), request.blocks, ! request.includesST, request.daysWithoutSignal,
+
+    // ST: shares with the exchange's risk warning, which have "ST" in their names.
+    const bool excludesST = ! request.includesST;
+    sharePools::getSharesWithNewSignal (urlEncodeToStd (request.signal), request.blocks, excludesST, request.daysWithoutSignal,
                                         std::move (callback), onlySupportedVariant);
 }
 
-// Asks for the shares of the chosen blocks that show all chosen signals.
+// Asks the server for the shares in the chosen blocks that have lately given all chosen signals. A block is a group of
+// shares, such as all that are traded in Shanghai. A signal is a pattern in the latest prices and trade of a share.
 void askSignalCombination (const PoolRequest& request, JsonCallback callback)
 {
-    constexpr unsigned firstShare = 1, mostShares = 4000;
+    // "ST" (special treatment) in the name of a share means that the exchange warns of its company.
     const bool excludesST = ! request.includesST;
+
+    // The server expects the blocks and the signals as two texts, with commas between the entries. The names of signals
+    // contain Chinese characters, and are encoded.
     juce::StringArray blocks, signals;
     for (const auto& block : request.blocks)
         blocks.add (juce::String (block));
     for (const auto& signal : request.conditions)
         signals.add (urlEncode (signal));
+
+    constexpr unsigned firstShare = 1, mostShares = 4000;
     oneKeyCombinations::getResult (blocks.joinIntoString (",").toStdString(), signals.joinIntoString (",").toStdString(), excludesST,
                                    std::move (callback), firstShare, mostShares);
 }
@@ -116,11 +126,15 @@ int64_t readDayAndMinute (const juce::var& answer)
     return juce::Time (year, month - 1, day, hour, minute).toMilliseconds();
 }
 
-// When the server last updated a pool of shares, in milliseconds. The northbound pool has an answer of its own; all others share one.
+// Reads when the server last updated a pool, in milliseconds since 1970. A pool is a list of shares that the server
+// picks by a rule.
 int64_t readUpdateTime (Pool pool, const juce::var& answer)
 {
+    // The northbound pool (shares bought from Hong Kong) has an answer of its own, with a day and a minute.
     if (pool == Pool::northbound)
         return readDayAndMinute (answer);
+
+    // All other pools share an answer, which has the time of each pool under its name.
     const juce::Identifier nameOfPool (juce::String (findRecord (pool).nameAtServer));
     return readInt64 (answer, nameOfPool);
 }
@@ -197,13 +211,16 @@ void PoolData::replaceEntries (const juce::Array<juce::var>& entries)
     std::ranges::stable_sort (allEntries, std::greater(), getEntryTime);
 }
 
-// Adds an entry about a share. A share can have several entries.
+// Adds an entry that the server has sent about a share of this pool. A pool is a list of shares that are picked by a
+// rule. There can be several entries about the same share, such as research papers.
 void PoolData::addEntry (const juce::var& entry)
 {
     const auto code = readShareCode (entry);
     if (code.empty())
         return;
     allEntries.push_back (entry);
+
+    // `codes` contains each share once. Of its entries, newestEntryOfShare keeps the newest.
     const auto [newestEntry, isNewShare] = newestEntryOfShare.try_emplace (code, entry);
     if (isNewShare)
         codes.push_back (code);
@@ -221,12 +238,15 @@ void PoolData::takeUpdateTime (const juce::var& answer)
     setLatestUpdateTime (updateTime);
 }
 
-// Loads the list again if the server says that it has changed.
+// The server tells that it has updated a pool, which is a list of shares that are picked by a rule. If it is this pool,
+// the program asks for the list again.
 void PoolData::takeNotice (const NodePush& notice)
 {
     const bool isAboutThisPool = notice.path.contains (juce::String (findRecord (pool).nameAtServer));
     if (! isAboutThisPool)
         return;
+
+    // The program may know of this update already.
     const auto updateTime = readUpdateTime (pool, notice);
     if (! isNewUpdate (updateTime))
         return;
@@ -237,14 +257,18 @@ void PoolData::takeNotice (const NodePush& notice)
 // Can the list have changed at this time? Times of northbound funds are rounded to minutes, so the same time may be a new update.
 bool PoolData::isNewUpdate (int64_t updateTime) const { return pool == Pool::northbound || updateTime > latestUpdateTime; }
 
-// Remembers when the server last updated the pool.
+// Remembers when the server last updated this pool, which is a list of shares that are picked by a rule. The user is
+// told this time.
 void PoolData::setLatestUpdateTime (int64_t updateTime)
 {
+    // 0: the server hasn't told the time.
     if (updateTime <= 0 || updateTime == latestUpdateTime)
         return;
     latestUpdateTime = updateTime;
+
+    // Until the updated list arrives, the user sees the former one, and with it the time of that list.
     if (hasListWithTime())
-        return;                                          // The user still sees the former list, and with it the time of that list.
+        return;
     shownUpdateTime = updateTime;
     updateTimeChanged.call();
 }

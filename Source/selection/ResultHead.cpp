@@ -23,7 +23,8 @@ bool CBasicSelectStockHead::isTimeOnRight() const
         || kind == ListKind::marginTrading;
 }
 
-// Adds or removes the switch 资金Top. While it is on, the list begins with the shares that were bought for the most money.
+// Adds or removes the switch 资金Top. While it is on, the list below begins with the shares that were bought for the most
+// money.
 void CBasicSelectStockHead::setShowOrderSwitch (bool show)
 {
     orderSwitch = nullptr;
@@ -33,7 +34,9 @@ void CBasicSelectStockHead::setShowOrderSwitch (bool show)
         orderSwitch->setFont (font);
         orderSwitch->onClick = [this] { runCallback (onOrderSwitched); };
         addAndMakeVisible (*orderSwitch);
-        lookAndFeelChanged();                            // gives the switch its colour
+
+        // Gives the switch its colour.
+        lookAndFeelChanged();
     }
     resized();
 }

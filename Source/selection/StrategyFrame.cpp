@@ -41,27 +41,37 @@ void TeacherSelector::restoreSubPageStates (const juce::var& pageState)
         subPageStates[lastSubPage] = stateOfLastSubPage;
 }
 
-// Creates the sidebar, and opens the sub-page that the user saw last.
+// This page has a sidebar, whose entries open sub-pages. Creates the sidebar as the settings of the page describe it,
+// and opens the sub-page that the user saw last.
 void TeacherSelector::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
     const auto sidebarSettings = settings[sidebarName];
     if (! sidebarSettings.isObject())
         return;
+
+    // Each sub-page will open as the user left it.
     const auto lastVisit = getStateToRestore();
     restoreSubPageStates (lastVisit);
     createSidebar();
-    openLastSubPage (sidebarSettings, readInt (lastVisit, "curPageType", -1));
+
+    // -1: he has opened none so far.
+    const int lastSubPage = readInt (lastVisit, "curPageType", -1);
+    openLastSubPage (sidebarSettings, lastSubPage);
     resized();
 }
 
-// Creates the sidebar. A click on its selected entry loads the sub-page again if that has failed before.
+// Creates the sidebar, whose entries open the sub-pages of this page.
 void TeacherSelector::createSidebar()
 {
     sidebar = std::make_unique<CSideBarComponentHorizontal> (PanelContext { .componentName = sidebarName, .pageTitle = title });
     sidebar->entryHeight = entryHeight;
+
+    // The sidebar keeps the clicked entry selected, unless this callback returns false.
     constexpr bool staysSelected = true;
     sidebar->onItemSelected = [this] (const auto& subPage, const auto& entryId) { entryChosen (subPage, entryId); return staysSelected; };
+
+    // If the sub-page on show has failed to load, another click on its entry loads it again.
     sidebar->askWhetherPageFailed = [this] { return page.hasFailed(); };
     addAndMakeVisible (*sidebar);
 }
@@ -87,12 +97,14 @@ void TeacherSelector::openLastSubPage (const juce::var& sidebarSettings, int las
     isSubPageChosenByUser = true;
 }
 
-// Keeps the state of the sub-page on show for when the user comes back to it, and tells the usage records that he leaves it.
+// The user leaves the sub-page on show. Its state is kept, so that he finds it as he left it when he comes back.
 void TeacherSelector::leaveSubPage()
 {
     const auto state = page.getContent().getPageState();
     if (! state.isVoid())
         subPageStates[shownEntryId] = state;
+
+    // The usage records say how long a page was open, and which share the user looked at there.
     auto& usageRecords = *UsageRecords::getInstance();
     usageRecords.recordStockOnShow ({ getStockCode(), getStockName() });
     usageRecords.leavePage();
@@ -155,11 +167,13 @@ void TeacherSelector::handleMessage (const juce::Message& message)
         activePanel->handleMessage (message);
 }
 
-// Returns which sub-page is open, its state ("pageInfo"), and how the user left the sub-pages that he opened before ("pages").
+// Returns what is needed to show this page again as the user has left it. Its sidebar opens sub-pages within the page.
 juce::var TeacherSelector::getPageState() const
 {
     if (sidebar == nullptr)
         return {};
+
+    // "pages" has the states of the sub-pages that he left before, and "pageInfo" that of the one on show.
     juce::NamedValueSet states;
     for (const auto& [entryId, state] : subPageStates)
         states.set (entryId, state);

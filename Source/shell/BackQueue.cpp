@@ -42,9 +42,10 @@ juce::String CBackQueue::goBack()
     return {};
 }
 
-// Whether goBack would find a page: one that isn't on show, and whose tab is still open.
+// As in a web browser, the user can go back to the pages that he has visited. This tells whether there is one.
 bool CBackQueue::hasFormerPages() const
 {
+    // The page on show doesn't count, nor do pages whose tabs he has closed.
     const auto shown = getCurrentPage().pageFile;
     return std::ranges::any_of (history, [&] (const PageRecord& page)
     {
@@ -52,10 +53,13 @@ bool CBackQueue::hasFormerPages() const
     });
 }
 
-// Forgets these pages, which the user may not see any more, so that he can't go back to them.
+// As in a web browser, the user can go back to the pages that he has visited. Some of them he may not see any more, for
+// instance because his rights have changed. This makes the program forget them.
 void CBackQueue::remove (const juce::StringArray& files)
 {
     std::erase_if (history, [&] (const PageRecord& page) { return files.contains (page.pageFile); });
+
+    // The page on show isn't part of the history yet.
     if (files.contains (current.pageFile))
         current = {};
 }

@@ -175,44 +175,53 @@ void MainMenuComponent::updateMaximiseButton()
     setPictures (maximise, window != nullptr && window->isFullScreen() ? restorePicture : maximisePicture);
 }
 
-// The server has sent an advertisement for the menu bar: a link, which depends on the user's level. Without a caption, the link is hidden.
+// The menu bar has room for an advertisement: a link to a web page. The server has now sent the advertisements, and
+// this shows the one that is meant for the user's kind of account.
 void MainMenuComponent::dataArrived()
 {
+    // If there is none for him, the menu bar stays as it is.
     const auto link = advertisement.getAdvertsForUser();
     if (! link.isObject())
         return;
+
     const auto caption = readText (link, "name");
     marketingLink.setButtonText (caption);
     marketingLink.url = readText (link, "link");
     marketingLink.setVisible (caption.isNotEmpty());
+
+    // The new text may need more room than the former one, or less.
     resized();
 }
 
-// Makes a button for each menu that the user may see. The old buttons are destroyed later, since a click on one of them may have led here.
+// Makes the buttons of the menu bar anew, one for each menu that the user may see.
 void MainMenuComponent::rebuildMenuButtons()
 {
-    for (auto& former : menuButtons)
-        removeChildComponent (former.button.get());
+    // A click on one of the old buttons may have led here, and its code still runs. So they are destroyed only later.
+    for (auto& oldButton : menuButtons)
+        removeChildComponent (oldButton.button.get());
     destroyLater (std::move (menuButtons));
     menuButtons.clear();
 
     for (const auto& menu : SystemMenu::getInstance()->buildVisibleMenu())
     {
+        // The pictures contain the name of the menu. Without them, there would be nothing to see.
         const auto normal = loadImageFile (menu.pic_name + "_normal"), underMouse = loadImageFile (menu.pic_name);
         if (! normal.isValid() || ! underMouse.isValid())
             continue;
 
         auto button = std::make_unique<juce::ImageButton>();
         setPictures (*button, normal, underMouse);
-        button->onClick = [this, menu, target = button.get()] { menuButtonClicked (menu, *target); };
+        button->onClick = [this, menu, clickedButton = button.get()] { menuButtonClicked (menu, *clickedButton); };
         addAndMakeVisible (*button);
         menuButtons.push_back ({ menu, std::move (button) });
     }
 }
 
-// Opens the menu below this button, or closes the menu that is open. A menu without entries is a command itself.
+// The user has clicked a button of the menu bar. Most buttons open a menu. Those without entries are commands, which
+// the listener carries out.
 void MainMenuComponent::menuButtonClicked (const stMenuItem& menu, const juce::Component& button)
 {
+    // While a menu is open, the click only closes it.
     if (openMenuId != noMenu)
     {
         juce::PopupMenu::dismissAllActiveMenus();
@@ -246,24 +255,27 @@ void MainMenuComponent::openMenu (const stMenuItem& menu, const juce::Component&
     }));
 }
 
-// The place and size of the menu that opens below this button.
+// Tells the toolkit where to open the menu of this button, and how large it is at least.
 juce::PopupMenu::Options MainMenuComponent::getMenuOptions (const juce::Component& button)
 {
-    const auto placeInBar = getLocalBounds().withX (button.getX()).withWidth (button.getWidth());
+    // The menu normally opens below this area, the part of the menu bar that contains the button.
+    const auto areaInBar = getLocalBounds().withX (button.getX()).withWidth (button.getWidth());
     return juce::PopupMenu::Options().withTargetComponent (this)
-                                     .withTargetScreenArea (localAreaToGlobal (placeInBar))
+                                     .withTargetScreenArea (localAreaToGlobal (areaInBar))
                                      .withMinimumWidth (button.getWidth()).withStandardItemHeight (menuItemHeight);
 }
 
-// Carries out what the user has chosen in a menu, if anything.
+// A menu of the menu bar has closed. If the user has chosen an entry there, the listener carries it out.
 void MainMenuComponent::runChosenEntry (const stMenuItem& menu, int chosenId)
 {
+    // The entry stands first, followed by the menus that contain it. If he hasn't chosen any, the list is empty.
     const auto entryAndMenusAbove = findMenuPath ({ menu }, chosenId);
     if (listener != nullptr && ! entryAndMenusAbove.empty())
         listener->menuCommand (entryAndMenusAbove.front(), entryAndMenusAbove);
 }
 
-// Notes which menu is open. While a menu is open, the bar hears all moves of the mouse, which may lead to the button of another menu.
+// Remembers which menu of the menu bar is open (noMenu: none). While one is open, the user can change to another one by
+// moving the mouse to its button. So the bar has to hear of all moves of the mouse then.
 void MainMenuComponent::setOpenMenu (int id)
 {
     openMenuId = id;
@@ -301,64 +313,79 @@ void MainMenuComponent::mouseDoubleClick (const juce::MouseEvent& event)
         maximise.onClick();
 }
 
-// While a menu is open, the user can open another menu by moving the mouse over its button.
+// While a menu is open, the user can change to another one by moving the mouse over its button in the menu bar. Buttons
+// without a menu still need a click.
 void MainMenuComponent::mouseMove (const juce::MouseEvent& event)
 {
     if (openMenuId == noMenu)
         return;
-    const auto position = event.getEventRelativeTo (this).getPosition();
+
+    // The mouse may be over something else than the bar, so its position is converted.
+    const auto positionInBar = event.getEventRelativeTo (this).getPosition();
     for (const auto& [menu, button] : menuButtons)
-        if (menu.id != openMenuId && ! menu.children.empty() && button->getBounds().contains (position))
+        if (menu.id != openMenuId && ! menu.children.empty() && button->getBounds().contains (positionInBar))
         {
             openMenu (menu, *button);
+
+            // A click right now closes the menu. This time tells mouseDown() that it has to open the menu again.
             timeOfOpeningByMove = juce::Time::getMillisecondCounter();
             return;
         }
 }
 
-// Places, from left to right: the logo, the way back, menus, the marketing link, more menus, messages, the user, and the buttons of the window.
+// Places everything in the menu bar, the strip at the top of the main window.
 void MainMenuComponent::resized()
 {
     constexpr int margin = 6, gap = 8, smallGap = 5;
-    auto area = getLocalBounds().withTrimmedLeft (margin);
+
+    // From the left: the logo, the arrow that leads back, and most menus.
+    auto freeArea = getLocalBounds().withTrimmedLeft (margin);
     for (auto* button : { &logo, &back })
-        button->setBounds (area.removeFromLeft (button->getNormalImage().getWidth()));
+        button->setBounds (freeArea.removeFromLeft (button->getNormalImage().getWidth()));
     for (const auto& [menu, button] : menuButtons)
         if (! isAtRight (menu))
-            button->setBounds (area.removeFromLeft (button->getNormalImage().getWidth()));
+            button->setBounds (freeArea.removeFromLeft (button->getNormalImage().getWidth()));
 
+    // From the right: the buttons of the window, the user's name, his messages, and the other menus.
     placeWindowButtons();
     placeUser();
     placeWithRightEdge (messages, userButton.getX() - smallGap);
-    int right = messages.getX() - gap;
+    int rightEdge = messages.getX() - gap;
     for (const auto& [menu, button] : menuButtons)
         if (isAtRight (menu))
         {
-            placeWithRightEdge (*button, right);
-            right = button->getX() - gap;
+            placeWithRightEdge (*button, rightEdge);
+            rightEdge = button->getX() - gap;
         }
-    placeMarketingLink (area.getX(), right - smallGap);
+
+    // An advertisement gets the room that is left in the middle.
+    placeMarketingLink (freeArea.getX(), rightEdge - smallGap);
 }
 
-// Places the buttons that close, maximise and minimise the window into the upper right corner, and the choice of the skin beside them.
+// Places the buttons that close, maximise and minimise the window into the upper right corner of the menu bar. Beside
+// them comes the button for the skin, the dark or light look of the program.
 void MainMenuComponent::placeWindowButtons()
 {
+    // Their pictures are square, so the width of one is also the height of the row.
     const int size = close.getNormalImage().getWidth();
-    auto area = getLocalBounds().removeFromTop (size);
+    auto freeArea = getLocalBounds().removeFromTop (size);
     for (auto* button : { &close, &maximise, &minimise })
-        button->setBounds (area.removeFromRight (size));
+        button->setBounds (freeArea.removeFromRight (size));
+
     constexpr int gap = 16;
-    area.removeFromRight (gap);
-    skinButton.setBounds (area.removeFromRight (skinButton.getNormalImage().getWidth()));
+    freeArea.removeFromRight (gap);
+    skinButton.setBounds (freeArea.removeFromRight (skinButton.getNormalImage().getWidth()));
 }
 
-// Places the user's name at the left of the button for the skin. Visitors have the button "登录" between the two.
+// Places the button with the user's name in the menu bar, at the left of skinButton. While nobody has signed in, the
+// login button is visible, and stands between the two.
 void MainMenuComponent::placeUser()
 {
-    constexpr int loginMargin = 13, loginHeight = 26, nameMargin = 9, nameHeight = 30, loginGap = 14, nameGap = 15;
+    constexpr int loginMargin = 13, loginTop = 2, loginHeight = 26, loginGap = 14;
     const int loginWidth = getTextWidth (login.getFont(), login.getButtonText()) + 2 * loginMargin;
-    login.setBounds (skinButton.getX() - loginGap - loginWidth, 2, loginWidth, loginHeight);
+    login.setBounds (skinButton.getX() - loginGap - loginWidth, loginTop, loginWidth, loginHeight);
 
+    constexpr int nameMargin = 9, nameHeight = 30, nameGap = 15;
     const int nameWidth = getTextWidth (userButton.getFont(), userButton.getButtonText()) + 2 * nameMargin;
     const int rightEdge = login.isVisible() ? login.getX() : skinButton.getX() - nameGap;
     userButton.setBounds (rightEdge - nameWidth, 0, nameWidth, nameHeight);

@@ -71,7 +71,8 @@ MenuItems buildDefaults (int level)
     return groups;
 }
 
-// Puts entries into the order of the user's choice, and shows or hides each as he wants. Entries that his choice doesn't name are left out.
+// The user can hide entries of the navigation bar, the strip of buttons below the menu bar, and change their order.
+// This arranges entries as he has chosen. Those that his choice doesn't name are left out.
 MenuItems arrange (const MenuItems& entries, const MenuItems& choice)
 {
     MenuItems arranged;
@@ -84,17 +85,21 @@ MenuItems arrange (const MenuItems& entries, const MenuItems& choice)
     return arranged;
 }
 
-// Arranges entries as the user has chosen. Those that his choice doesn't name come last.
+// The user has arranged a group of the navigation bar: `choice` has its entries in the order that he wants, and says
+// which of them are hidden. This arranges `entries` in the same way.
 MenuItems arrangeAll (const MenuItems& entries, const MenuItems& choice)
 {
     auto arranged = arrange (entries, choice);
+
+    // Some entries weren't offered to him, because he may not use them. They come last.
     for (const auto& entry : entries)
         if (findByName (choice, entry.menu_name) == nullptr)
             arranged.push_back (entry);
     return arranged;
 }
 
-// The groups that the user has saved, in the default order. Each contains the entries that he has saved in it, in his own order.
+// The user can arrange the entries in each group of the navigation bar. His file keeps only their names, their order,
+// and which of them he sees. This adds all else from the defaults. The groups themselves keep their default order.
 MenuItems mergeSaved (const MenuItems& defaults, const MenuItems& saved)
 {
     MenuItems merged;
@@ -118,7 +123,8 @@ void hideWhatHasNoRoom (stMenuItem& group)
     }
 }
 
-// Keeps the entries that everybody may use. The others join when the user's rights arrive.
+// Keeps the entries of the navigation bar that need no right. A user who has never arranged the bar himself begins with
+// them. The others are added when the server has told which rights he has.
 MenuItems keepEntriesForEverybody (MenuItems groups)
 {
     const auto needsRight = [] (const stMenuItem& item) { return item.needsRight(); };
@@ -126,33 +132,40 @@ MenuItems keepEntriesForEverybody (MenuItems groups)
     for (auto& group : groups)
     {
         std::erase_if (group.children, needsRight);
-        hideWhatHasNoRoom (group);                       // The entries left may still need more columns than the group may have.
+
+        // Each group may take only so much room in the bar, and may still have too many entries.
+        hideWhatHasNoRoom (group);
     }
     return groups;
 }
 
-// The entries of these functions. Functions that the user got as a gift come last, and their entries are always visible.
+// The entries of the navigation bar lead to functions of the program, such as rankings of shares. This looks in
+// `groups` for the entries that belong to some of these functions.
 MenuItems findEntriesOf (const std::set<juce::String>& functions, const MenuItems& groups)
 {
     MenuItems found;
+    const auto isWanted = [&] (const auto& entry) { return functions.contains (entry.funcid); };
     for (const auto& group : groups)
-        std::ranges::copy_if (group.children, std::back_inserter (found), [&] (const auto& entry) { return functions.contains (entry.funcid); });
+        std::ranges::copy_if (group.children, std::back_inserter (found), isWanted);
+
+    // The user may have got a function as a gift. Then its entry is visible, even if it usually is hidden.
     for (auto& entry : found)
     {
         entry.gifted = Function_Mgr::getInstance()->getFunction (entry.funcid).isGift();
         entry.visible = entry.visible || entry.gifted;
     }
+
+    // Gifts come last. All else stays in its order.
     std::ranges::stable_partition (found, [] (const auto& entry) { return ! entry.gifted; });
     return found;
 }
 
-// Whether two lists have the same entries in the same order, and the same entries are hidden.
+// The user can arrange the entries of the navigation bar. This compares two lists of them: they are alike if they have
+// the same entries in the same order, and the same ones are hidden.
 bool areArrangedAlike (const MenuItems& left, const MenuItems& right)
 {
-    return std::equal (left.begin(), left.end(), right.begin(), right.end(), [] (const stMenuItem& a, const stMenuItem& b)
-    {
-        return a.menu_name == b.menu_name && a.visible == b.visible;
-    });
+    const auto isSame = [] (const stMenuItem& a, const stMenuItem& b) { return a.menu_name == b.menu_name && a.visible == b.visible; };
+    return std::equal (left.begin(), left.end(), right.begin(), right.end(), isSame);
 }
 
 // What the user's file keeps of the navigation: the order of the entries, and which of them he sees.
@@ -172,12 +185,15 @@ juce::var toJson (const MenuItems& items)
 
 JUCE_IMPLEMENT_SINGLETON (CNavigationData)
 
-// Loads the menus again whenever the user's rights change.
+// This object holds the entries of the navigation bar, the strip of buttons below the menu bar. They depend on the
+// user's rights, and are loaded again whenever these change.
 CNavigationData::CNavigationData()
 {
     rightsCallback = Function_Mgr::getInstance()->subscribeToNewRights ([this]
     {
-        loadMenus (accountLevel);                        // also reads from a file how the user has arranged the entries
+        loadMenus (accountLevel);
+
+        // The navigation bar has set onChanged, and makes its buttons anew.
         if (onChanged)
             onChanged();
     });
@@ -232,31 +248,38 @@ stMenuItem CNavigationData::findParentById (int id) const
     return path.size() > 1 ? path[1] : stMenuItem();
 }
 
-// Whether the whole navigation, with this group as changed, fits into the navigation bar.
+// The navigation bar consists of groups, whose entries stand in columns. A group is about to change. This tells whether
+// the bar still has room for all columns then.
 bool CNavigationData::fitsIntoBar (const stMenuItem& changedGroup) const
 {
+    // This is only a copy of the bar, in which the changed group takes the place of the present one.
     auto navigation = current;
     if (auto* group = findByName (navigation, changedGroup.menu_name))
         group->children = changedGroup.children;
+
     int numColumns = 0;
     for (const auto& group : navigation)
         numColumns += countColumns (group.children);
     return numColumns <= maximumColumns;
 }
 
-// Arranges the entries of a group as the user has chosen, and saves this. False: they need more room than the navigation bar has.
+// The user has chosen which entries of a group he sees in the navigation bar, and in which order. This applies his
+// choice and saves it. False: the bar has no room for so many entries, and all stays as it was.
 bool CNavigationData::editGroup (const juce::String& groupName, const MenuItems& choice)
 {
+    // Without this group, there is nothing to do, and nothing that lacks room.
     auto* group = findByName (current, groupName);
     if (group == nullptr)
         return true;
-    auto edited = *group;
-    edited.children = arrangeAll (group->children, choice);
-    if (! fitsIntoBar (edited))
+
+    auto editedGroup = *group;
+    editedGroup.children = arrangeAll (group->children, choice);
+    if (! fitsIntoBar (editedGroup))
         return false;
-    if (! areArrangedAlike (edited.children, group->children))
+
+    if (! areArrangedAlike (editedGroup.children, group->children))
     {
-        *group = std::move (edited);
+        *group = std::move (editedGroup);
         saveMenus();
     }
     return true;
@@ -277,23 +300,31 @@ void CNavigationData::applyFunctionRights()
     addMissingEntries (functions);
 }
 
-// Removes the groups and entries that the user has no right to.
+// The navigation bar leads to functions of the program. Some are open to everybody, and for the others the user needs a
+// right. `functions` are those that he has a right to. This removes what he may not use.
 void CNavigationData::removeEntriesWithoutRight (const Functions& functions)
 {
     const auto isForbidden = [&] (const stMenuItem& item) { return item.needsRight() && ! functions.contains (item.funcid); };
+
+    // The bar consists of groups of entries, and of single entries beside them.
     std::erase_if (current, isForbidden);
     for (auto& group : current)
         std::erase_if (group.children, isForbidden);
 }
 
-// If the user's file names an entry more than once, only the first one stays.
+// The file with the user's choice of entries for the navigation bar may name an entry more than once. Only the first
+// one stays. Entries are the same if they stand for the same function of the program (funcid).
 void CNavigationData::removeRepeatedEntries()
 {
-    Functions seen;
+    Functions foundFunctions;
     for (auto& group : current)
-        for (const auto& entry : std::exchange (group.children, {}))
-            if (seen.insert (entry.funcid).second)
+    {
+        // Empties the group, and puts back what hasn't been found before: insert() tells whether the function is new.
+        const auto formerEntries = std::exchange (group.children, {});
+        for (const auto& entry : formerEntries)
+            if (foundFunctions.insert (entry.funcid).second)
                 group.children.push_back (entry);
+    }
 }
 
 // Adds to the navigation bar what it lacks: an entry for each function of the program that the user has a right to.
@@ -323,19 +354,23 @@ void CNavigationData::addGrowthPageIfMissing()
         current.insert (current.begin() + position, *page);
 }
 
-// Adds an entry to the group that has it in the defaults.
+// The user has got the right to another function of the program, so its entry joins the navigation bar. It goes into
+// the group where it usually stands, as `defaults` says.
 void CNavigationData::addToItsGroup (const stMenuItem& entry)
 {
     for (const auto& defaultGroup : defaults)
     {
         const bool hasEntry = findByName (defaultGroup.children, entry.menu_name) != nullptr;
+
+        // This is the group in the user's own bar. Null: his bar doesn't have it.
         auto* group = findByName (current, defaultGroup.menu_name);
         if (hasEntry && group != nullptr)
             insertEntry (entry, *group);
     }
 }
 
-// The last visible entry that the user didn't get as a gift.
+// A group of the navigation bar gets a new entry, but has no room for it. This finds the entry that gives way: the last
+// visible one, except for gifts to the user, which always stay in sight. Null: there is none.
 static stMenuItem* findEntryToReplace (MenuItems& entries)
 {
     const auto isReplaceable = [] (const stMenuItem& entry) { return entry.visible && ! entry.gifted; };

@@ -62,9 +62,11 @@ juce::String checkHost (const juce::String& host, int port)
     return "解析 "_s + lookUpTime + "，连接 "_s + millisecondsSince (connectionStart);
 }
 
-// This computer's addresses in its networks. 127.0.0.1, which each computer has, is left out.
+// Returns this computer's addresses in its networks, for a window in which the user checks his connections. If there
+// are none, the text says that there is no network connection.
 juce::String getLocalAddresses()
 {
+    // Each computer also has the address 127.0.0.1, which tells nothing about its networks.
     juce::StringArray addresses;
     for (auto& address : juce::IPAddress::getAllAddresses())
         if (address != juce::IPAddress::local())
@@ -129,10 +131,15 @@ private:
         });
     }
 
-    // Checks the servers in the background until the window closes, and shows each result there.
+    // In this window, the user sees which of the program's servers can be reached. To check one can take seconds, so a
+    // thread does it in the background.
     void checkServers()
     {
+        // Only the message thread may change a window, so showInWindow() passes each result to that thread. It does
+        // nothing once the window is gone.
         const auto showInWindow = toMessageThread (*this, std::mem_fn (&CNetCheckComponent::showResult));
+
+        // The background thread may run longer than this object lives. So it uses only isClosed, which both share.
         std::thread ([showInWindow, isWindowClosed = isClosed]
         {
             for (const auto& server : hostChecks)
@@ -156,14 +163,18 @@ private:
 std::function<void()> endProgram = platform::quitProgram;
 }
 
-// Checks the network, and shows the results in a window. The button "保存" saves them in a file.
+// Checks whether the program can reach its servers, and shows the results in a window. The user can save them in a
+// file, for instance to send it to customer service.
 void showNetCheck()
 {
-    if (showMessageComponentDialog ({ .message = "将检测您的网络环境，是否继续？"_s, .cancelText = "取消"_s }) != dialogOk)
+    const bool wantsCheck = showMessageComponentDialog ({ .message = "将检测您的网络环境，是否继续？"_s, .cancelText = "取消"_s }) == dialogOk;
+    if (! wantsCheck)
         return;
 
+    // The checks begin as soon as the panel exists. Its OK button is called "保存", which means "save".
     CNetCheckComponent panel;
-    if (runComponentInDialog (panel, "网络检测"_s, { 600, 400 }) != dialogOk)
+    const bool wantsToSave = runComponentInDialog (panel, "网络检测"_s, { 600, 400 }) == dialogOk;
+    if (! wantsToSave)
         return;
 
     const auto file = platform::fileInRunFolder ("UserCustom/net_check.txt");
@@ -175,7 +186,8 @@ void showNetCheck()
 
 void setQuitFunction (std::function<void()> quit) { endProgram = std::move (quit); }
 
-// Changes between the default and the backup network if the user agrees. The program ends, and uses the other network from its next start on.
+// The program can get the market data, such as the prices of shares, over two networks: the default one and a backup.
+// If the user agrees, this changes to the other one. The program ends, and uses that network from its next start on.
 void switchNetwork()
 {
     if (showMessageComponentDialog ({ .title = "网络切换"_s, .message = "切换网络需要关闭程序，确定现在切换吗？"_s, .cancelText = "取消"_s }) != dialogOk)

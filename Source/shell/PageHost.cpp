@@ -53,12 +53,14 @@ void PageHost::openPage (const PageOpening& wanted)
     runCallback (onHistoryChanged);
 }
 
-// The user leaves the page on show. Its state is stored, so that he finds the page like that when he clicks its tab or goes back.
+// The user leaves the page on show. Its state, such as the selected row of a list, is stored for when he comes back.
 void PageHost::keepStateOfShownPage()
 {
     const auto state = getContent().getPageState();
     if (state.isVoid())
         return;
+
+    // He can come back by a click on the tab of the page, or by going back through the pages that he has visited.
     CPageMgr::getInstance()->savePageState (shownFile, state);
     backQueue.keepState (shownFile, state);
 }
@@ -99,22 +101,29 @@ bool PageHost::openFormerPage()
     return hasOpened;
 }
 
-// A tab was closed, and the user can't go back to its page any more. If this page was on show, the former page opens, or else the home page.
+// The tab of a page was closed. If the page was on show, the former one opens, or else the home page.
 void PageHost::pageClosed (bool wasShown)
 {
+    // onHistoryChanged updates the arrow for going back, which is grey when it leads nowhere. So does opening a page.
     if (! wasShown)
         runCallback (onHistoryChanged);
     else if (! openFormerPage())
         openDefaultPage();
 }
 
-// Closes all pages but the home page. If there were any, the home page opens as at the start of the program.
+// Closes all pages but the home page, for instance because another user has signed in. If there were any, the home page
+// opens as it does at the start of the program.
 void PageHost::closeOtherPages()
 {
+    // The user can't go back to the closed pages.
     backQueue.clear();
+
+    // The home page is always among the open pages.
     if (CPageMgr::getInstance()->getPages().size() <= 1)
         return;
     forgetStateOfHomePage();
+
+    // The first tab is that of the home page, which opens now.
     tabs.closeAllButFirst();
 }
 
@@ -128,7 +137,8 @@ void PageHost::forgetStateOfHomePage()
     shownFile.clear();
 }
 
-// Closes the pages that aren't allowed, and takes them out of the history. The home page always stays.
+// Closes the pages that aren't allowed, for instance because the user has lost the right to see them. The home page
+// always stays. Each page is known by its file, such as "block_rank.json".
 void PageHost::closePagesUnless (const std::function<bool (const juce::String& file)>& isAllowed)
 {
     juce::StringArray closedFiles;
@@ -137,6 +147,8 @@ void PageHost::closePagesUnless (const std::function<bool (const juce::String& f
             closedFiles.add (page.pageFile);
     if (closedFiles.isEmpty())
         return;
+
+    // The user must not be able to go back to them, either.
     backQueue.remove (closedFiles);
     tabs.closePages (closedFiles);
 }
@@ -166,35 +178,48 @@ static juce::var chooseStateToRestore (const PageRecord& earlierVisit)
     return isLatestWanted ? latestState : earlierState;
 }
 
-// Opens a page that the user goes back to. False: the page's tab was closed meanwhile.
+// The user goes back to a page that he has visited before. `visit` tells what the page showed then. Returns false if
+// the page can't open, because its tab was closed meanwhile.
 bool PageHost::openVisitedPage (const PageRecord& visit)
 {
     if (! CPageMgr::getInstance()->contains (visit.pageFile))
         return false;
+
+    // `extend` holds the state in which the user finds the page, for instance how far it is scrolled.
     auto params = visit.params;
     params.extend = chooseStateToRestore (visit);
+
+    // With `fromHistory`, this doesn't count as a new visit.
     openPage ({ .file = visit.pageFile, .params = params, .fromHistory = true });
     return true;
 }
 
 //======================================================================================================================
-// The page on show has changed to another security. When the user comes back to the page, it shows the same security.
+// The user has chosen another security, such as a share, on the page on show. `code` stands for this security. When he
+// comes back to the page later, it must show the same one.
 void PageHost::setShownCode (const juce::String& code)
 {
     shownParams.code = code;
+
+    // He may come back by the "back" button, for which backQueue keeps the history, or by a click on the page's tab.
     backQueue.setCurrentCode (code);
     CPageMgr::getInstance()->setStockDetailCode (getCurrentFile(), code);
 }
 
-// The security on show, and the list that it was chosen from. Another page can open with them.
+// Returns what the page on show is about: the code of a security, such as a share, and the list that it was chosen
+// from. With these parameters, another page can open for the same security.
 ComponentParams PageHost::getParamsOfShownPage() const
 {
     ComponentParams params;
     if (auto* panel = getMainPanel())
         params = panel->getComponentParams();
+
+    // The page may show no security. Then a fixed one takes its place.
     if (params.code.isEmpty())
         params.code = DefaultStockCode;
-    params.extend = juce::var();                         // the state of the page on show means nothing to another page
+
+    // `extend` holds the state of the page on show, which means nothing to another page.
+    params.extend = juce::var();
     return params;
 }
 

@@ -96,10 +96,13 @@ void ButtonWithCloseComponent::updateLook()
 // Where the caption begins: right of the icon, if the page has one.
 int ButtonWithCloseComponent::getCaptionX() const { return page.icon.isValid() ? iconX + iconSize : 8; }
 
-// The caption is measured in bold, as the selected tab shows it. So a tab keeps its width when it is selected.
+// Returns how wide a tab should be, so that there is room for its icon, its caption and its close button.
 int ButtonWithCloseComponent::getPreferredWidth() const
 {
     constexpr int captionMargins = 20;
+
+    // Only the selected tab shows its caption in bold. Each caption is measured in bold, so that no tab changes its
+    // width when it is selected.
     const int textWidth = getTextWidth (makeYaHeiFont (captionHeight, juce::Font::bold), captionButton.getButtonText());
     const int closeWidth = closable ? closeButton.getWidth() + closeMargin : 0;
     return juce::jmax (smallestTab, getCaptionX() + textWidth + captionMargins + closeWidth);
@@ -162,7 +165,8 @@ ButtonWithCloseComponent* LabelPageComponent::findTab (const PageRecord& page) c
     return found == tabs.end() ? nullptr : found->get();
 }
 
-// Whether the page has a tab, or there is room for a new one. If there isn't, the user is told.
+// Each open page has a tab. This tells whether a page can open: it has a tab already, or there is room for a new one.
+// If there isn't, a message asks the user to close other tabs.
 bool LabelPageComponent::canOpen (const juce::String& file)
 {
     const bool hasTab = findTab (CPageMgr::getInstance()->getPage (file)) != nullptr;
@@ -172,14 +176,15 @@ bool LabelPageComponent::canOpen (const juce::String& file)
     return false;
 }
 
-// A page has opened: its tab is selected, or made if there is none.
+// A page has opened. This selects its tab, and first makes one if there is none.
 void LabelPageComponent::onPageAdded (const PageRecord& page)
 {
     if (findTab (page) == nullptr)
         addTab (page);
 
+    // Pages with the same title share a tab, so the tab may have stood for another page until now.
     auto& tab = *findTab (page);
-    tab.setPage (page);                                  // the tab may have shown another page with the same title
+    tab.setPage (page);
     select (tab);
 }
 
@@ -199,23 +204,29 @@ void LabelPageComponent::scrollToOtherEnd()
     layOut();
 }
 
-// Shows a hidden tab. The tab bar scrolls only to its start or to its end. If neither shows the tab, the tab moves to the second place.
+// Makes sure that the user sees this tab. If there isn't room for all tabs, some are hidden: the last ones or, after
+// the user has scrolled to the other end, those that follow the first one.
 void LabelPageComponent::bringIntoView (const ButtonWithCloseComponent& tab)
 {
     if (tab.isVisible())
         return;
     scrollToOtherEnd();
+
+    // A tab in the middle can be hidden at both ends. In the second place, it can be seen.
     if (! tab.isVisible())
         moveToSecondPlace (tab);
 }
 
-// Moves a tab right behind that of the home page, and scrolls to it.
+// There isn't room for all tabs, and this one is hidden. It moves to the second place, right behind the tab of the home
+// page, where the user can see it.
 void LabelPageComponent::moveToSecondPlace (const ButtonWithCloseComponent& tab)
 {
     const auto place = std::ranges::find_if (tabs, [&] (const auto& other) { return other.get() == &tab; });
     auto movedTab = std::move (*place);
     tabs.erase (place);
     tabs.insert (tabs.begin() + 1, std::move (movedTab));
+
+    // Now the first tabs are shown, and the last ones are hidden.
     isScrolledToEnd = false;
     layOut();
 }
@@ -238,20 +249,25 @@ void LabelPageComponent::tabClicked (ButtonWithCloseComponent& tab)
         listener->openPageByFile (tab.getPage().pageFile);
 }
 
-// The user has clicked the close mark of a tab. The tab is still handling the click, so it is destroyed a moment later.
+// The user has clicked the close button of a tab. The tab is still handling the click, so it must not be deleted before
+// that is done.
 void LabelPageComponent::tabClosed (ButtonWithCloseComponent& clickedTab)
 {
     callLater (*this, [this, tab = SafePointer (&clickedTab)]
     {
+        // By then, the tab may have been deleted for another reason.
         if (tab != nullptr)
             closeTabsOf ({ tab->getPage().pageFile });
     });
 }
 
-// Removes the tabs of these pages, and forgets the pages. If the page on show is among them, the listener opens another one.
+// Closes pages, each of which is known by its file, such as "ranklist.json". If the page on show is among them, the
+// listener then opens another one.
 void LabelPageComponent::closeTabsOf (const juce::StringArray& files)
 {
     const bool isPageOnShowClosed = files.contains (getCurrentPage());
+
+    // `currentTab` points to the tab of the page on show, which is deleted next.
     if (isPageOnShowClosed)
         currentTab = nullptr;
     std::erase_if (tabs, [&] (const auto& tab) { return files.contains (tab->getPage().pageFile); });
@@ -310,7 +326,8 @@ void LabelPageComponent::lookAndFeelChanged()
     repaint();
 }
 
-// The button that shows the hidden tabs has an arrow, which points to where these tabs are.
+// If there isn't room for all tabs, some are hidden, and the user gets to them by `moreButton`. This button is an arrow
+// that points to where they are.
 void LabelPageComponent::updateMoreButton()
 {
     setPictures (moreButton, isScrolledToEnd ? leftArrowPicture : rightArrowPicture);
@@ -335,7 +352,8 @@ int LabelPageComponent::getWidthOfAllTabs() const
     return width;
 }
 
-// Chooses as many tabs as there is room for. The first one, which is that of the home page, always stays.
+// Chooses which tabs are shown: all of them, or as many as there is room for. The first one is always among them, since
+// it belongs to the home page.
 LabelPageComponent::Tabs LabelPageComponent::chooseTabsToShow (int widthOfAllTabs) const
 {
     Tabs chosen;
@@ -343,9 +361,12 @@ LabelPageComponent::Tabs LabelPageComponent::chooseTabsToShow (int widthOfAllTab
         chosen.push_back (tab.get());
     if (widthOfAllTabs <= getWidth())
         return chosen;
+
+    // The button by which the user gets to the hidden tabs needs room, too.
     int neededWidth = widthOfAllTabs + moreButton.getWidth();
     while (chosen.size() > 1 && neededWidth >= getWidth())
     {
+        // Hides the last tabs or, if the user has scrolled to them, those that follow the first one.
         const auto secondTab = chosen.begin() + 1, lastTab = chosen.end() - 1;
         const auto tabToHide = isScrolledToEnd ? secondTab : lastTab;
         neededWidth -= (*tabToHide)->getPreferredWidth();
@@ -354,13 +375,15 @@ LabelPageComponent::Tabs LabelPageComponent::chooseTabsToShow (int widthOfAllTab
     return chosen;
 }
 
-// Shows all tabs, or as many as there is room for and a button for the others.
+// Places the tabs side by side. If there isn't room for all, some are hidden until the user presses `moreButton`.
 void LabelPageComponent::layOut()
 {
     const int widthOfAllTabs = getWidthOfAllTabs();
     const bool doAllFit = widthOfAllTabs <= getWidth();
     if (doAllFit)
         isScrolledToEnd = false;
+
+    // The button has an arrow, which points to where the hidden tabs are.
     updateMoreButton();
     moreButton.setVisible (! doAllFit);
 

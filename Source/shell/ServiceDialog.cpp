@@ -50,7 +50,8 @@ Rows getContactRows()
 class ServiceComponent final : public juce::Component
 {
 public:
-    // Visitors get a button that closes the window, and other users one for a demonstration by customer service, if the program can show it.
+    // Shows the telephone numbers of customer service, and a button. Visitors, who haven't signed in, close the window
+    // with it. Other users start a demonstration by customer service, if the program can show one.
     explicit ServiceComponent (Rows contactRows) : rows (std::move (contactRows))
     {
         if (CUserMgr::getInstance()->isVisitor())

@@ -17,16 +17,18 @@ namespace
 constexpr int versionCheck = 10021;                      // number of the request
 constexpr int pauseBeforeRetry = 30 * 60 * 1000;         // milliseconds
 
-// Whether this version, such as "1.6.10.2", is newer than the running program. The first number that differs decides.
+// Whether the version that the server offers, such as "1.6.10.2", is newer than the running program.
 bool isNewer (const juce::String& version)
 {
-    const auto theirNumbers = juce::StringArray::fromTokens (version, ".", {});
-    const auto ourNumbers = juce::StringArray::fromTokens (juce::String (ProgramVersion), ".", {});
-    for (int i = 0; i < std::max (theirNumbers.size(), ourNumbers.size()); ++i)
+    const auto offeredNumbers = juce::StringArray::fromTokens (version, ".", {});
+    const auto ownNumbers = juce::StringArray::fromTokens (juce::String (ProgramVersion), ".", {});
+
+    // The first number that differs decides. If one version has fewer numbers, the missing ones count as 0.
+    for (int i = 0; i < std::max (offeredNumbers.size(), ownNumbers.size()); ++i)
     {
-        const int theirNumber = theirNumbers[i].getIntValue(), ourNumber = ourNumbers[i].getIntValue();          // 0 if there are no more
-        if (theirNumber != ourNumber)
-            return theirNumber > ourNumber;
+        const int offeredNumber = offeredNumbers[i].getIntValue(), ownNumber = ownNumbers[i].getIntValue();
+        if (offeredNumber != ownNumber)
+            return offeredNumber > ownNumber;
     }
     return false;
 }
@@ -133,7 +135,8 @@ void CUpgrade::timerCallback() { checkForUpdate(); }
 //======================================================================================================================
 namespace
 {
-// Logs how many newer data files the server has. The program doesn't fetch them, since they have no signature.
+// The server has told which of the program's data files it has in a newer version. This only notes in the log how many
+// there are. The program doesn't fetch them: they have no signature, so it couldn't tell whether they are genuine.
 void logNewFiles (const juce::var& answer)
 {
     const auto files = readElements (answer, "files");

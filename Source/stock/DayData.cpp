@@ -35,12 +35,15 @@ int ShownRows::getFirstRowOfLastPage() const
 int ShownRows::getFirst() const { return isOnLastPage ? getFirstRowOfLastPage() : firstRow; }
 int ShownRows::getEnd() const { return isOnLastPage ? listLength : std::min (firstRow + rowsPerPage, listLength); }
 
-// Fits the number of rows to the panel's height. Where possible, rows come and go at the top, and the last row on show stays the same.
+// A panel shows one page of a growing list, such as today's trades. This fits the page to the height of the panel: rows
+// come and go at the top where possible, so that the last row on show stays the same.
 void ShownRows::setRowsPerPage (int numRowsThatFit)
 {
     const int endOfShownRows = getEnd();
     rowsPerPage = std::max (0, numRowsThatFit);
     firstRow = std::max (0, endOfShownRows - rowsPerPage);
+
+    // If the last row is on show, the panel is on the last page. There, it also shows new rows as soon as they come.
     isOnLastPage = endOfShownRows == listLength;
 }
 
@@ -144,13 +147,15 @@ void CTick_Data::mergeTicks (const std::vector<v1::Tick>& newTrades)
     shownRows.listChanged (ticks, firstShownTrade);
 }
 
-// Replaces all trades of a period by those that the exchange has sent for it.
+// The exchange has sent all trades of a share in a certain period. They replace those that
+// the list has for this period.
 void CTick_Data::replacePeriod (const std::vector<v1::Tick>& newTrades)
 {
-    const auto begin = std::ranges::lower_bound (ticks, newTrades.front().time, {}, &v1::Tick::time);
-    const auto end = std::ranges::upper_bound (begin, ticks.end(), newTrades.back().time, {}, &v1::Tick::time);
-    const auto gap = ticks.erase (begin, end);
-    ticks.insert (gap, newTrades.begin(), newTrades.end());
+    // Both lists are sorted by time, so the first and the last new trade tell the period.
+    const auto firstOld = std::ranges::lower_bound (ticks, newTrades.front().time, {}, &v1::Tick::time);
+    const auto endOfOld = std::ranges::upper_bound (firstOld, ticks.end(), newTrades.back().time, {}, &v1::Tick::time);
+    const auto placeOfNewTrades = ticks.erase (firstOld, endOfOld);
+    ticks.insert (placeOfNewTrades, newTrades.begin(), newTrades.end());
 }
 
 // Asks the exchange for the volume traded at each price, unless it comes already.
@@ -188,22 +193,29 @@ std::vector<PriceLevel>::iterator CTickGraph_Data::findPosition (double price)
     return std::ranges::lower_bound (levels, toComparable (price), {}, toComparablePrice);
 }
 
-// The entry for this price in the list. A price at which nothing was traded so far gets a new entry.
+// A list says how many shares were traded at each price today. This finds the entry of a price, which is called a
+// level. A price at which nothing was traded so far gets a new entry.
 PriceLevel& CTickGraph_Data::findOrAddLevel (double price)
 {
+    // Where the price stands in the list, or where it belongs
     auto position = findPosition (price);
+
+    // Prices are compared as whole numbers (10.25 is 1025), because equal ones may differ a little as doubles.
     const bool isKnownPrice = position != levels.end() && toComparable (position->price) == toComparable (price);
     if (! isKnownPrice)
         position = levels.insert (position, { .price = price });
     return *position;
 }
 
-// Takes over the volumes that the exchange has sent for some prices. The panel goes on showing the same prices as before.
+// A list says how many shares were traded at each price today. Its entries are called levels. The exchange has sent new
+// numbers for some prices, and the panel with the list goes on showing the same prices as before.
 void CTickGraph_Data::setPriceVolume (const std::vector<v1::stPriVol>& records)
 {
+    // New prices can move the first one on show to another place in the list, where it is found again below.
     const auto firstShownPrice = getFirstShown (levels, shownRows).price;
     for (const auto& record : records)
     {
+        // Each trade counts either as bought or as sold, depending on who accepted the price of the other side.
         auto& level = findOrAddLevel (record.price);
         level.buy = record.buy;
         level.sell = record.sell;

@@ -60,13 +60,15 @@ juce::String formatPercent (double percent)
     return isZero ? "0.00" : formatFixed (percent, 2) + "%";
 }
 
-// A figure of the company's report as text. If it isn't published, the text is "一". The debt ratio always ends with "%", even then.
+// Writes a figure from a company's report, such as its profit per share, as text. For a figure that the company hasn't
+// published, the text is "一", which looks like a dash.
 juce::String format (double value, Form form)
 {
     const bool isPublished = std::isfinite (value);
     if (form == Form::percent && isPublished)
         return formatPercent (value);
 
+    // The debt ratio is a percentage, too. Unlike the others, it has its "%" even if it is 0 or isn't published.
     const auto text = isPublished ? shortenAmount (value) : getTextForMissingValue();
     const bool isDebtRatio = form == Form::debtRatio;
     return isDebtRatio ? text + "%" : text;
@@ -83,12 +85,16 @@ std::vector<FinancialFigure> getFinancialFigures (const v1::Financial& record)
 }
 
 //======================================================================================================================
-// As long as no security is chosen, the list names the figures of a company, with "一" in place of the values.
+// This panel lists figures of a company, such as its profit per share. Until a company is chosen, the list already has
+// the names of the figures, but "一", which looks like a dash, in place of each value.
 FinancialView::FinancialView (const PanelContext& context) : StockPanel (context), figures (getFinancialFigures ({}))
 {
+    // The list asks this object how many rows there are, and has it draw them.
     list.setModel (this);
     list.setRowHeight (22);
     list.setColour (juce::ListBox::backgroundColourId, juce::Colours::transparentBlack);
+
+    // The panel stands beside a chart, for which the user's keys are meant.
     list.setWantsKeyboardFocus (false);
     addAndMakeVisible (list);
 }

@@ -41,13 +41,17 @@ int CFenJia::getPriceColour (double price) const
     return skin::window::flat;
 }
 
-// The narrow list of the prices at which the security was traded today, a row each.
+// Draws a narrow list that says how many shares were traded today at each price.
 void CFenJia::paint (juce::Graphics& g)
 {
     drawFrame (g, skin::priceVolume::frame);
     g.setFont (numberFont);
+
+    // The prices get as much room as a long one needs. An index, which sums up the prices of many shares, needs more.
     const auto* widestPrice = prices.getSecurity().isIndex() ? "00000.00" : "0000.00";
     const auto priceWidth = getExactTextWidth (numberFont, widestPrice);
+
+    // Each price, which is called a level, has a row. If there are too many for the panel, it shows only some of them.
     const auto& levels = prices.getLevels();
     auto area = getListArea();
     for (int i = prices.shownRows.getFirst(); i < prices.shownRows.getEnd(); ++i)
@@ -102,14 +106,19 @@ int CFenJiaDetail::getNumRowsThatFit() const
     return std::max (0, static_cast<int> (heightOfRows / pageRowHeight));
 }
 
-// The full page of the day's prices: the names of the columns, and below them a row for each price.
+// Draws a page with a table that says how many shares were traded today at each price.
 void CFenJiaDetail::paint (juce::Graphics& g)
 {
     auto area = drawPageTitle (g);
     drawColumnTitles (g, area.removeFromTop (headerHeight));
     g.setFont (numberFont);
+
+    // Each price has a row, which begins with its number. If there are too many, the page shows only some of them.
     for (int i = prices.shownRows.getFirst(); i < prices.shownRows.getEnd(); ++i)
-        drawRow (g, area.removeFromTop (pageRowHeight), i + 1, prices.getLevels()[static_cast<size_t> (i)]);
+    {
+        const int rowNumber = i + 1;
+        drawRow (g, area.removeFromTop (pageRowHeight), rowNumber, prices.getLevels()[static_cast<size_t> (i)]);
+    }
 }
 
 // Draws the titles of the columns of a table, which has a row for each price at which a share was traded today.

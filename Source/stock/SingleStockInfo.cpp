@@ -11,6 +11,8 @@ constexpr int numTabsOfIndex = 3, noTab = -1, gapBetweenPanels = 1;
 const char* const chosenTabSetting = "stock_column_tab";                         // the same tab opens beside the next chart, too
 }
 
+// Makes the column beside a chart, which tells more about the share on show. From above, it has the `orders` of buyers
+// and sellers, `figures` such as the highest price of the day, and a panel that the user chooses by a tab.
 SingleVarietyInformation::SingleVarietyInformation (const PanelContext& context)
     : BaseComponent (context), orders ({ .componentName = "PanKouList" }), figures ({ .componentName = "CommodityInfo" })
 {
@@ -18,6 +20,8 @@ SingleVarietyInformation::SingleVarietyInformation (const PanelContext& context)
     orders.setInterceptsMouseClicks (false, false);
     figures.setInterceptsMouseClicks (false, false);
 
+    // If the column is too low for its panels, they scroll together. The lowest one is placed anew then, because a list
+    // there ends where the visible part of the column ends.
     constexpr bool vertically = true, horizontally = false, deletesViewedPart = false;
     viewport.onScrolled = [this] { placeTabPanel(); };
     viewport.setScrollBarsShown (vertically, horizontally);
@@ -60,20 +64,28 @@ void SingleVarietyInformation::commandArrived (const ComponentCommand& command)
     showFiguresOf (command.getText ("Code"));
 }
 
+// Shows another security, such as a share, in the column beside a chart. An empty code means the one on show.
 void SingleVarietyInformation::setStockCode (const juce::String& code)
 {
-    const auto codeToShow = code.isNotEmpty() ? code : params.code;              // An empty code means the security on show.
+    const auto codeToShow = code.isNotEmpty() ? code : params.code;
     showFiguresOf (codeToShow);
+
+    // Below the figures, there is another panel, which the user chooses by a tab. It is
+    // missing while the column is hidden.
     if (tabPanel)
         tabPanel->setStockCode (codeToShow);
 }
 
-// Shows the order book and the figures of this security. An index has no order book, and fewer tabs than a share.
+// The column beside a chart shows the orders of buyers and sellers, and figures such as the highest price of the day.
+// This shows those of another security.
 void SingleVarietyInformation::showFiguresOf (const juce::String& code)
 {
     if (code.isEmpty() || code == params.code)
         return;
     params.code = code;
+
+    // An index stands for many shares. It has no orders of its own, and lacks those tabs
+    // that are about a single company.
     const bool isIndex = findSecurity (code).isIndex();
     if (isIndex != showsIndex)
     {
@@ -83,14 +95,20 @@ void SingleVarietyInformation::showFiguresOf (const juce::String& code)
     }
     orders.setStockCode (code);
     figures.setStockCode (code);
+
+    // The new figures may need more room than the former ones, or less.
     resized();
 }
 
-// Loads the tabs for a share or for an index. An index has only the first tabs, as the others are about a company.
+// This column stands beside a chart, and has tabs with more about the same share. The tabs are loaded again when the
+// chart changes from a share to an index, which sums up the prices of many shares, or back.
 void SingleVarietyInformation::loadTabs()
 {
     if (tabBar == nullptr)
         return;
+
+    // An index has only the first tabs, as the others are about a company. They are removed from a copy of the
+    // description, because the next share needs them again. removeRange() stops at the last tab.
     const auto description = tabDescription.clone();
     auto* tabs = description["item"].getArray();
     if (showsIndex && tabs != nullptr)
@@ -100,9 +118,11 @@ void SingleVarietyInformation::loadTabs()
     showPanelOfCurrentTab();
 }
 
-// Shows the panel of the tab that is selected, or of the first tab if none is.
+// Below the figures of a share, the column beside a chart has another panel, which the user chooses by a tab. This
+// shows the panel of the selected tab, or of the first one if none is selected.
 void SingleVarietyInformation::showPanelOfCurrentTab()
 {
+    // In a hidden column, this panel would go on working for nothing. So it is made only when the column is shown.
     if (! isVisible())
         return;
     const int selectedTab = tabBar != nullptr ? tabBar->getCurrentIndex() : noTab;
@@ -166,10 +186,13 @@ void SingleVarietyInformation::reloadData()
     figures.reloadData();
 }
 
-// While the column is hidden, the panel of the open tab doesn't exist: a chart or web page there would go on working.
+// This column stands beside a chart, and has three panels: the orders that are waiting, figures, and the panel of the
+// open tab. They are shown and hidden together with the column.
 void SingleVarietyInformation::setVisible (bool shouldBeVisible)
 {
     BaseComponent::setVisible (shouldBeVisible);
+
+    // There are no orders for an index, which sums up the prices of many shares.
     orders.setVisible (shouldBeVisible && ! showsIndex);
     figures.setVisible (shouldBeVisible);
     if (shouldBeVisible)
@@ -177,6 +200,8 @@ void SingleVarietyInformation::setVisible (bool shouldBeVisible)
         showPanelOfCurrentTab();
         return;
     }
+
+    // A chart or web page would go on working while it is hidden. So the panel of the tab is deleted.
     tabPanel.clear();
     shownTab = noTab;
 }

@@ -14,14 +14,17 @@ namespace
 constexpr int sidebarWidth = 22, buttonWidth = 10, buttonHeight = 80, lineWidth = 1;
 const juce::Identifier chartNames[] { "MinuteView", "KChart" };
 
-// A copy of the options, without those that open the analysis panel and an article in it. Other panels would open this article, too.
+// Whoever opens the page of a share can name an article, which opens in the analysis panel. All other panels of the
+// page get the options without the article, because they would open it, too.
 juce::var withoutAnalysisOptions (const juce::var& openingOptions)
 {
-    const auto rest = openingOptions.clone();
-    if (auto* object = rest.getDynamicObject())
+    const auto otherOptions = openingOptions.clone();
+
+    // "ex_URL" is the address of the article, and "ex_button" opens the analysis panel.
+    if (auto* object = otherOptions.getDynamicObject())
         for (const auto* analysisOption : { "ex_URL", "ex_button" })
             object->removeProperty (analysisOption);
-    return rest;
+    return otherOptions;
 }
 
 // A copy of the command, without the options that open the analysis panel and an article in it.
@@ -44,9 +47,11 @@ void askToSignIn() { requestLoginDialog ("周期共振"_s); }
 bool hasRightTo (const juce::String& functionId) { return Function_Mgr::getInstance()->checkPermission (functionId) != FunctionRight::notUsable; }
 auto withAddress (const juce::String& address) { return [address] (juce::String& usualAddress) { usualAddress = address; }; }
 
-// Returns the wanted view, or else 0, the first one. If the user must sign in for the wanted view, he is asked to.
+// The page of one share has several views, such as charts, which are numbered from 0. This decides which one opens
+// first: the wanted one, or view 0 if that one doesn't exist or needs a login.
 int chooseView (const juce::var& sidebarSettings, int wantedView)
 {
+    // A view that doesn't exist has no name.
     const auto viewName = readText (readElements (sidebarSettings, "FUNCLIST")[wantedView], "function");
     if (needsLogin (viewName))
         askToSignIn();
@@ -55,13 +60,14 @@ int chooseView (const juce::var& sidebarSettings, int wantedView)
     return 0;
 }
 
-// The settings of the strip at the left, which opens this view first.
+// The page of one share has several views, such as charts. A strip at the left leads to them, and opens the first one.
+// This returns the settings of the strip, changed so that it begins with the given view.
 juce::var withFirstView (const juce::var& settings, int view)
 {
-    const auto changed = settings.clone();
-    if (auto* object = changed.getDynamicObject())
+    const auto changedSettings = settings.clone();
+    if (auto* object = changedSettings.getDynamicObject())
         object->setProperty ("current", view);
-    return changed;
+    return changedSettings;
 }
 }
 
@@ -110,9 +116,11 @@ void Stock_Detail::applyLayoutParams (const juce::var& settings)
     openingRequest = {};
 }
 
-// Reads the settings that all panels have. They don't change which security the page shows, and from which list.
+// Reads those settings of the stock page that all panels have, such as whether there is a tab bar.
 void Stock_Detail::readCommonSettings (const juce::var& settings)
 {
+    // `params` names the share that the user has chosen, and the list in which he found it. The
+    // settings would replace the list.
     const auto securityAndList = params;
     BaseComponent::applyLayoutParams (settings);
     params = securityAndList;
@@ -156,9 +164,12 @@ StockView Stock_Detail::getDetailType() const
     return static_cast<StockView> (std::max (0, viewIndex));
 }
 
-// Shows the view that the user has chosen. Returns false if he has to sign in first.
+// The stock page has several views of a share, such as its charts, and the user has chosen one of them. Returns false
+// if he has to sign in first, so that the former view stays.
 bool Stock_Detail::viewChosen (const juce::String& viewName, const juce::String& functionId)
 {
+    // Some views belong to a function of the program that only certain accounts may use.
+    // Other users see an advertisement.
     const bool mustSignIn = needsLogin (viewName);
     if (mustSignIn)
         askToSignIn();
@@ -169,9 +180,11 @@ bool Stock_Detail::viewChosen (const juce::String& viewName, const juce::String&
     return ! mustSignIn;
 }
 
-// Shows the advertisement for a function that the user has no right to. If there is none, a notice says that he has no right.
+// The user has chosen a view, such as a chart, that he has no right to use. An advertisement for it opens in its place,
+// or if there is none, a notice that he has no right.
 void Stock_Detail::showAdvertisement (const juce::String& functionId)
 {
+    // For some functions, there is only a phone number in place of the advertisement's address.
     const auto function = Function_Mgr::getInstance()->getFunction (functionId);
     if (function.clickAction == ClickAction::address)
         loadView ("advert_page", withAddress (function.addressOrPhone));
@@ -212,19 +225,25 @@ juce::var Stock_Detail::makeOptionsWith (const juce::var& chartStates) const
     return options;
 }
 
-// Lets a panel beside the view know when the user chooses another security in the view. The panel may not exist yet.
+// The page of one share has a view, such as a chart, and other panels beside it. If the user chooses another share in
+// the view, its main panel sends the command stockChosen. This lets a panel beside the view receive the command.
 void Stock_Detail::tellWhenSecurityChanges (BaseComponent* panelBeside)
 {
+    // Either panel may not have been made yet.
     const auto* mainPanel = getMainInnerPanel();
     if (mainPanel != nullptr && panelBeside != nullptr)
         panelBeside->subscribe (HubCommand::stockChosen, mainPanel->getComponentName());
 }
 
-// Opens the view of a security that another part of the program asks for. selectItem() leads to loadView(), which reads the request.
+// The stock page has several views of a share, such as its charts. Another part of the program asks for one of them,
+// and may also want another share.
 void Stock_Detail::switchView (const ComponentCommand& command)
 {
     if (sidebar == nullptr)
         return;
+
+    // Selecting the view in the sidebar leads to loadView(), which reads the request. A view that is open already is
+    // loaded again, because the share may be another one.
     constexpr bool evenIfOpen = true;
     openingRequest = { .options = command.get ("extend"), .code = command.getText ("stock") };
     sidebar->selectItem (command.getInt ("DetailType"), evenIfOpen);
@@ -252,14 +271,17 @@ void Stock_Detail::commandArrived (const ComponentCommand& command)
     passOn (withoutAnalysisOptions (command).toJson(), getMainInnerPanel());
 }
 
-// Opens or closes the analysis panel at the left of the view. The panel is made when it is opened for the first time.
+// The page of one share can show a panel with analyses and lists beside its view. This opens or closes the panel.
 void Stock_Detail::setAnalysisOpen (bool shouldBeOpen)
 {
+    // The panel is made when it is opened for the first time.
     isAnalysisOpen = shouldBeOpen;
     if (isAnalysisOpen && analysis == nullptr)
         createAnalysis();
     if (analysis != nullptr)
         analysis->setVisible (isAnalysisOpen);
+
+    // The button that opens and closes the panel gets another arrow, and the view another width.
     updateAnalysisButton();
     resized();
 }
@@ -287,23 +309,30 @@ void Stock_Detail::createAnalysis()
         analysis->postCommand (choice);
 }
 
-// The arrow on the button shows whether it opens or closes the panel at the left.
+// A button opens and closes the analysis panel to the left of it. Its arrow points to the left if a click closes the
+// panel, and to the right if a click opens it.
 void Stock_Detail::updateAnalysisButton()
 {
-    constexpr bool resizesButton = false, fillsButton = true, keepsShape = true;
+    constexpr bool resizesButton = false, scalesImages = true, keepsProportions = true;
     constexpr float opaque = 1.0f;
     const juce::Colour noTint;
     const juce::String name (isAnalysisOpen ? "extend_btn_left" : "extend_btn_right");
-    const auto image = loadImageFile (name), imageUnderMouse = loadImageFile (name + "_hover");
-    analysisButton.setImages (resizesButton, fillsButton, keepsShape, image, opaque, noTint, imageUnderMouse, opaque, noTint, image, opaque, noTint);
+    const auto usualImage = loadImageFile (name), imageUnderMouse = loadImageFile (name + "_hover");
+
+    // While the button is pressed, it has its usual image.
+    const auto& imageWhenPressed = usualImage;
+    analysisButton.setImages (resizesButton, scalesImages, keepsProportions,
+                              usualImage, opaque, noTint, imageUnderMouse, opaque, noTint, imageWhenPressed, opaque, noTint);
 }
 
 // The analysis panel at the left wants another width.
 void Stock_Detail::setPanelWidth (int width) { analysisWidth = width; resized(); }
 
-// Another user has signed in. The analysis panel opens if he had it open last time. An open panel stays open: he may have signed in from there.
+// Another user has signed in, or the present one may use other functions now. All parts of the page are told.
 void Stock_Detail::onLoginChanged()
 {
+    // The analysis panel opens if this user had it open last time. If it is open already, it always stays open, because
+    // he may have signed in from there.
     const bool hadAnalysisOpen = readBool (UserSettings::getInstance()->getValue (archiveName), "isExtended");
     if (hadAnalysisOpen)
         setAnalysisOpen (true);
@@ -325,13 +354,15 @@ juce::String Stock_Detail::getStockCode() const
     return panel != nullptr ? panel->getStockCode() : params.code;
 }
 
-// The security on show, or else the one with which the page was opened.
+// Returns which share the stock page shows, and the list in which the user has chosen it.
 const ComponentParams& Stock_Detail::getComponentParams()
 {
-    auto* panel = getMainInnerPanel();
-    if (panel == nullptr)
+    // The main panel, such as a chart, knows this best. As long as it has no share, the one for
+    // which the page was opened counts.
+    auto* mainPanel = getMainInnerPanel();
+    if (mainPanel == nullptr)
         return params;
-    const auto& shown = panel->getComponentParams();
+    const auto& shown = mainPanel->getComponentParams();
     return shown.code.isNotEmpty() ? shown : params;
 }
 
@@ -350,16 +381,20 @@ juce::var Stock_Detail::getChartStates() const
     return makeObject (states);
 }
 
-// What the page needs in order to look the same when the user comes back to it.
+// When the user comes back to the stock page, it looks the same as before. This returns what the page needs for that.
 juce::var Stock_Detail::getPageState() const
 {
+    // The analysis panel at the left has a state of its own, unless it is closed.
     const auto state = isAnalysisOpen ? analysis->getPageState() : makeObject ({});
+
+    // The page has several views of a share. The type says which one is on show, and the panels are the charts in them.
     state.getDynamicObject()->setProperty ("DetailType", static_cast<int> (getDetailType()));
     state.getDynamicObject()->setProperty ("Panels", getChartStates());
     return state;
 }
 
-// A click on an empty place of the page gives the page the keyboard. The page hands the keyboard on to the main panel of the view.
+// A click on an empty place gives the keyboard to this page. The user's keys are meant for the main panel of the page,
+// such as a chart, so the keyboard is handed on.
 void Stock_Detail::focusGained (FocusChangeType)
 {
     auto* mainPanel = getMainInnerPanel();
@@ -367,7 +402,8 @@ void Stock_Detail::focusGained (FocusChangeType)
         mainPanel->grabKeyboardFocus();
 }
 
-// Escape leads back to the view that was open before. All other keys are for the view.
+// The stock page has several views of a share, such as its charts. Escape leads back to the view that was open before,
+// and all other keys are for the one on show.
 bool Stock_Detail::keyPressed (const juce::KeyPress& key)
 {
     if (sidebar != nullptr && key == juce::KeyPress (juce::KeyPress::escapeKey))
@@ -389,7 +425,8 @@ void Stock_Detail::paint (juce::Graphics& g)
     paintFoldStrip (g, analysisButton);
 }
 
-// From left to right: the strip that leads to the views, the analysis panel if it is open, the button that opens it, and the view.
+// Places the parts of the page from left to right: a strip that leads to its views, the analysis panel if it is open,
+// the button that opens and closes this panel, and the view.
 void Stock_Detail::resized()
 {
     auto area = getLocalBounds();
@@ -397,6 +434,7 @@ void Stock_Detail::resized()
         sidebar->setBounds (area.removeFromLeft (sidebarWidth));
     if (isAnalysisOpen)
     {
+        // A line stays free between the strip and the panel.
         area.removeFromLeft (lineWidth);
         analysis->setBounds (area.removeFromLeft (analysisWidth));
     }

@@ -75,9 +75,12 @@ juce::String formatWithoutSign (double value)
     return formatFixed (amount, 2);
 }
 
-// Writes one figure of a live quote in its usual form. Most figures have as many decimals as the security's price.
+// Writes a figure of a share, such as its price or its volume, in the form that is usual for it. Most figures have as
+// many decimals as the price. Volumes are given in lots, the units in which shares are traded.
 juce::String format (double value, Form form, int decimals, double sharesPerLot)
 {
+    // formatAmount() writes numbers below 10,000 without decimals. Only the average volume of a trade keeps them.
+    constexpr bool keepsDecimals = true;
     const juce::String plusSign (value > 0 ? "+" : "");
     switch (form)
     {
@@ -88,23 +91,30 @@ juce::String format (double value, Form form, int decimals, double sharesPerLot)
         case Form::signedPercent: return plusSign + formatFixed (value, 2) + "%";
         case Form::amount: return formatAmount (value, decimals);
         case Form::lots: return formatAmount (std::trunc (value / sharesPerLot), decimals);
-        case Form::lotsPerTrade: return formatAmount (value / sharesPerLot, decimals, /*hasDecimalsBelowTenThousand*/ true);
+        case Form::lotsPerTrade: return formatAmount (value / sharesPerLot, decimals, keepsDecimals);
         case Form::unsignedAmount: return formatWithoutSign (value);
         case Form::unsignedLots: return formatWithoutSign (value / sharesPerLot);
     }
     return {};
 }
 
-// Chooses the colour of a figure. Some figures always have the same colour. A price is coloured by how it differs from yesterday's close.
+// Chooses the colour for a figure about a share, such as the highest price of the day. The result is the id of a
+// colour in the program's skin.
 int getColour (double value, Colouring colouring, const v1::Dyna& quote)
 {
     switch (colouring)
     {
+        // These figures always have the same colour.
         case Colouring::flat: return skin::window::flat;
         case Colouring::rise: return skin::window::rise;
         case Colouring::fall: return skin::window::fall;
         case Colouring::amount: return skin::stockInfo::amount;
+
+        // The colour of a price tells whether it is higher or lower than the last one of the
+        // day before (`previousClose`).
         case Colouring::price: return getColourOfChange (value - quote.previousClose);
+
+        // Other figures say how much the price has changed since then.
         case Colouring::change: return getColourOfChange (quote.change);
     }
     return skin::window::flat;

@@ -10,7 +10,8 @@ namespace
 {
 juce::Font makeDigitFont (float height = 18.0f) { return { "Arial", height, juce::Font::plain }; }
 
-// The colour of the glow behind the texts, for a price that has risen or fallen by this much since yesterday.
+// The name and the price of a share stand on a glow, which shows how the price has changed since yesterday. This
+// chooses the colour of the glow.
 int getColourOfGlow (double change)
 {
     if (change > 0)

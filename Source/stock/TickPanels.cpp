@@ -29,13 +29,17 @@ juce::String formatTime (int64_t time)
     return text;
 }
 
-// An arrow nearly as high as the cell. It is made of bars, because a path would take much longer to paint.
+// Draws an arrow, which shows whether the price of a share has risen or fallen. It is made of bars, because a path
+// would take much longer to paint.
 void drawArrow (juce::Graphics& g, juce::Rectangle<float> cell, bool pointsUp)
 {
+    // Whole pixels give the bars sharp edges.
     constexpr float margin = 3;
     const auto centre = std::round (cell.getCentreX());
     const auto top = std::round (cell.getY()) + margin;
     const auto bottom = std::round (cell.getBottom()) - margin;
+
+    // The tip of the arrow is at the top or at the bottom, and the bars are placed from there.
     const auto drawBar = [&] (float distanceFromTip, float width, float height)
     {
         const auto barTop = pointsUp ? top + distanceFromTip : bottom - distanceFromTip - height;
@@ -94,7 +98,8 @@ bool CFenBi::showsTradeCount() const
     return ! isFromShanghai && ! ticks.getSecurity().isIndex();
 }
 
-// The narrow list of the day's trades, a row each.
+// Draws a list of today's trades of a share, with a row for each trade. Only some of them have room, and the
+// user can scroll to the others.
 void CFenBi::paint (juce::Graphics& g)
 {
     drawFrame (g, skin::ticks::frame);
@@ -105,10 +110,14 @@ void CFenBi::paint (juce::Graphics& g)
     auto area = getListArea();
     for (auto i = first; i < end; ++i)
     {
+        // Between some trades, such as those of two different hours, there is a line.
         const auto row = area.removeFromTop (rowHeight);
         if (i > first)
             drawLineAbove (g, row, trades[i], trades[i - 1]);
-        drawTrade (g, placeValues (row.withTrimmedLeft (rowMargin), timeWidth), trades[i], getPriceInRowAbove (i));
+
+        // An arrow shows whether the price is higher or lower than in the row above.
+        const auto places = placeValues (row.withTrimmedLeft (rowMargin), timeWidth);
+        drawTrade (g, places, trades[i], getPriceInRowAbove (i));
     }
 }
 
@@ -119,14 +128,20 @@ double CFenBi::getPriceInRowAbove (size_t row) const
     return row > firstShownRow ? ticks.getTrades()[row - 1].price : 0;
 }
 
-// Where the values of a trade stand in the narrow list. The number of trades gets as much room as the time.
+// A list shows today's trades of a share, with a row for each. This divides a row into the places for its values.
 CFenBi::Places CFenBi::placeValues (juce::Rectangle<float> row, float timeWidth) const
 {
-    constexpr float arrowLeftOfMiddle = 5;
     Places places;
     places.time = row.removeFromLeft (timeWidth);
+
+    // A row may sum up several trades of the same moment. Some exchanges tell how many, and this number
+    // gets as much room as the time.
     if (showsTradeCount())
         places.tradeCount = row.removeFromRight (timeWidth);
+
+    // An arrow shows whether the price has risen or fallen. It begins a little to the left of the middle, between the
+    // price and the number of traded shares (the volume).
+    constexpr float arrowLeftOfMiddle = 5;
     places.price = row.removeFromLeft (row.getWidth() / 2 - arrowLeftOfMiddle);
     places.arrow = row.removeFromLeft (arrowWidth);
     places.volume = row;
@@ -287,15 +302,20 @@ const juce::Image& CFenBiDetail::getPicture (juce::Rectangle<int> bounds, const 
     return picture.image;
 }
 
-// Draws a trade's row into a new picture, with the renderer that also draws the program's windows.
-juce::Image CFenBiDetail::makePicture (juce::Rectangle<int> bounds, const v1::Tick& tick, double previousPrice) const
+// A page lists the day's trades in a share. It keeps a picture of each row, as copying it is faster than drawing the
+// row anew. This makes the picture of one row.
+juce::Image CFenBiDetail::makePicture (juce::Rectangle<int> bounds, const v1::Tick& trade, double previousPrice) const
 {
+    // The picture needn't be cleared first, as the background fills it. Its pixels lie in memory, where the renderer
+    // writes them.
     constexpr bool isClearedFirst = false;
     juce::Image picture (juce::Image::RGB, bounds.getWidth(), bounds.getHeight(), isClearedFirst, juce::SoftwareImageType());
+
+    // The program's windows are drawn with the same renderer, so the picture looks like a row that is drawn directly.
     const auto renderer = makeRenderer (picture, juce::Point (0, 0), picture.getBounds());
     juce::Graphics g (*renderer);
     g.fillAll (getSkinColour (skin::window::background));
-    drawRow (g, picture.getBounds().toFloat(), tick, previousPrice);
+    drawRow (g, picture.getBounds().toFloat(), trade, previousPrice);
     return picture;
 }
 

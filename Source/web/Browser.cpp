@@ -29,13 +29,15 @@ constexpr auto windowOpened = "HWND", loadingStarted = "OnLoadStart", fileNeeded
                textFieldClicked = "qzTyping", otherPlaceClicked = "qzClicked", videoFilledOrLeftScreen = "qzFilm", pageScrolled = "qzPlace",
                textCopied = "qzCopied", unusedKeyPressed = "qzKey";
 
-// The program's own web servers, with commas between them. Only their pages may call functions of the program.
+// Only web pages of the program's own servers may call its functions. This lists the servers, with commas between.
 juce::String listTrustedServers()
 {
     juce::StringArray names;
     for (const auto host : { ServerHost::web, ServerHost::account, ServerHost::news, ServerHost::live,
                              ServerHost::liveapi, ServerHost::f10, ServerHost::home, ServerHost::company })
         names.addIfNotAlreadyThere (getServerHost (host));
+
+    // A server that isn't configured has an empty name.
     names.removeEmptyStrings();
     return names.joinIntoString (",");
 }
@@ -47,9 +49,11 @@ bool isSeenThrough (juce::Component& component, const juce::Component& browser, 
     return ! component.isOpaque() && ! component.hitTest (centre.x, centre.y);
 }
 
-// The part of the browser that can't be seen because of a component in front of it.
+// Finds the part of a web page that lies behind another component, such as a menu. `browser` shows the page.
+// The page has a window of its own, which would cover the menu. So a hole is cut into that window there.
 juce::Rectangle<int> findPartCoveredBy (juce::Component& component, const juce::Component& browser)
 {
+    // Both areas are measured from the upper left corner of the browser.
     const auto componentArea = browser.getLocalArea (&component, component.getLocalBounds());
     const auto sharedArea = componentArea.getIntersection (browser.getLocalBounds());
     if (sharedArea.isEmpty() || ! component.isVisible() || isSeenThrough (component, browser, sharedArea))
@@ -57,10 +61,13 @@ juce::Rectangle<int> findPartCoveredBy (juce::Component& component, const juce::
     return sharedArea;
 }
 
-// All components that are drawn in front of this one.
+// Finds all components that are drawn in front of this one, such as an open menu. If this one shows a web page, the
+// window of the page must not cover them.
 std::vector<juce::Component*> findComponentsInFrontOf (const juce::Component& component)
 {
     std::vector<juce::Component*> inFront;
+
+    // Goes from the component outwards, parent by parent. Of a parent's children, the later ones are drawn in front.
     const auto* child = &component;
     for (const auto* parent = child->getParentComponent(); parent != nullptr; parent = parent->getParentComponent())
     {
@@ -85,7 +92,8 @@ juce::RectangleList<int> findPartsScrolledAway (const juce::Component& browser)
     return scrolledAway;
 }
 
-// The parts of the browser that can't be seen, because they are scrolled away or behind an open menu, for example.
+// Finds the parts of a web page that mustn't be seen, as they are scrolled away or behind an open menu, for example.
+// The page has a window of its own, which would cover the menu. So holes are cut into that window there.
 juce::Array<juce::Rectangle<int>> findHiddenParts (const juce::Component& browser)
 {
     juce::Array<juce::Rectangle<int>> parts;
@@ -145,23 +153,29 @@ CCefBrowser::~CCefBrowser()
         pool->removeBrowser (*this);
 }
 
-// Starts the program that shows the page, unless it runs already. The result is false if it can't be started.
+// Starts the host, unless it runs already. This is a program of its own that shows the web page. So a page that crashes
+// does no harm to the main program. False: the host can't be started.
 bool CCefBrowser::launchHost()
 {
     if (host != nullptr)
         return true;
+
+    // The host puts the first argument into its messages, so that they reach this browser.
+    // Only pages from the servers in the second argument may call functions of the main program.
     const auto program = platform::fileInRunFolder ("QZ_Browser").getFullPathName();
-    auto process = platform::HelperProcess::start (program.toStdString(),
-                                                   { "--msgWindowID=" + std::to_string (getBrowserId()),
-                                                     "--hosts=" + listTrustedServers().toStdString(),
-                                                     "--style=" + CLookAndFeelMgr::getInstance()->getStyleName().toStdString(),
-                                                     "--version=" + juce::String (ProgramVersion).toStdString(),
-                                                     "--scale=" + std::to_string (getDesktopScaleFactor()) });
+    const std::vector<std::string> arguments { "--msgWindowID=" + std::to_string (getBrowserId()),
+                                               "--hosts=" + listTrustedServers().toStdString(),
+                                               "--style=" + CLookAndFeelMgr::getInstance()->getStyleName().toStdString(),
+                                               "--version=" + juce::String (ProgramVersion).toStdString(),
+                                               "--scale=" + std::to_string (getDesktopScaleFactor()) };
+    auto process = platform::HelperProcess::start (program.toStdString(), arguments);
     if (process == nullptr)
     {
         getLogger().error ("The browser host doesn't start");
         return false;
     }
+
+    // readHostMessages() is called whenever the host has sent something.
     host = std::make_unique<Host> (std::move (process), [this] { readHostMessages(); });
     return true;
 }
@@ -191,7 +205,8 @@ void CCefBrowser::readHostMessages()
         replaceHost();
 }
 
-// Puts the text that the user has copied from the page on the clipboard again, as it would vanish together with the page.
+// A web page is shown by a program of its own. When that program ends, the clipboard loses the text that the user has
+// copied from the page. So this program puts the text there again.
 void CCefBrowser::keepCopiedText()
 {
     if (isCopiedTextOnClipboard())
@@ -199,25 +214,34 @@ void CCefBrowser::keepCopiedText()
     copiedText = {};
 }
 
-// Ends the program that shows the page.
+// Ends the host, the program of its own that shows the web page.
 void CCefBrowser::endHost()
 {
-    keepCopiedText();                                    // When a program ends, the clipboard loses the text that was copied in it.
+    // When a program ends, the clipboard loses the text that was copied in it. So this program copies it again.
+    keepCopiedText();
+
+    // The host ends when the pointer to it becomes null. The component that holds its window goes first.
     embeddedPage = nullptr;
     pageWindow = 0;
-    host = nullptr;                                      // ends the program
+    host = nullptr;
+
     stopWaitingForPage();
     setVideoFillsScreen (false);
 }
 
-// Restarts the program that shows the page, unless the page has made it crash twice within a minute.
+// The host, the program of its own that shows the web page, has ended or hangs. Another one takes its place and shows
+// the same page, unless this page has made it crash twice within a minute.
 void CCefBrowser::replaceHost()
 {
     endHost();
+
+    // Without a page to show, no host is needed. The next page starts one.
     const bool hasPage = ! hidden && pageCommand.isNotEmpty();
     if (! hasPage)
         return;
     getLogger().warn ("A browser host has ended");
+
+    // If the page can't be shown again, the panel or window around the browser gets a message, and tells the user.
     const bool isSecondCrashWithinMinute = hasCrashedWithinMinute();
     latestCrash = juce::Time::getMillisecondCounter();
     if (! isSecondCrashWithinMinute && launchHost())
@@ -339,8 +363,10 @@ void CCefBrowser::fetchFile (const juce::String& request)
 }
 
 // Sends the web page a file that it has asked for, or tells it that there is no such file.
+// `number` is that of the page's request, by which it recognises the answer.
 void CCefBrowser::sendFile (const juce::String& url, const std::string& number, const std::string& content, bool exists)
 {
+    // As long as a file is missing, the page counts as incomplete.
     if (exists)
         missingFiles.erase (url);
     else
@@ -379,9 +405,11 @@ void CCefBrowser::show (const juce::String& newPageCommand)
     sendPageCommand (pageCommand);
 }
 
-// Asks the program that shows web pages for another page. Each page has a number, so that its messages can be told from those of the former page.
+// Asks the program that shows the web page for another page. Each page has a number, so that its messages can be told
+// from those of the former page.
 void CCefBrowser::sendPageCommand (const juce::String& command)
 {
+    // If that program stays silent for too long from now on, it counts as hanging.
     startWaitingForPage();
     pageId = getNextPageId (pageId);
     send ("qzBrowserId=" + juce::String (pageId));
@@ -390,7 +418,8 @@ void CCefBrowser::sendPageCommand (const juce::String& command)
 
 bool CCefBrowser::isHostHanging() const { return waitingForPageSince && juce::Time::getMillisecondCounter() - *waitingForPageSince > longestSilence; }
 
-// Loads the page again. If the program that shows it has ended or hangs, another one is started for the page.
+// Loads the web page again. It is shown by another program, the host. If the host has ended or hangs, show() starts a
+// new one and sends it pageCommand, the command that has opened the page.
 void CCefBrowser::reload()
 {
     if (host != nullptr && ! isHostHanging())
@@ -399,15 +428,18 @@ void CCefBrowser::reload()
         show (pageCommand);
 }
 
-// Sets how far down the next page is scrolled when it opens.
+// Sets how far down the next web page is scrolled when it opens, so that the user finds his place there again.
 void CCefBrowser::setScrollPositionOfNextPage (int pixels)
 {
     scrollPosition = pixels;
-    launchHost();                                        // The program that shows the page has to know the position before it loads the page.
+
+    // The host, the program that shows the page, has to know the position before it loads the page. So it must run now.
+    launchHost();
     send ("qzPlace=" + juce::String (pixels));
 }
 
-// A browser whose panel has closed is hidden: it forgets its page and waits for the next panel, which makes it visible again.
+// A browser whose panel has closed is hidden: it forgets its page and waits for the next panel, which makes it visible
+// again. So this panel needn't wait until a new browser has started.
 void CCefBrowser::setHidden (bool shouldBeHidden)
 {
     hidden = shouldBeHidden;
@@ -417,6 +449,8 @@ void CCefBrowser::setHidden (bool shouldBeHidden)
         pageCommand = {};
         scrollPosition = 0;
     }
+
+    // The page has a window of its own, which has to appear or disappear with the browser.
     placePage();
 }
 
@@ -456,38 +490,50 @@ void CCefBrowser::placePage()
         removePageFromSight();
 }
 
-// Lets the web page fill this component, but not cover the menus in front of it.
+// The web page has a window of its own, which belongs to another program. This lets it fill this component, but not
+// cover the menus in front of it.
 void CCefBrowser::showEmbeddedPage()
 {
     embeddedPage->setBounds (getLocalBounds());
     if (! isPageInSight())
         addAndMakeVisible (*embeddedPage);
+
+    // So far, only the toolkit's component has changed. Now the window of the page follows it.
     embeddedPage->updateEmbeddedBounds();
     keepMenusUncovered();
 }
 
 void CCefBrowser::keepMenusUncovered() { uncoverMenus(); if (! isTimerRunning()) startTimer (timeUntilNextSearchForMenus); }
 
-// Hides the web page, and paints what lay behind it, which the toolkit doesn't do by itself.
+// Hides the web page, because this component, which contains it, can't be seen any more.
 void CCefBrowser::removePageFromSight()
 {
     if (! isPageInSight())
         return;
     removeChildComponent (embeddedPage.get());
+
+    // Paints what lay behind the page. The toolkit doesn't do this by itself.
     auto& window = *getTopLevelComponent();
-    window.repaint (window.getLocalArea (this, getLocalBounds()));
+    const auto uncoveredArea = window.getLocalArea (this, getLocalBounds());
+    window.repaint (uncoveredArea);
 }
 
 bool CCefBrowser::isPageInSight() const { return embeddedPage != nullptr && embeddedPage->getParentComponent() == this; }
 bool CCefBrowser::hasUnsentMessages() const { return host != nullptr && host->process->channel.hasUnsent(); }
 
-// Sends messages that had to wait, and lets menus appear that have opened in front of the web page.
+// The web page is shown by another program, in a window of its own. This is called again and again while there are
+// messages to send to that program, or while the page is in sight.
 void CCefBrowser::timerCallback()
 {
+    // Sends what the other program couldn't take before.
     if (hasUnsentMessages())
         host->process->channel.flush();
+
+    // The window of the page would cover a menu that has opened in front of it.
     if (isPageInSight())
         uncoverMenus();
+
+    // Messages are urgent, so the next call comes sooner if some are left.
     if (hasUnsentMessages())
         startTimer (timeUntilSendingAgain);
     else if (isPageInSight())
@@ -496,13 +542,16 @@ void CCefBrowser::timerCallback()
         stopTimer();
 }
 
-// Cuts holes into the window of the web page, so that menus and other components in front of it can be seen.
+// The web page has a window of its own, which covers everything that the program draws there.
+// Cuts holes into this window, so that menus and other components in front of the page can be seen.
 void CCefBrowser::uncoverMenus()
 {
     const auto hiddenParts = findHiddenParts (*this);
     if (hiddenParts == partsCutOut)
         return;
     partsCutOut = hiddenParts;
+
+    // The toolkit's units can be larger than the pixels in which windows are measured.
     std::vector<platform::WindowPart> holes;
     for (const auto& part : hiddenParts)
     {

@@ -54,7 +54,8 @@ void CWebComponentMgr::setParent (juce::Component& mainWindowContent)
 
 MainContent* CWebComponentMgr::getMainContent() const { return dynamic_cast<MainContent*> (parent.getComponent()); }
 
-// Adds a browser to the pool. Browser 1000000 is followed by 1000010: the numbers between them are the ids of its pages.
+// Adds a browser, which shows web pages, to those that are used in turn. Browser 1000000 is followed by 1000010: the
+// numbers from 1000000 to 1000009 are the ids of its pages.
 CCefBrowser& CWebComponentMgr::addBrowserToPool()
 {
     pool.push_back (std::make_unique<CCefBrowser> (nextBrowserId));
@@ -62,9 +63,11 @@ CCefBrowser& CWebComponentMgr::addBrowserToPool()
     return *pool.back();
 }
 
-// A browser for a panel: a free one, preferably with a host that is ready to load a page. If none is free, a new one is made.
+// Finds a browser for a panel that shows a web page. Starting one takes time, so the `pool` keeps browsers that panels
+// have used before, and some that were started in advance. If none of them is free, a new one is made.
 BaseBrowser* CWebComponentMgr::acquireBrowser()
 {
+    // Chooses the first free browser that is ready to load a page. If none is ready, the first free one is chosen.
     CCefBrowser* chosen = nullptr;
     for (const auto& browser : pool)
     {
@@ -75,6 +78,8 @@ BaseBrowser* CWebComponentMgr::acquireBrowser()
     }
     if (chosen == nullptr)
         chosen = &addBrowserToPool();
+
+    // From now on, it isn't free any more.
     chosen->setHidden (false);
     return chosen;
 }
@@ -86,9 +91,10 @@ void CWebComponentMgr::releaseBrowser (BaseBrowser& browser)
     browser.setHidden (true);
 }
 
-// Finds the browser to which a page belongs, also if the browser shows another page by now.
+// Finds the browser to which a web page belongs, even if it shows another page by now. Null: the browser is gone.
 BaseBrowser* CWebComponentMgr::findBrowser (uint32_t pageId)
 {
+    // The id of a page tells the id of its browser: page 1000003 belongs to browser 1000000.
     const auto browserId = toBrowserId (pageId);
     for (auto* browser : browsers)
         if (browser->getBrowserId() == browserId)

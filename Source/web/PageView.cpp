@@ -75,7 +75,8 @@ void PageView::startWaiting()
     startTimer (waitingStep);
 }
 
-// Shows a spinner while the user has to wait for a page, and a notice if the page doesn't come.
+// Is called again and again while a web page loads. After a moment, the user sees a spinner, unless the page is on show
+// already and only loads again. If the page doesn't come at all, he is told so.
 void PageView::timerCallback()
 {
     waitingTime += waitingStep;

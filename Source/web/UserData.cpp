@@ -13,12 +13,14 @@ namespace
 constexpr const char* functionsOfPages[] { "20001", "20002", "20003", "20004", "20005", "20006", "20007", "20008", "20074", "20075", "20076", "20077",
                                            "10125", "10126", "10127", "10129", "10162", "10164" };
 
-// Lists the functions that appear in web pages, each with whether the user may use it. An unknown function is left out.
+// Tells web pages which functions of the program the user may use ("enable"), of those that appear in pages.
+// Each function also has the web page or, with "isService", the phone number where he can get it ("urlorphone").
 juce::var listPermissions()
 {
     juce::Array<juce::var> permissions;
     for (const auto* code : functionsOfPages)
     {
+        // The record is empty if the server hasn't listed the function for this user.
         const auto function = Function_Mgr::getInstance()->getFunction (code);
         if (function.code.isNotEmpty())
             permissions.add (makeObject ({ { "id", code }, { "name", function.name }, { "type", function.type },

@@ -113,35 +113,48 @@ void Web_Component::showPage (Loading loading)
     userWhoSawPage = CUserMgr::getInstance()->getUserName();
 }
 
-// Loads the page with this address, scrolled to where the user left it last time. The state in which he left it is added to the address.
+// Loads the web page with this address, scrolled to where the user left it last time.
+// The page may have left a text about its state, such as what he had chosen there. It gets this text in its address.
 void Web_Component::loadPage (const juce::String& address, Loading loading)
 {
     const auto lastVisit = findLastVisit();
     browser->setScrollPositionOfNextPage (lastVisit["WebPlace"]);
     stateKeptByPage = lastVisit["WebState"].toString();
+
+    // The page may need to know who uses it as soon as it loads.
     sendUserData (*browser);
     view.load (addState (address, stateKeptByPage), loading);
+
+    // These tell later whether the page has to be loaded again.
     dayOfPage = getBeijingDayNumber (dvex::marketTime());
     shownAddress = address;
 }
 
-// How the user left this page last time. Empty if the panel shows a page already, if he left another page, or if another user made choices there.
+// The panel shows a web page. A user who comes back to this page finds it as he left it, for instance scrolled as far.
+// This returns what is known of his last visit. If the result is empty, the page begins anew.
 juce::var Web_Component::findLastVisit() const
 {
+    // `stateToRestore` describes only the web page that the user saw last in this panel.
     const bool isSamePage = stateToRestore["WebPage"] == nameOfPage (urlTemplate, params.code);
+
+    // While a page is open, the user doesn't come back to one, but goes on from there.
     if (isPageOpen() || ! isSamePage || hasChoicesOfOtherUser (stateToRestore))
         return {};
     return stateToRestore;
 }
 
-// Pages with figures of the day load again when another day has begun.
+// A web page with figures of the day, such as prices, loads again when another day has begun at the exchange.
 void Web_Component::reloadData()
 {
     const auto today = getBeijingDayNumber (dvex::marketTime());
+
+    // The addresses of such pages have this mark.
     const bool hasFiguresOfDay = urlTemplate.contains ("#newEachDay#");
     if (! hasFiguresOfDay || ! isPageOpen() || dayOfPage == today)
         return;
     dayOfPage = today;
+
+    // If the user has gone on to an article from there, the article stays.
     browser->reloadForNewDay();
 }
 
@@ -152,12 +165,18 @@ void Web_Component::lookAndFeelChanged()
     shownAddress = shownAddress.replace ("style=black", style).replace ("style=white", style);
 }
 
-// Reacts to what happens in the browser, or does what the web page asks for, unless the user is leaving this panel.
+// The web page in this panel runs in a program of its own. That program sends messages: they tell how far the page has
+// loaded (page_events), or pass on what the page asks for, such as to open a chart.
 void Web_Component::hostMessageArrived (const HostMessage& message)
 {
+    // The panel is about to close, so nothing of this matters any more.
     if (isUserLeaving)
         return;
+
+    // `view` shows the page as soon as there is something to see, or else a notice that it has failed.
     view.hostMessageArrived (message);
+
+    // closeRequested comes, for instance, when the user presses Escape and there is no earlier web page to go back to.
     if (message.text == page_events::loading)
         forgetFormerPage();
     else if (message.text == page_events::visible)
@@ -180,10 +199,14 @@ void Web_Component::forgetFormerPage()
     marketData.cancelRequests();
 }
 
-// After a click into the page, no link is marked there. The panel gets the keyboard, unless the click has opened another window.
+// The user has clicked into the web page, at a place where he can't type. This panel, which contains the page, gets the
+// keyboard, and passes the arrow keys, for example, on to the page.
 void Web_Component::pageClicked()
 {
+    // The user can mark a link in the page by the Tab key. The click has ended that.
     isLinkMarked = false;
+
+    // If the click has opened another window, that window keeps the keyboard.
     const bool isWindowActive = getPeer() != nullptr && getPeer()->isFocused();
     if (isWindowActive)
         grabKeyboardFocus();
@@ -198,13 +221,19 @@ void Web_Component::focusLost (FocusChangeType)
     browser->unmarkLink();
 }
 
-// Leads the user back to where he came from. A page beside the main one can do this only if he has pressed Escape in it.
+// The user wants to leave the web page in this panel, or the web page itself asks to be closed. The main window then
+// goes back to what it showed before.
 void Web_Component::leave()
 {
+    // This closes all panels that the main window shows now. A web page may cause that by itself only in the main one
+    // of them (isMainModule). In any other panel, the user must have pressed Escape.
     const bool mayLeave = isMainModule || hasPressedEscape;
     hasPressedEscape = false;
     if (! mayLeave || findMainContentComponent (*this) == nullptr)
         return;
+
+    // Going back destroys this panel, so it must wait until the panel's own code has ended. Meanwhile, isUserLeaving
+    // makes the panel ignore its web page.
     isUserLeaving = true;
     callLater (*this, [this] { goBackInMainWindow(); });
 }
@@ -230,10 +259,13 @@ void Web_Component::commandArrived (const ComponentCommand& command)
         userChanged();
 }
 
-// The user has chosen a security in another panel. The command may also hold the address of a page about this security.
+// The user has chosen a security, such as a share, in another panel. This panel shows a web page about it.
 void Web_Component::showChosenStock (const ComponentCommand& command)
 {
+    // With the list from which he has chosen it, Page Down can lead to the next security.
     rememberSourceList (command);
+
+    // The command may name another web page than the panel has shown so far.
     const auto givenUrl = command.get ("extend")["ex_URL"].toString();
     if (givenUrl.isNotEmpty())
         urlTemplate = givenUrl;
@@ -241,12 +273,18 @@ void Web_Component::showChosenStock (const ComponentCommand& command)
     showPage();
 }
 
-// Loads the page again after a user has signed in, unless he may be reading an article there.
+// Another user has signed in, or the user's data have changed, such as his name. The web page in this panel is told,
+// and usually loads again.
 void Web_Component::userChanged()
 {
     sendUserData (*browser);
+
+    // On a page with news, the user may have opened an article, which stays. The page only loads again if its address
+    // has changed: it may contain the user's watch list.
     if (mayArticleBeOpen())
         return showPage (loadUnlessShown);
+
+    // leavePage() keeps the user's place in the page, so that he finds it again after loading.
     leavePage();
     showPage (loadAlways);
 }
@@ -271,7 +309,7 @@ void Web_Component::watchListChanged()
         showPage();
 }
 
-// Shows the page about another security. If this is the main panel of its page, the other panels follow.
+// Shows the web page about another share. If this is the main panel on the screen, those beside it show the share, too.
 void Web_Component::setStockCode (const juce::String& code)
 {
     if (code.isEmpty() || code == params.code)
@@ -296,11 +334,14 @@ void Web_Component::tabChanged (const TabEvent& tab)
         setUrlTemplate (tabUrls[tab.index]);
 }
 
-// Where the user is in the page, so that he finds this place again when he comes back.
+// Notes how the user leaves the web page, so that he finds it like this when he comes back.
 juce::var Web_Component::getPageState() const
 {
     if (! isPageOpen())
         return {};
+
+    // WebPlace: how far down the page is scrolled. WebState: what the user has chosen in the page, as the page wrote
+    // it. WebUser: who he is, because another user doesn't get these choices.
     return makeObject ({ { "WebPage", nameOfPage (urlTemplate, params.code) }, { "WebPlace", browser->getScrollPosition() },
                          { "WebState", stateKeptByPage }, { "WebUser", userWhoSawPage } });
 }
@@ -340,11 +381,14 @@ bool Web_Component::showNeighbourStock (int step)
     return true;
 }
 
-// Gives a key to the web page. Tab marks the next link there, and Shift with Tab the previous one.
+// Gives a key to the web page. The Tab key marks the next link there, and with Shift the previous one.
 void Web_Component::sendToPage (const juce::KeyPress& key)
 {
+    // While a link is marked, the Return key is for the page, too: it opens the link.
     if (key.isKeyCode (juce::KeyPress::tabKey))
         isLinkMarked = true;
+
+    // The program that shows the page knows each key by its number in X11, the window system of the desktop.
     browser->pressKey (findX11KeySymbol (key), key.getModifiers().isShiftDown());
 }
 
@@ -440,11 +484,12 @@ void Web_Component::toTimePage (const juce::String& code, const juce::StringArra
         openStockMinute ({ .sender = "Web_Component", .params = { .code = code, .stockList = codes }, .openedFrom = { getPageTitle() } });
 }
 
-// The page tells its title. The title of a page's main panel is also that of the tab in the main window.
+// The web page in this panel has told its title. A page of the main window may consist of several panels: the title of
+// the main one (isMainModule) also appears on the tab of the page.
 void Web_Component::setBrowserTitle (const juce::String& title)
 {
     pageTitle = title;
-    auto* main = findMainContentComponent (*this);
-    if (main != nullptr && isMainModule)
-        main->setCurrentTabTitle (title);
+    auto* mainContent = findMainContentComponent (*this);
+    if (mainContent != nullptr && isMainModule)
+        mainContent->setCurrentTabTitle (title);
 }

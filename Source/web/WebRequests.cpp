@@ -29,17 +29,21 @@ void setMessageCount (const char* flag, const juce::String& count)
     post (toMainContent (HubCommand::unreadMessages).set ("MessageFlag", flag).set ("MessageCount", count));
 }
 
-// The user has changed his personal data on the page. Values that the page leaves empty stay as they are.
+// The user has changed his personal data on a web page. This tells the main window his new name, his new photo, and the
+// new token, by which servers recognise him.
 void updatePersonalInfo (const juce::String& nickName, const juce::String& photo, const juce::String& token)
 {
     auto command = toMainContent (HubCommand::userDataChanged);
+
+    // What the web page leaves empty stays as it is.
     for (const auto& [key, value] : { std::pair ("NickName", nickName), { "Photo", photo }, { "token", token } })
         if (value.isNotEmpty())
             command.set (key, value);
     post (command);
 }
 
-// The level that an account gets with a product of the shop. Paid levels are named by their numbers. An unknown product leaves no level, which is 0.
+// The user has bought a product on a web page. This finds the level that his account gets for it: the level decides
+// what he may use in the program. An unknown product gives no level (0).
 int levelOfProduct (const juce::String& productId)
 {
     struct Product { ConstantText id; int level; };
@@ -49,7 +53,8 @@ int levelOfProduct (const juce::String& productId)
     return product != nullptr ? product->level : 0;
 }
 
-// The user has bought a product on the page. His account gets another level and a new token.
+// The user has bought a product on a web page. His account gets another level, which says what he may use, and a new
+// token, which proves to the servers who he is.
 void updateUserLevel (const juce::String& productId, const juce::String& token)
 {
     auto& users = *CUserMgr::getInstance();
@@ -59,12 +64,15 @@ void updateUserLevel (const juce::String& productId, const juce::String& token)
     users.setUserLevel (levelOfProduct (productId));
 }
 
-// An event of the page for the usage analytics, with its properties as JSON. Only texts, whole numbers and yes or no are taken.
+// A web page reports an event, such as a click of the user. This passes it on to the analytics, which collect how the
+// program is used. `json` holds the properties of the event: details, each with a name.
 void recordEvent (const juce::String& event, const juce::String& json)
 {
     const auto record = parseJson (json);
     if (event.isEmpty() || record.getDynamicObject() == nullptr)
         return;
+
+    // Only texts, whole numbers, and true or false are passed on.
     Analytics::Properties properties;
     for (const auto& [name, value] : record.getDynamicObject()->getProperties())
         if (value.isString() || value.isBool() || value.isInt() || value.isInt64())
@@ -72,19 +80,24 @@ void recordEvent (const juce::String& event, const juce::String& json)
     Analytics::getInstance()->track (event, properties);
 }
 
-// Opens one of the pages of 龙虎榜 (lh), which are numbered from 0.
+// Opens one of the pages on 龙虎榜, the published list of shares with unusual trade and of those who bought and sold most
+// of them. A web page asks for it by its number, counted from 0.
 void openDragonTigerPage (const juce::String& number)
 {
     constexpr const char* pages[] { "lh_list.json", "lh_lhmm.json", "lh_yztp.json", "lh_jgzc.json" };
+
+    // getIntValue() also returns 0 for a text that is no number, so the digits are checked, too.
     const int index = number.getIntValue();
     const bool isPage = number.containsOnly ("0123456789") && juce::isPositiveAndBelow (index, std::size (pages));
     if (isPage)
         postOpenPageCommand ({ .sender = "Web_Component", .page = pages[index], .params = { .code = DefaultStockCode } });
 }
 
-// Opens a page of the program. The argument is the code of a security. Only for 策略精选 (teacher_selector), it is the number of a tab.
+// A web page asks for a page of the main window, such as "home.json". The argument is usually the code of the security
+// (a share, for instance) with which that page opens, such as "SH600000".
 void openPage (const juce::String& page, const juce::String& argument)
 {
+    // teacher_selector.json has several parts. For this page, the argument is the number of the part to show.
     if (page == "teacher_selector.json")
         postOpenPageCommand ({ .sender = "Web_Component", .page = page, .params = { .code = DefaultStockCode },
                                .openingOptions = makeObject ({ { "curPageType", argument.getIntValue() } }) });
@@ -92,10 +105,12 @@ void openPage (const juce::String& page, const juce::String& argument)
         postOpenPageCommand ({ .sender = "Web_Component", .page = page, .params = { .code = argument } });
 }
 
-// Opens a chat with the adviser who has this number in the chat program.
+// Opens a web page on which the user can chat with an adviser. The adviser is known there by his number.
 void openChat (const juce::String& adviserNumber)
 {
     const auto host = getServerHost (ServerHost::chat);
+
+    // A web page gives this number. Only digits are accepted, so that it can't change the rest of the address.
     const bool isNumber = adviserNumber.isNotEmpty() && adviserNumber.containsOnly ("0123456789");
     if (isNumber && host.isNotEmpty())
         openInBrowserOrDialog ("http://" + host + "/msgrd?v=3&site=qq&menu=yes&uin=" + adviserNumber);
@@ -217,15 +232,19 @@ static juce::StringArray splitArguments (const juce::String& text)
     return arguments;
 }
 
-// "messageId=toPage@;home.json;SH600000;" asks for the action "toPage" with two arguments. Nothing: the text is no request.
+// Web pages ask the program for something by texts such as "messageId=toPage@;home.json;SH600000;". This one asks for
+// the action "toPage" with two arguments. If the text is no such request, there is no result.
 std::optional<PageRequest> PageRequest::parse (const juce::String& text)
 {
     constexpr const char* start = "messageId=";
     constexpr const char* divider = "@;";
     if (! text.startsWith (start) || ! text.contains (divider))
         return {};
-    const auto action = text.fromFirstOccurrenceOf (start, false, false).upToFirstOccurrenceOf (divider, false, false);
-    return PageRequest { action, splitArguments (text.fromFirstOccurrenceOf (divider, false, false)) };
+
+    constexpr bool inclusive = false, ignoreCase = false;
+    const auto action = text.fromFirstOccurrenceOf (start, inclusive, ignoreCase).upToFirstOccurrenceOf (divider, inclusive, ignoreCase);
+    const auto arguments = text.fromFirstOccurrenceOf (divider, inclusive, ignoreCase);
+    return PageRequest { action, splitArguments (arguments) };
 }
 
 // An argument such as "SH600000@SZ000001".
@@ -238,10 +257,14 @@ juce::StringArray PageRequest::list (int index) const
 
 Web_Base::Web_Base() : userChangeCallback (subscribeToUserChange (UserChangeStep::userLeaves, [this] { userLeaves(); })) {}
 
-// When a user leaves, the text that he has typed into the page is given up, unless he is a visitor, who may sign in to send it.
+// The user signs out, or another one takes his place. The web page on show is still that of the former user.
 void Web_Base::userLeaves()
 {
+    // Until another page is there, this one can't change the user's data, as it would change those of the next user.
     isPageOfFormerUser = true;
+
+    // A page isn't replaced while it holds text that the user hasn't sent yet. Now it may be, so his text is given up.
+    // Only a visitor keeps his text: he may be signing in just to send it.
     const bool mayKeepText = CUserMgr::getInstance()->isVisitor();
     if (! mayKeepText)
         giveUpUnsentText();
@@ -342,12 +365,15 @@ void Web_Base::toRegister()
 
 void Web_Base::toLogin() { requestLoginDialog ("网页"_s); }
 
-// Begins a usage record, which web pages call "buried". It measures how long the page is read.
+// Begins a usage record, which measures how long a web page is read. Web pages call such a record "buried".
 void Web_Base::createBuried (const juce::String& page, const juce::String& details)
 {
+    // Ends the record of the page before.
     endUsageRecord();
     recordedPage = page;
     UsageRecords::getInstance()->enterPage (page);
+
+    // Adds what else the page wants to note, a JSON object.
     UsageRecords::getInstance()->updatePage (page, details);
 }
 
@@ -359,7 +385,8 @@ void Web_Base::endUsageRecord()
     recordedPage = {};
 }
 
-// Opens an address in the user's own browser. Only the program can reach simulated servers, so their pages open in a window of the program.
+// Opens a web address in the user's own browser. Simulated servers exist only within this program, and no other browser
+// can reach them. So their pages open in a window of the program.
 void openInBrowserOrDialog (const juce::String& address)
 {
     const auto server = browser_host::parseAddress (address.toStdString()).host;

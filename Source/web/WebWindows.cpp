@@ -33,13 +33,20 @@ WebWindow::~WebWindow()
     setLookAndFeel (nullptr);
 }
 
+// Prepares this window for the web page that it is going to show. Pages need different sizes and title bars.
 void WebWindow::setUpWindow (const WebDialogParam& param)
 {
+    // By the pin, a button in the title bar, the user keeps the window in front of all others.
     setPinVisible (param.pinButton);
-    setResizable (param.resizable, false);
+
+    constexpr bool onlyAtCorner = false;
+    setResizable (param.resizable, onlyAtCorner);
     setTitleBarHeight (param.titleBarHeight);
     setSizeWithinScreen (param.width, param.height);
-    setLookAndFeel (nullptr);                            // The toolkit forbids to destroy a look that is in use.
+
+    // A "look" says how the window is drawn. The toolkit forbids to destroy a look that is in use, so the window gives
+    // up the former one first.
+    setLookAndFeel (nullptr);
     ownLook = param.style == WebDialogParam::standAloneLook ? std::make_unique<LookAndFeel_S3>() : nullptr;
     setLookAndFeel (ownLook.get());
     setName (param.title.isNotEmpty() ? param.title : juce::String (ProductDisplayName));
@@ -64,7 +71,8 @@ void WebWindow::setSizeWithinScreen (int wantedWidth, int wantedHeight)
     platform::moveToMainScreen (*this);
 }
 
-// Makes a browser if the window has none, starts it, and tells it who the user is.
+// The browser is the part of this window that shows the web page. If the window has none, one is made. Then it is
+// started, and told who the user is.
 void WebWindow::makeBrowser()
 {
     if (browser == nullptr)
@@ -72,15 +80,21 @@ void WebWindow::makeBrowser()
         browser = std::make_unique<CCefBrowser> (browserId);
         browser->listener = this;
         view.setBrowser (browser.get());
+
+        // Live prices for which the page asks will reach it through the browser.
         marketData.browser = browser.get();
     }
+
+    // Starts the program that shows the page, unless it runs already.
     if (browser->launchHost())
         sendUserData (*browser);
 }
 
-// Opens the window with a page, in front of others. A page that is only for signed-in users has no address for others, and nothing happens.
+// Opens this window with a web page, in front of other windows and with the keyboard. Its address may contain #token#,
+// which stands for the proof that the user has signed in.
 void WebWindow::showPage (const juce::String& urlTemplate)
 {
+    // expandUrl() fills in the token. If the page needs one, but nobody has signed in, there is no address.
     if (expandUrl (urlTemplate).isEmpty())
         return;
     setVisible (true);
@@ -103,9 +117,10 @@ void WebWindow::loadText (const juce::String& html)
     view.loadString (html);
 }
 
-// Opens the window with a page. If the page is open already, it isn't loaded again, so that a video there goes on.
+// Opens this window with a web page. Its address may contain placeholders, for instance for the server (urlTemplate).
 void WebWindow::openOrRaise (const juce::String& urlTemplate, const WebDialogParam& options)
 {
+    // If the page is open already, the window only comes to the front. Loading the page again would stop a video there.
     if (isOpenWith (urlTemplate))
         return toFront (true);
     setUpWindow (options);
@@ -155,7 +170,7 @@ void WebWindow::closeWindow()
     windowClosed();
 }
 
-// Ends the page of a closed window, and gives the window its usual size for the next time.
+// Ends the web page a moment after the window has closed, and gives the window its usual size for the next time.
 void WebWindow::resetClosedWindow()
 {
     const bool wasOpenedAgain = isVisible();
@@ -176,11 +191,14 @@ void WebWindow::endBrowser()
     browser = nullptr;
 }
 
+// The toolkit calls this when the window gets the keyboard. The user can then type into its web page.
 void WebWindow::focusGained (FocusChangeType)
 {
     if (browser == nullptr || ! browser->isShowing())
         return;
-    browser->visibilityChanged();                        // After the window was minimised, the toolkit would call this too late.
+
+    // If the window was minimised, its page is still hidden. This shows it; the toolkit would do so too late.
+    browser->visibilityChanged();
     browser->grabKeyboardFocus();
 }
 
@@ -195,12 +213,14 @@ static void giveKeyboardToPage (juce::Component& page)
         });
 }
 
-// When the user turns to this window, its video stops filling the screen, and he can type into the page.
+// The user has turned to this window, or away from it. If he is in it now, he can type into its web page.
 void WebWindow::activeWindowStatusChanged()
 {
     DocumentTopWindow::activeWindowStatusChanged();
     if (browser == nullptr || ! isActiveWindow())
         return;
+
+    // A video of the page may fill the screen. It would cover this window, so it goes back to its place in the page.
     browser->returnVideoToPage();
     giveKeyboardToPage (*browser);
 }
@@ -212,10 +232,13 @@ bool WebWindow::keyPressed (const juce::KeyPress& key)
     return true;                                         // After false, the toolkit would let Tab move the keyboard out of the page.
 }
 
-// Reacts to what happens in the browser, or does what the web page asks for.
+// The web page is shown by another program. Its messages tell what happens to the page, or what the page asks this
+// program to do.
 void WebWindow::hostMessageArrived (const HostMessage& message)
 {
     view.hostMessageArrived (message);
+
+    // When another page begins to load, the live prices for which the former one has asked are no longer needed.
     if (message.text == page_events::loading)
         marketData.cancelRequests();
     else if (message.text == page_events::visible)
@@ -228,13 +251,16 @@ void WebWindow::hostMessageArrived (const HostMessage& message)
         requestArrived (message.text);
 }
 
-// Lets the user type into the new page, if he is in this window.
+// The web page has been loaded. If the user is in this window, he can type into the page now.
 void WebWindow::pageCompleted()
 {
-    if (! hasKeyboardFocus (true))
+    constexpr bool orOneOfItsParts = true;
+    if (! hasKeyboardFocus (orOneOfItsParts))
         return;
     browser->grabKeyboardFocus();
-    platform::DesktopWindows::sendKeysToFocusedPart (*browser);                  // Otherwise, X11 sends keys to the page under the mouse.
+
+    // Otherwise, X11, the window system of the desktop, sends keys to the page under the mouse.
+    platform::DesktopWindows::sendKeysToFocusedPart (*browser);
 }
 
 JUCE_IMPLEMENT_SINGLETON (WebDialog)
@@ -255,9 +281,11 @@ WebDialog::~WebDialog()
     clearSingletonInstance();
 }
 
-// Opens an address. News and announcements open in a page of the news server that shows articles.
+// Opens a web page in this window. A piece of news, or an announcement of a company, is shown within a page that is
+// made for such articles.
 void WebDialog::showUrl (const juce::String& url, BaseAddress base, const juce::String& title)
 {
+    // The address of that page ends with "?url=", so the address of the article can follow it.
     juce::String articlePage;
     if (base == BaseAddress::news)
         articlePage = NewsArticlePageUrl;
@@ -290,9 +318,11 @@ void WebDialog::open (const juce::String& urlTemplate, const WebDialogParam& opt
     showPage (urlTemplate);
 }
 
-// The user has signed in by WeChat on the page, or failed to. The window closes, and whoever has opened the page for that is told.
+// The user has signed in by WeChat on the web page in this window, or has failed to. The window closes, and whoever
+// opened it for that is told. After a success, `data` is a code that proves to the account server who he is.
 void WebDialog::SSO_WeChat (bool success, const juce::String& data)
 {
+    // This must be a copy, because closing the window clears onWeChatLogin.
     const auto tellOpener = onWeChatLogin;
     if (tellOpener == nullptr)
         return;
@@ -320,16 +350,18 @@ void showVideosAboutIndicators (const juce::StringArray& names)
 WebUserCenter::WebUserCenter (uint32_t itsBrowser) : WebWindow ("WebUserCenter", itsBrowser, minimiseButton | closeButton) { setAlwaysOnTop (false); }
 WebUserCenter::~WebUserCenter() { setLookAndFeel (nullptr); }
 
-// Opens a page of the user's account. The title bar is dark and has no text until the page chooses a style and a title.
+// Opens a web page for the user, such as the one about his account.
 void WebUserCenter::showUserCenterWindow (const juce::String& url, int height)
 {
     setUpWindow ({ .width = 1000, .height = height });
+
+    // The title bar is dark and has no text until the page chooses a style and a title.
     setName ({});
     setTitleBarStyle (darkTitleBar);
     showPage (url);
 }
 
-// The page chooses the title bar of its window: a colour or a picture.
+// The web page in this window chooses how the title bar looks: dark, red, or with a picture.
 void WebUserCenter::setTitleBarStyle (int titleBarStyle)
 {
     auto look = std::make_unique<LookAndFeel_ImageTitleBar>();
@@ -339,6 +371,9 @@ void WebUserCenter::setTitleBarStyle (int titleBarStyle)
         look->setTitleColour (juce::Colour (0xffcc0000));
     else if (titleBarStyle == pictureTitleBar)
         look->setTitlePicture (findPicture (titlePicture));
+
+    // The toolkit forbids destroying a look that is in use. So the window changes to the new one first, and then the
+    // old one, which `titleLook` has kept, is destroyed.
     setLookAndFeel (look.get());
     titleLook = std::move (look);
 }

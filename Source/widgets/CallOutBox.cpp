@@ -61,7 +61,8 @@ CallOut::Placement choosePlacement (CallOut::Placement wanted, juce::Rectangle<i
     return ! fits && fitsOpposite ? opposite : wanted;
 }
 
-// The area of a box together with the arrow that leads from the box towards its target.
+// A box opens beside its target, such as a button, and has an arrow that points there. This adds the room for the arrow
+// to the area of the box. `side` says on which side of the target the box lies.
 juce::Rectangle<int> addRoomForArrow (juce::Rectangle<int> box, BoxSide side, int arrowLength)
 {
     switch (side)
@@ -107,7 +108,8 @@ juce::Path makeOutline (juce::Rectangle<float> box, BoxSide side, juce::Rectangl
 }
 }
 
-// Opens a box that closes by itself when the user turns to something else.
+// Opens a box beside a button, for instance with a calendar. The box closes and deletes itself when the user turns to
+// something else. The pointer that is returned then becomes null.
 juce::Component::SafePointer<CFixDockCallOutBox> CFixDockCallOutBox::launch (std::unique_ptr<juce::Component> content, const CallOut& options)
 {
     const juce::Component::SafePointer<CFixDockCallOutBox> box (new CFixDockCallOutBox (std::move (content), options));
@@ -150,12 +152,15 @@ CFixDockCallOutBox::CFixDockCallOutBox (std::unique_ptr<juce::Component> newCont
     updatePosition();
 }
 
-// What the box must not leave: its parent, or the screen on which the target lies.
+// Finds the area that the box must not leave: that of its parent or, if the box is a window of its own, the screen on
+// which its target lies. The target is what the box points at.
 juce::Rectangle<int> CFixDockCallOutBox::getRoom() const
 {
     if (options.parent != nullptr)
         return options.parent->getLocalBounds();
     const auto* display = juce::Desktop::getInstance().getDisplays().getDisplayForRect (options.target);
+
+    // If no screen is known, a common size has to do.
     return display != nullptr ? display->userArea : juce::Rectangle<int> (0, 0, 1920, 1080);
 }
 
@@ -180,14 +185,17 @@ void CFixDockCallOutBox::updatePosition()
     moveTo (box.constrainedWithin (room), placement, shownArrowLength, target);
 }
 
-// Moves the box, and makes its arrow point at the target.
+// A box, such as a calendar, opens beside its target, for instance a button. This moves the box to its place, with an
+// arrow that points at the target.
 void CFixDockCallOutBox::moveTo (juce::Rectangle<int> box, CallOut::Placement placement, int shownArrowLength, juce::Rectangle<int> target)
 {
     const auto side = getSide (placement);
-    const auto bounds = addRoomForArrow (box, side, shownArrowLength);
-    const auto localBox = box - bounds.getPosition(), localTarget = target - bounds.getPosition();
-    outline = makeOutline (localBox.toFloat(), side, bounds.withZeroOrigin().toFloat(), localTarget.getCentre().toFloat());
-    setBounds (bounds);
+    const auto boxWithArrow = addRoomForArrow (box, side, shownArrowLength);
+
+    // The outline is drawn within this component, so its coordinates begin at the component's upper left corner.
+    const auto localBox = box - boxWithArrow.getPosition(), localTarget = target - boxWithArrow.getPosition();
+    outline = makeOutline (localBox.toFloat(), side, boxWithArrow.withZeroOrigin().toFloat(), localTarget.getCentre().toFloat());
+    setBounds (boxWithArrow);
     content->setTopLeftPosition (localBox.reduced (options.inset).getPosition());
     repaint();
 }
@@ -247,12 +255,13 @@ bool CFixDockCallOutBox::keyPressed (const juce::KeyPress& key)
     return true;
 }
 
-// Closes the box after a click outside it.
+// The toolkit calls this when the user clicks outside the box. The box closes then.
 void CFixDockCallOutBox::inputAttemptWhenModal()
 {
+    // If the box closed at once, the button that has opened it would get this click, and open it again.
     const bool isOnOpeningButton = options.target.contains (juce::Desktop::getMousePosition());
     if (isOnOpeningButton)
-        closeWhenClickEnds();                            // If the box closed at once, the button would get this click, and open it again.
+        closeWhenClickEnds();
     else
         close();
 }

@@ -88,21 +88,27 @@ juce::Image CDateBar::getIcon (bool isLit) const
 void CDateBar::mouseEnter (const juce::MouseEvent&) { repaint(); }
 void CDateBar::mouseExit (const juce::MouseEvent&)  { repaint(); }
 
-// Opens the calendar, or leaves that to the listener.
+// The date bar is a field that shows a date. A click on it opens a calendar, in which the user can choose another one.
 void CDateBar::mouseUp (const juce::MouseEvent& event)
 {
+    // Nothing happens if he moves the mouse out of the bar before he releases it, or uses the right button.
     const bool isClick = getLocalBounds().contains (event.getPosition()) && ! event.mods.isPopupMenu();
     if (! isClick)
         return;
 
-    startTimer (calendarCheckInterval);                  // notices when the calendar has closed
+    // The timer notices when the calendar has closed.
+    startTimer (calendarCheckInterval);
+
+    // If there is a listener, it opens the calendar itself.
     if (listener != nullptr)
         listener->dateBarClicked (*this);
     else
         openCalendar();
 }
 
-// While the calendar is open, the toolkit doesn't report that the mouse has left the bar. So the bar is painted anew when the calendar has closed.
+// The date bar looks different while the mouse is over it. But while its calendar is open, the toolkit doesn't report
+// that the mouse has left the bar. So a timer calls this again and again until the calendar has closed, and the bar is
+// painted anew.
 void CDateBar::timerCallback()
 {
     const bool isCalendarOpen = isCurrentlyBlockedByAnotherModalComponent();
@@ -112,16 +118,22 @@ void CDateBar::timerCallback()
     repaint();
 }
 
+// Opens a calendar below the date bar, in which the user can choose another date.
 void CDateBar::openCalendar()
 {
+    // The owner of the bar can still change which days are allowed.
     if (onOpening)
         onOpening();
     auto newCalendar = makeCalendar();
     calendar = newCalendar.get();
+
+    // The calendar stands in a box, a little below the bar.
     const auto target = getScreenBounds().translated (0, gapBelowBar);
     calendarBox = CFixDockCallOutBox::launch (std::move (newCalendar), { .target = target, .placement = CallOut::belowFromLeft,
                                                                          .fill = boxFill, .outline = boxOutline });
-    calendarBox->arrowLength = calendarBox->targetGap = 0;       // The target already lies a little below the bar.
+
+    // Usually, an arrow leads from such a box to its target. This one has none, and needs no further gap.
+    calendarBox->arrowLength = calendarBox->targetGap = 0;
     calendarBox->updatePosition();
 }
 
@@ -133,9 +145,11 @@ Day CDateBar::getChosenOrLatestDay() const
     return isSet (limits.latest) ? limits.latest : boost::gregorian::day_clock::local_day();
 }
 
-// How many months the user can turn back and forward in the calendar, if that is limited.
+// In a calendar, the user can turn the pages from one month to another. This tells how many months he can go back and
+// forward from the month on show. Without a result, there is no limit.
 std::optional<MonthRange> CDateBar::getMonthRange (Day shownMonth) const
 {
+    // Whoever owns this date field can set the numbers himself. Otherwise they follow from the days that can be chosen.
     if (monthRangeOfOwner)
         return monthRangeOfOwner;
     if (! isSet (limits.earliest) || ! isSet (limits.latest))

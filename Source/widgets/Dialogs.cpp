@@ -23,9 +23,11 @@ bool isAnyWindowOnTop() { return isAnyDesktopWindow (isKeptOnTop); }
 
 static bool canBeUsedBesideDialogs (const juce::Component& window) { return dynamic_cast<const WindowBesideDialogs*> (&window) != nullptr; }
 
-// Notices are the temporary windows that can be used while a dialog is open.
+// Tells whether a window is a notice: a small window that comes by itself, for instance with news. Notices are opened
+// as temporary windows, and can be used while a dialog is open.
 static bool isNotice (const juce::Component& window)
 {
+    // A "peer" is the toolkit's object for a window on the desktop. Its flags say how the window was opened.
     const auto* peer = window.getPeer();
     const bool isTemporary = peer != nullptr && (peer->getStyleFlags() & juce::ComponentPeer::windowIsTemporary) != 0;
     return isTemporary && canBeUsedBesideDialogs (window);
@@ -35,21 +37,32 @@ static bool isNotice (const juce::Component& window)
 static bool wouldDialogBeCovered() { return isAnyDesktopWindow ([] (auto& window) { return isKeptOnTop (window) && ! isNotice (window); }); }
 static bool isAnotherDialogOpen() { return juce::Component::getCurrentlyModalComponent() != nullptr; }
 
+// The usual dialog of the program: a window with a title bar around some content, which the dialog doesn't own. It
+// isn't on the desktop until it is shown.
 CQZCommonDialog::CQZCommonDialog (const juce::String& title, juce::Component* newContent, const DialogOptions& options)
     : juce::DocumentWindow (title, juce::Colour(), options.buttons, false),
       content (newContent), belongsOnDesktop (options.addToDesktop), border (options.border)
 {
     setTitleBarHeight (30);
-    setContentNonOwned (newContent, true);
+    constexpr bool takesSizeOfContent = true;
+    setContentNonOwned (newContent, takesSizeOfContent);
     setDropShadowEnabled (false);
     setTitleBarTextCentred (false);
-    setWantsKeyboardFocus (false);                       // the content's first control takes the keyboard
+
+    // The keyboard is for the first control of the content.
+    setWantsKeyboardFocus (false);
+
+    // Some dialogs can be dragged by their content, so the dialog also has to know of the mouse there.
     constexpr bool alsoForContent = true;
     addMouseListener (this, alsoForContent);
+
+    // Even if the dialog is higher than the screen, the user must be able to reach its title bar.
     centreWithSize (getWidth(), getHeight());
     const bool isTitleBarOffScreen = getY() < 0;
     if (isTitleBarOffScreen)
         setTopLeftPosition (getX(), 0);
+
+    // The dialog draws a frame around the button that has the keyboard, and so must know when that changes.
     juce::Desktop::getInstance().addFocusChangeListener (this);
 }
 
@@ -100,7 +113,8 @@ int CQZCommonDialog::runModal()
     return runModalLoop();
 }
 
-// Tells the window that has the keyboard that it loses it to the dialog, so that it doesn't take the keyboard back later.
+// This dialog has just opened. When it closes, the toolkit would give the keyboard back to the window that has it now,
+// even if another window has opened meanwhile. So this window is told at once that it has lost the keyboard.
 void CQZCommonDialog::takeKeyboardFromOtherWindow()
 {
     const auto* control = getCurrentlyFocusedComponent();
@@ -136,19 +150,25 @@ void CQZCommonDialog::closeButtonPressed()
     runCallback (onClose);
 }
 
-// Draws a frame around the button that has the keyboard. If the button is partly scrolled out of sight, the frame encloses the visible part.
+// Draws a frame around the button that has the keyboard, so that the user sees which button the space key would press.
+// The content may scroll: if the button is partly out of sight, the frame encloses only the visible part.
 void CQZCommonDialog::paintOverChildren (juce::Graphics& g)
 {
+    // The keyboard may also belong to something else, even in another window.
     const auto* button = dynamic_cast<juce::Button*> (getCurrentlyFocusedComponent());
     if (button == nullptr || ! isParentOf (button))
         return;
+
+    // Each component between the dialog and the button may hide a part of the button.
     auto visiblePart = getLocalArea (button, button->getLocalBounds());
     for (const auto* parent = button->getParentComponent(); parent != this; parent = parent->getParentComponent())
         visiblePart = visiblePart.getIntersection (getLocalArea (parent, parent->getLocalBounds()));
     if (visiblePart.isEmpty())
         return;
+
+    constexpr float distanceFromButton = 1.5f, cornerSize = 4.0f, lineThickness = 1.5f;
     g.setColour (juce::Colour (focusColour));
-    g.drawRoundedRectangle (visiblePart.toFloat().expanded (1.5f), 4.0f, 1.5f);
+    g.drawRoundedRectangle (visiblePart.toFloat().expanded (distanceFromButton), cornerSize, lineThickness);
 }
 
 // In a dialog, the space bar presses the button that has the keyboard, and Escape closes the dialog.
@@ -181,7 +201,8 @@ bool CQZCommonDialog::canModalEventBeSentToComponent (const juce::Component* tar
     return isClosing || canBeUsedBesideDialogs (*window);
 }
 
-// The user moves the dialog by its frame. With dragFromContent, the content moves the dialog as well, except where a control stands.
+// The user can drag the dialog by its frame. If `dragFromContent` is true, he can also drag it by its content, except
+// where a control stands.
 void CQZCommonDialog::mouseDown (const juce::MouseEvent& event)
 {
     const bool isOnFrame = event.eventComponent == this;
@@ -212,21 +233,26 @@ ShadowDialogEx::~ShadowDialogEx() { setLookAndFeel (nullptr); }
 
 juce::BorderSize<int> ShadowDialogEx::getBorderThickness() CONST_SINCE_JUCE_8 { return juce::BorderSize<int> (5); }
 
-// Called when the skin changes, too: the dialog's own look then takes the colours of the new skin.
+// JUCE calls this when the look of the dialog changes, also when the user chooses the other skin (dark or light). This
+// dialog has a look of its own for its shadow, `shadowLook`, which must be given the colours of the new skin.
 void ShadowDialogEx::lookAndFeelChanged()
 {
+    // The manager, which knows the current skin, is gone when the program ends.
     if (auto* manager = CLookAndFeelMgr::getInstance(); manager != nullptr && shadowLook != nullptr)
         shadowLook->setSkin (manager->getStyle());
     CQZCommonDialog::lookAndFeelChanged();
 }
 
+// A window that has a button with a pin in its title bar. While the window is pinned, it stays above all others.
 DocumentTopWindow::DocumentTopWindow (const juce::String& name, juce::Colour background, int buttons, bool addToDesktop)
     : juce::DocumentWindow (name, background, buttons, addToDesktop)
 {
     constexpr int smallestWidth = 370, smallestHeight = 238, noLimit = 32768;
     setResizeLimits (smallestWidth, smallestHeight, noLimit, noLimit);
     pinButton.onClick = [this] { togglePin(); };
-    Component::addChildComponent (pinButton);            // The addChildComponent of windows accepts only their content.
+
+    // A window has an addChildComponent() of its own, but that accepts only the window's content.
+    Component::addChildComponent (pinButton);
     showPinState();
     setAlwaysOnTop (pinned);
 }

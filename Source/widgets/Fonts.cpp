@@ -80,7 +80,8 @@ void turnOffKerning (juce::MemoryBlock& fontFile)
         std::ranges::copy (std::string_view ("GPOT"), name);
 }
 
-// Loads a face from the folders in which fonts are installed.
+// Loads a face (the design of a font's letters) from the folders in which the system keeps its fonts. The result is
+// null if the face isn't installed.
 juce::Typeface::Ptr loadFace (const InstalledFace& face)
 {
     for (auto* folder : { "/usr/share/fonts/truetype", "/usr/local/share/fonts", "/usr/share/fonts" })
@@ -88,7 +89,12 @@ juce::Typeface::Ptr loadFace (const InstalledFace& face)
         juce::MemoryBlock fontFile;
         if (! juce::File (folder).getChildFile (face.file).loadFileAsData (fontFile))
             continue;
+
+        // A file may hold several faces, of which JUCE opens only the first.
         putFaceFirst (fontFile, face.index);
+
+        // Kerning moves letters such as "AV" closer together. Only newer releases of JUCE do so, and texts shall look
+        // the same with all releases.
         turnOffKerning (fontFile);
         return juce::Typeface::createSystemTypefaceFor (fontFile.getData(), fontFile.getSize());
     }
@@ -100,11 +106,14 @@ class FaceCache : private juce::DeletedAtShutdown
 public:
     ~FaceCache() override { clearSingletonInstance(); }
 
-    // The installed face for the font's name. If its file isn't installed, the sans face takes its place.
+    // Finds the typeface with which a font is drawn. The program names its fonts as other systems do, for instance 宋体,
+    // but draws them with typefaces that are installed on this one.
     juce::Typeface::Ptr find (const juce::Font& font)
     {
         const juce::ScopedLock lock (access);
         auto typeface = getFace (getInstalledFace (font.getTypefaceName()));
+
+        // If its file is missing, the typeface of most texts has to do, or else whatever the toolkit finds.
         if (typeface == nullptr)
             typeface = getFace (sansFace);
         if (typeface == nullptr)
@@ -181,11 +190,12 @@ void drawLetters (juce::Graphics& g, const MeasuredText& line, juce::Point<float
             drawGlyph (g, line.glyphs[i], start.translated (line.places[i], 0));
 }
 
-// Three dots replace the last letter that fits into the width, and as many letters before it as the dots need room for.
-juce::String endWithDots (const MeasuredText& line, int numFittingLetters, float width, float dotsWidth)
+// Shortens a line of text that is too wide, and ends it with three dots. These always replace the last letter that
+// would fit, and as many letters before it as they need room for.
+juce::String endWithDots (const MeasuredText& line, int numFittingLetters, float availableWidth, float dotsWidth)
 {
     int numShownLetters = numFittingLetters - 1;
-    while (numShownLetters > 0 && line.getWidthOfFirst (numShownLetters) + dotsWidth > width)
+    while (numShownLetters > 0 && line.getWidthOfFirst (numShownLetters) + dotsWidth > availableWidth)
         --numShownLetters;
     return line.text.substring (0, numShownLetters) + "...";
 }
@@ -253,10 +263,13 @@ void drawText (juce::Graphics& g, const juce::String& text, juce::Rectangle<floa
     drawLetters (g, line, findStart (line.getWidth(), font, area, justification));
 }
 
+// Draws a line of text. `start` is the left end of the line on which the letters stand.
 void drawText (juce::Graphics& g, const juce::String& text, juce::Point<float> start)
 {
     const MeasuredText line (g.getCurrentFont(), text);
-    if (line.needsOtherFonts())                          // the toolkit finds them
+
+    // If the font lacks some of the letters, the toolkit finds other fonts for them.
+    if (line.needsOtherFonts())
         return g.drawSingleLineText (text, juce::roundToInt (start.x), juce::roundToInt (start.y));
     drawLetters (g, line, start);
 }
@@ -271,7 +284,8 @@ void drawText (juce::Graphics& g, const juce::String& text, int x, int y, int wi
     drawText (g, text, juce::Rectangle<int> (x, y, width, height), justification, hasDots);
 }
 
-// The installed face for a font. At the end of the program, when the loaded faces are gone, the toolkit's default has to do.
+// Finds the typeface (the design of the letters) in which the program draws a font. A cache keeps the typefaces that
+// were loaded. When the program ends, the cache is gone, and JUCE's default typeface has to do.
 juce::Typeface::Ptr findTypeface (const juce::Font& font)
 {
     if (auto* cache = FaceCache::getInstance())
@@ -289,12 +303,15 @@ bool mayStartLine (juce::juce_wchar character)
     return ! closing.containsChar (character);
 }
 
-// True if a line may end between two characters: behind a blank, or beside a Chinese character.
+// Tells whether a line of text may end between two characters, so that the text goes on in the next line. Chinese has
+// no blanks between its words: a line may also end before or after a Chinese character.
 bool mayBreakBetween (juce::juce_wchar before, juce::juce_wchar after)
 {
     static const auto openingMarks = "（《【「『“‘([{"_s;
     if (juce::CharacterFunctions::isWhitespace (before))
         return true;
+
+    // No line starts with a comma or a closing bracket, and none ends with an opening one.
     const bool isBesideChinese = before >= firstEastAsian || after >= firstEastAsian;
     return isBesideChinese && mayStartLine (after) && ! openingMarks.containsChar (before);
 }

@@ -36,7 +36,8 @@ juce::Image getDoubleSizeCopy (const juce::Image& picture)
     return copy;
 }
 
-// Cuts out a part of a picture. If the picture has a copy of twice the size for screens with a scale, so has the part.
+// Cuts out a part of a picture. A picture may have a copy of twice its size, which looks sharper on a screen that shows
+// everything larger. In that case, the part gets such a copy, too.
 juce::Image cutPicture (const juce::Image& picture, juce::Rectangle<int> area)
 {
     auto part = picture.getClippedImage (area);

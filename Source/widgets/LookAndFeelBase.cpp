@@ -63,6 +63,7 @@ void LookAndFeelBase::drawDocumentWindowTitleBar (juce::DocumentWindow& window, 
 
 juce::Button* LookAndFeelBase::createDocumentWindowButton (int buttonType) { return new LookAndFeelBase_DocumentWindowButton (*this, buttonType); }
 
+// The toolkit calls this to place the buttons in the title bar of a window. They are squares, as high as the bar.
 void LookAndFeelBase::positionDocumentWindowButtons (juce::DocumentWindow&, int titleBarX, int titleBarY, int titleBarWidth,
                                                      int titleBarHeight, juce::Button* minimise, juce::Button* maximise, juce::Button* close,
                                                      bool buttonsOnLeft)
@@ -71,15 +72,20 @@ void LookAndFeelBase::positionDocumentWindowButtons (juce::DocumentWindow&, int 
     placeTitleBarButtons ({ titleBarX, titleBarY, titleBarWidth, titleBarHeight }, buttonSize, { minimise, maximise, close }, buttonsOnLeft);
 }
 
-// A line around the window. The rest of the border, where the mouse can drag the window's edge, has the colour of the title bar.
+// Draws the border of a window. If the user can resize the window, the border is a few pixels wide, so that the mouse
+// can grab it. Only the outermost pixel looks like a line: the others have the colour of the title bar.
 void LookAndFeelBase::drawResizableWindowBorder (juce::Graphics& g, int width, int height, const juce::BorderSize<int>& border,
                                                  juce::ResizableWindow&)
 {
     if (border.isEmpty())
         return;
+
+    // Frames of one pixel, one within the other
     g.setColour (findColour (skin::window::titleBar));
     for (int distance = 1; distance < border.getTop(); ++distance)
         g.drawRect (distance, distance, width - 2 * distance, height - 2 * distance);
+
+    // The line around all of them
     g.setColour (findColour (skin::window::border));
     g.drawRect (0, 0, width, height);
 }
@@ -98,13 +104,16 @@ void LookAndFeelBase::drawToggleButton (juce::Graphics& g, juce::ToggleButton& b
     drawText (g, button.getButtonText(), area.withTrimmedLeft (boxSize + gap), juce::Justification::centredLeft);
 }
 
+// The toolkit calls this to draw a box that the user can tick.
 void LookAndFeelBase::drawTickBox (juce::Graphics& g, juce::Component& component, float x, float y, float width, float height, bool ticked,
-                                   bool enabled, bool over, bool)
+                                   bool enabled, bool isUnderMouse, bool)
 {
     const auto paleColour = component.findColour (juce::ToggleButton::tickDisabledColourId);
     const auto tickColour = enabled ? component.findColour (juce::ToggleButton::tickColourId) : paleColour;
     const auto area = juce::Rectangle<float> (std::round (x), std::round (y), width, height);
-    g.setColour (ticked || over ? tickColour : paleColour);
+
+    // The frame is pale until the user ticks the box, or moves the mouse there.
+    g.setColour (ticked || isUnderMouse ? tickColour : paleColour);
     g.drawRoundedRectangle (area.reduced (0.5f), 2.0f, 1.0f);
     if (ticked)
     {
@@ -123,42 +132,54 @@ void LookAndFeelBase::drawTableHeaderBackground (juce::Graphics& g, juce::TableH
     g.fillRect (area.removeFromBottom (1));
 }
 
-// The column by which the table is sorted has an arrow: it points down if the largest value stands first, which the toolkit calls "forwards".
+// Draws the title of a table's column. If the table is sorted by this column, the title has an arrow at the right. It
+// points down if the largest value stands first (`sortedForwards`), and up if the smallest does (`sortedBackwards`).
 void LookAndFeelBase::drawTableHeaderColumn (juce::Graphics& g, juce::TableHeaderComponent&, const juce::String& title, int, int width,
-                                             int height, bool over, bool down, int columnFlags)
+                                             int height, bool isMouseOver, bool isPressed, int columnFlags)
 {
-    const bool isSortedDown = (columnFlags & juce::TableHeaderComponent::sortedForwards) != 0;
-    const bool isSortedUp = (columnFlags & juce::TableHeaderComponent::sortedBackwards) != 0;
-    g.setColour (findColour (over || down ? skin::list::textHover : skin::list::text));
+    const bool isLargestFirst = (columnFlags & juce::TableHeaderComponent::sortedForwards) != 0;
+    const bool isSmallestFirst = (columnFlags & juce::TableHeaderComponent::sortedBackwards) != 0;
+    g.setColour (findColour (isMouseOver || isPressed ? skin::list::textHover : skin::list::text));
     auto area = juce::Rectangle<int> (width, height).reduced (4, 0);
-    if (isSortedDown || isSortedUp)
+
+    // The arrow is a triangle, which leaves the rest of the area to the text.
+    if (isLargestFirst || isSmallestFirst)
     {
         const auto arrowArea = area.removeFromRight (10).toFloat().withSizeKeepingCentre (7.0f, 5.0f);
         juce::Path arrow;
-        if (isSortedDown)
+        if (isLargestFirst)
             arrow.addTriangle (arrowArea.getTopLeft(), arrowArea.getTopRight(), { arrowArea.getCentreX(), arrowArea.getBottom() });
         else
             arrow.addTriangle (arrowArea.getBottomLeft(), arrowArea.getBottomRight(), { arrowArea.getCentreX(), arrowArea.getY() });
         g.fillPath (arrow);
     }
+
     g.setFont (makeYaHeiFont (16.0f));
     drawText (g, title, area, juce::Justification::centredLeft);
 }
 
+// The toolkit calls this to draw a scroll bar. Its "thumb" is the part that the user drags.
 void LookAndFeelBase::drawScrollbar (juce::Graphics& g, juce::ScrollBar& bar, int x, int y, int width, int height, bool vertical,
-                                     int thumbStart, int thumbSize, bool over, bool down)
+                                     int thumbStart, int thumbSize, bool isUnderMouse, bool isHeldDown)
 {
     g.setColour (bar.findColour (juce::ScrollBar::trackColourId));
     g.fillRect (x, y, width, height);
+
+    // A very short bar has no room for a thumb.
     if (thumbSize <= 0)
         return;
+
+    // The thumb is a little smaller than its place in the bar.
     const bool isThinBar = std::min (width, height) <= 8;
     const float sideMargin = isThinBar ? 0.5f : 2.0f, endMargin = 1.0f;
     const auto thumb = vertical ? juce::Rectangle<int> (x, thumbStart, width, thumbSize).toFloat().reduced (sideMargin, endMargin)
                                 : juce::Rectangle<int> (thumbStart, y, thumbSize, height).toFloat().reduced (endMargin, sideMargin);
     const auto colour = bar.findColour (juce::ScrollBar::thumbColourId);
-    g.setColour (over || down ? colour.contrasting (0.15f) : colour);
-    g.fillRoundedRectangle (thumb, std::min (thumb.getWidth(), thumb.getHeight()) * 0.5f);
+    g.setColour (isUnderMouse || isHeldDown ? colour.contrasting (0.15f) : colour);
+
+    // Its ends are round.
+    const float cornerSize = std::min (thumb.getWidth(), thumb.getHeight()) * 0.5f;
+    g.fillRoundedRectangle (thumb, cornerSize);
 }
 
 void LookAndFeelBase::fillTextEditorBackground (juce::Graphics& g, int, int, juce::TextEditor& editor)
@@ -243,17 +264,21 @@ void LookAndFeelBase::drawTooltip (juce::Graphics& g, const juce::String& text, 
     drawLines (g, wrapText (font, text, tooltipWidth), juce::Rectangle<int> (width, height).reduced (7, 4), juce::Justification::centredLeft);
 }
 
-// The mark of a group in a tree, which opens and closes it: a chevron that points down while the group is open, and to the right otherwise.
-void LookAndFeelBase::drawTreeviewPlusMinusBox (juce::Graphics& g, const juce::Rectangle<float>& area, juce::Colour, bool open, bool over)
+// Draws the mark with which the user opens and closes a group in a tree. Despite the function's name, it is neither a
+// plus nor a minus but a chevron: two lines that meet in a point, like an arrowhead.
+void LookAndFeelBase::drawTreeviewPlusMinusBox (juce::Graphics& g, const juce::Rectangle<float>& area, juce::Colour, bool isOpen, bool isMouseOver)
 {
+    // The chevron points down while the group is open, and to the right while it is closed.
     auto chevron = makeChevron (area.withSizeKeepingCentre (9.0f, 4.5f));
-    if (! open)
+    if (! isOpen)
         chevron.applyTransform (juce::AffineTransform::rotation (-juce::MathConstants<float>::halfPi, area.getCentreX(), area.getCentreY()));
-    g.setColour (findColour (over ? skin::list::textHover : skin::list::text));
+
+    g.setColour (findColour (isMouseOver ? skin::list::textHover : skin::list::text));
     g.strokePath (chevron, juce::PathStrokeType (1.5f));
 }
 
-// While the progress is unknown, a piece travels along the bar again and again.
+// Draws a bar that fills up while the program is busy. As long as it isn't known how much is done, a short piece
+// travels along the bar again and again instead.
 void LookAndFeelBase::drawProgressBar (juce::Graphics& g, juce::ProgressBar& bar, int width, int height, double progress, const juce::String& text)
 {
     g.fillAll (bar.findColour (juce::ProgressBar::backgroundColourId));
@@ -263,10 +288,13 @@ void LookAndFeelBase::drawProgressBar (juce::Graphics& g, juce::ProgressBar& bar
         g.fillRect (0.0f, 0.0f, (float) (width * progress), (float) height);
     else
     {
-        constexpr int travelTime = 1500;                 // milliseconds
-        const float partOfWay = (float) (juce::Time::getMillisecondCounter() % travelTime) / travelTime, pieceWidth = (float) width * 0.25f;
-        g.fillRect (partOfWay * ((float) width + pieceWidth) - pieceWidth, 0.0f, pieceWidth, (float) height);
+        // The piece comes in at the left end of the bar, and leaves it at the right end.
+        constexpr int travelMilliseconds = 1500;
+        const float partOfWay = (float) (juce::Time::getMillisecondCounter() % travelMilliseconds) / travelMilliseconds;
+        const float pieceWidth = (float) width * 0.25f, wayLength = (float) width + pieceWidth;
+        g.fillRect (partOfWay * wayLength - pieceWidth, 0.0f, pieceWidth, (float) height);
     }
+
     if (text.isNotEmpty())
     {
         g.setColour (juce::Colours::white);

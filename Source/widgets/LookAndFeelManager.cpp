@@ -43,14 +43,20 @@ CLookAndFeelMgr::~CLookAndFeelMgr()
     clearSingletonInstance();
 }
 
-// Changes the skin of all windows, and stores it for the next start.
+// The program has a black and a white skin, which are sets of colours and pictures. This changes the skin of all
+// windows, and stores it for the next start.
 void CLookAndFeelMgr::setStyle (Skin skin)
 {
     if (skin == style || (skin != Skin::black && skin != Skin::white))
         return;
 
     style = skin;
+
+    // If the file can't be written, a message tells the user that it is about the skin (皮肤).
     writeJsonFile (getStyleFile(), makeObject ({ { "style", (int) style } }), { .nameForUser = "皮肤"_s });
+
+    // The pictures of the former skin are forgotten first: when the toolkit tells the windows of the new one, they load
+    // theirs again.
     if (auto* images = Image_Mgr::getInstance())
         images->reload();
     juce::LookAndFeel::setDefaultLookAndFeel (skins[(int) style].get());
@@ -78,16 +84,20 @@ juce::Colour CLookAndFeelMgr::getFormulaColour (int number) const
     return replacement != replacements.end() ? replacement->second : juce::Colour (opaque | rgb);
 }
 
-// The file lists for each skin the colours that it replaces: { "white": { "FFFF00": "C58A00" } }.
+// Formulas draw lines in charts, and choose their colours. Some of these are hard to see on a black or a white
+// background. So a file lists for each skin which colours it replaces: { "white": { "FFFF00": "C58A00" } }.
 void CLookAndFeelMgr::loadFormulaColours()
 {
     const auto file = parseJson (platform::fileInRunFolder ("system/FormulaColorSet.json").loadFileAsString());
     for (size_t skin = 0; skin < std::size (styleNames); ++skin)
     {
-        auto* colours = file[styleNames[skin]].getDynamicObject();
-        if (colours == nullptr)
+        auto* replacements = file[styleNames[skin]].getDynamicObject();
+        if (replacements == nullptr)
             continue;
-        for (const auto& [name, value] : colours->getProperties())
-            formulaColours[skin][name.toString().toUpperCase()] = juce::Colour (opaque | (uint32_t) value.toString().getHexValue32());
+        for (const auto& [formerColour, newColour] : replacements->getProperties())
+        {
+            const auto rgb = (uint32_t) newColour.toString().getHexValue32();
+            formulaColours[skin][formerColour.toString().toUpperCase()] = juce::Colour (opaque | rgb);
+        }
     }
 }

@@ -67,10 +67,13 @@ int runComponentInDialog (juce::Component& content, const juce::String& title, j
     return dialog.runModal();
 }
 
-// Runs a dialog that the user didn't ask for. Keys and clicks that were meant for another window don't answer it. The caller may arrange its window.
+// Shows a dialog that the user didn't ask for, and returns his answer. He may be typing or clicking elsewhere when it
+// opens: DialogThatOpensByItself makes sure that such keys and clicks don't answer it by accident.
 int runDialogThatOpensByItself (juce::Component& content, const juce::String& title, const std::function<void (CQZCommonDialog&)>& arrange)
 {
     DialogThatOpensByItself dialog (title, content);
+
+    // The caller may give the dialog another size or place.
     if (arrange != nullptr)
         arrange (dialog);
     return dialog.runModal();

@@ -83,16 +83,17 @@ CBaseMessageComponent::CBaseMessageComponent (PanelButtons buttons, bool newCent
 
 void CBaseMessageComponent::paint (juce::Graphics& g) { g.fillAll (juce::Colours::white); }
 
-// The buttons stand at the bottom right. With centreSingleOk, an OK button without a cancel button stands in the middle.
+// Places the buttons of a message at its bottom right. If there is no cancel button, the OK button can also stand in
+// the middle (`centreSingleOk`).
 void CBaseMessageComponent::resized()
 {
     constexpr int width = 70, height = 30, gap = 10;
-    const int rightPlace = getWidth() - gap - width, y = getHeight() - gap - height;
-    cancel.setBounds (rightPlace, y, width, height);
+    const int rightmostX = getWidth() - gap - width, y = getHeight() - gap - height;
+    cancel.setBounds (rightmostX, y, width, height);
     if (cancel.isVisible())
-        ok.setBounds (rightPlace - gap - width, y, width, height);
+        ok.setBounds (rightmostX - gap - width, y, width, height);
     else
-        ok.setBounds (centreSingleOk ? (getWidth() - width) / 2 : rightPlace, y, width, height);
+        ok.setBounds (centreSingleOk ? (getWidth() - width) / 2 : rightmostX, y, width, height);
 }
 
 CInputComponent::CInputComponent (const juce::String& promptText, const juce::String& hintText)
@@ -200,17 +201,21 @@ CMessageComponent::CMessageComponent (const MessageText& newText)
     setCancelText (putSpaceBetweenTwoCharacters (text.cancelText));
 }
 
-// Icon and heading side by side, and the message below.
+// Paints what a dialog tells the user: an icon and a heading side by side, and a message below. Any of them may be
+// missing.
 void CMessageComponent::paint (juce::Graphics& g)
 {
     g.fillAll (juce::Colours::white);
     constexpr int gap = 10;
     const bool hasMessage = text.message.isNotEmpty(), hasFirstRow = icon.isValid() || text.heading.isNotEmpty();
-    const int firstRowY = hasMessage ? getHeight() / 5 : getHeight() / 3;
+
+    // If there is only one of these two rows, it begins at a third of the height.
+    const int yOfSingleRow = getHeight() / 3;
+    const int firstRowY = hasMessage ? getHeight() / 5 : yOfSingleRow;
     const int firstRowHeight = icon.isValid() ? icon.getHeight() : (int) text.textHeight;
     paintIconAndHeading (g, firstRowY, firstRowHeight);
     if (hasMessage)
-        paintMessage (g, hasFirstRow ? firstRowY + firstRowHeight + gap : getHeight() / 3);
+        paintMessage (g, hasFirstRow ? firstRowY + firstRowHeight + gap : yOfSingleRow);
 }
 
 void CMessageComponent::paintIconAndHeading (juce::Graphics& g, int y, int height)
@@ -226,12 +231,14 @@ void CMessageComponent::paintIconAndHeading (juce::Graphics& g, int y, int heigh
     drawText (g, text.heading, headingX, y, getWidth() - headingX, height, juce::Justification::centredLeft);
 }
 
-// Draws up to three lines. Three lines begin higher than usual if they would reach the buttons otherwise.
+// Paints the message of a dialog in up to three lines. Below it are the buttons.
 void CMessageComponent::paintMessage (juce::Graphics& g, int usualY)
 {
     constexpr int heightOfThreeLines = 60, margin = 20;
     const auto font = makeYaHeiFont (18.0f);
     const auto lines = wrapText (font, text.message, (float) (getWidth() - 2 * margin));
+
+    // Three lines begin higher than usual if they would reach the buttons otherwise.
     const int lowestY = ok.getY() - heightOfThreeLines;
     const int y = lines.size() > 2 ? std::min (usualY, lowestY) : usualY;
     g.setColour (juce::Colours::black);

@@ -20,7 +20,8 @@ void replaceIfFound (juce::Image& picture, int pictureId)
 
 const juce::String& getFailureText() { static const auto text = "数据获取失败，请稍后重试"_s; return text; }
 
-// Writes the notice "Loading has failed, please try again later" into an area. A transparent colour stands for the skin's text colour.
+// Where content couldn't be loaded, writes in its place: "Loading has failed, please try again later". A transparent
+// colour means that the caller has chosen none. Then the text has the usual colour of the skin (dark or light).
 void drawFailure (juce::Graphics& g, juce::Rectangle<int> area, juce::Colour colour)
 {
     g.setColour (colour.isTransparent() ? getSkinColour (skin::list::text) : colour);
@@ -38,11 +39,13 @@ emptyData_Component::emptyData_Component (int newPictureId)
 
 void emptyData_Component::lookAndFeelChanged() { replaceIfFound (picture, pictureId); }
 
-// The text stands below the picture, which is left out where there isn't enough room.
+// Where there is nothing to show, this paints a picture in the middle, and a text below that says so.
 void emptyData_Component::paint (juce::Graphics& g)
 {
     constexpr int fromCentreToText = 60;
     const auto centre = getLocalBounds().getCentre();
+
+    // A low panel has no room for the picture.
     if (picture.isValid() && picture.getHeight() < getHeight())
         g.drawImageAt (picture, centre.x - picture.getWidth() / 2, centre.y - picture.getHeight() / 2);
     g.setColour (juce::Colour (0xff999999));
@@ -116,16 +119,20 @@ void Loading_Component::paint (juce::Graphics& g)
 
 TipComponent::TipComponent (const juce::String& newText) : text (newText), font (makeYaHeiFont (18.0f)) { setOpaque (true); }
 
-// Shows the text beside the target for a moment, in a small window that takes no clicks.
+// Shows a short text beside its target, for instance beside a field in which something is wrong. The text stands in a
+// small window, which takes no clicks and soon closes by itself.
 void TipComponent::showTip (juce::Component* newTarget, const juce::String& newText)
 {
-    constexpr int height = 25, textMargin = 3, duration = 1500, followingInterval = 25;          // the last two in milliseconds
     if (newTarget == nullptr || newText.isEmpty())
         return;
+
+    // Both times are in milliseconds. The tip follows its target, because the user may move the window with the target.
+    constexpr int duration = 1500, followingInterval = 25;
     target = newTarget;
     text = newText;
     remainingTime = duration;
 
+    constexpr int height = 25, textMargin = 3;
     addToDesktop (juce::ComponentPeer::windowIsTemporary | juce::ComponentPeer::windowIgnoresMouseClicks);
     setAlwaysOnTop (true);
     setSize (getTextWidth (font, text) + 2 * textMargin, height);
@@ -138,12 +145,15 @@ void TipComponent::showTip (juce::Component* newTarget, const juce::String& newT
 // Below the target, over whose lower left corner the tip lies a little.
 void TipComponent::followTarget() { setTopLeftPosition (target->getScreenBounds().getBottomLeft().translated (5, -8)); }
 
-// Keeps the tip beside its target, whose window may be dragged meanwhile. Closes it when its time is over or the target can't be seen any more.
+// A tip is a small window with a text, which is shown beside its target for a moment. The user may move the window with
+// the target meanwhile, so a timer calls this again and again to keep the tip there.
 void TipComponent::timerCallback()
 {
     remainingTime -= getTimerInterval();
     if (remainingTime > 0 && target != nullptr && target->isShowing())
         return followTarget();
+
+    // The time is over, or the target can't be seen any more.
     stopTimer();
     setVisible (false);
     removeFromDesktop();

@@ -30,23 +30,29 @@ public:
 
     void saveState() override { Toolkit::saveState(); beginState(); }
     void restoreState() override { Toolkit::restoreState(); endState(); }
-    // Begins a transparent layer. The toolkit keeps the layer in a separate picture, which only the toolkit can paint.
+    // This class paints windows. It does much of that more quickly than the toolkit, its base class. But what is
+    // painted on a transparent layer goes to a separate picture, which only the toolkit can reach.
     void beginTransparencyLayer (float opacity) override
     {
         Toolkit::beginTransparencyLayer (opacity);
+
+        // This state lasts until the layer ends.
         beginState();
         state().isPaintedByToolkit = true;
     }
     void endTransparencyLayer() override { Toolkit::endTransparencyLayer(); endState(); }
 
     void setOrigin (juce::Point<int> origin) override { addTransform (juce::AffineTransform::translation (origin)); }
-    // Moves, scales or rotates all that is painted from now on.
+    // Moves, scales or turns all that is painted from now on. `toPixels` converts the coordinates of whoever paints
+    // into pixels of the picture on which he paints.
     void addTransform (const juce::AffineTransform& transform) override
     {
         state().toPixels = transform.followedBy (state().toPixels);
         forgetSizeOfLetters();
+
+        // JUCE was told where the gradient lies in pixels, which has changed.
         if (hasGradient())
-            passGradientToToolkit();                     // The place of the gradient in pixels has changed.
+            passGradientToToolkit();
     }
     float getPhysicalPixelScaleFactor() CONST_SINCE_JUCE_8 override { return std::sqrt (std::abs (state().toPixels.getDeterminant())); }
 
@@ -145,32 +151,41 @@ public:
         fillPath (path, {});
     }
 
-    // Draws an image. Some images have a copy of twice their size, which looks sharper on a screen with a scale.
+    // Draws an image. On a screen that shows everything larger, a copy of twice the image's size looks sharper, and is
+    // drawn in its place if there is one.
     void drawImage (const juce::Image& image, const juce::AffineTransform& transform) override
     {
         const auto toPixels = transform.followedBy (state().toPixels);
         const auto doubleSizeCopy = getPhysicalPixelScaleFactor() > 1 ? getDoubleSizeCopy (image) : juce::Image();
+
+        // The copy is drawn at half its size, so that it takes as much room as the image.
         if (doubleSizeCopy.isValid())
             Toolkit::drawImage (doubleSizeCopy, juce::AffineTransform::scale (0.5f).followedBy (toPixels));
         else
             Toolkit::drawImage (image, toPixels);
     }
 
-    // Draws an image in its own size. The place is given in pixels.
+    // Draws an image in its own size. `place` is where its upper left corner goes, in pixels.
     void drawUnscaled (const juce::Image& image, juce::Point<int> place, bool isImageOpaque)
     {
+        // If nothing shines through, the pixels can usually just be copied, which is quicker than what the toolkit
+        // does.
         if (isImageOpaque && hasFullOpacity() && canWritePixels())
             copyPixels ({ image, juce::Image::BitmapData::readOnly }, place);
         else
             Toolkit::drawImage (image, juce::AffineTransform::translation (place));
     }
 
-    // Draws a character of a text. Its shape is kept for the next time, unless the character is turned or scaled.
+    // Draws a character of a text; `glyph` is its number in the font. It takes long to compute the character's shape,
+    // which is therefore kept for the next time.
     void drawGlyph (int glyph, const juce::AffineTransform& transform) override
     {
+        // A kept shape can't be turned or scaled, and can't be used where only JUCE is able to paint.
         const bool isTurnedOrScaled = ! transform.isOnlyTranslation();
         if (isTurnedOrScaled || ! canDrawTextsWithoutToolkit())
             return fillGlyphOutline (glyph, transform);
+
+        // An emoji has no outline from which a shape could be computed: JUCE draws it.
         const auto& shape = getShapesOfCharacters().get (glyph);
         if (isEmoji (shape))
             drawEmoji (glyph, transform);
@@ -180,13 +195,16 @@ public:
     static bool isEmoji (const GlyphShapes::Shape& shape) { return shape.levels.empty(); }       // or a space
     void drawEmoji (int glyph, const juce::AffineTransform& transform) { GlyphRenderer::drawGlyph (glyph, transform.followedBy (state().toPixels)); }
 
-    // Draws a line that consists of straight pieces. Returns false if only the toolkit can draw the line.
+    // Draws a thin line that consists of straight pieces, as in a chart, much faster than JUCE does. Returns false if
+    // it can't draw this line, which is then left to JUCE.
     bool strokeThinLine (const juce::Path& path, float thickness)
     {
         if (! canWritePixels() || ! isOpenAndWithoutCurves (path))
             return false;
         const float thicknessInPixels = thickness * getPhysicalPixelScaleFactor();
         const auto colour = getColour();
+
+        // Each element of the path leads to a point: with a piece from the last point (`lineTo`), or without one.
         juce::Point<float> lastPoint;
         for (juce::Path::Iterator element (path); element.next();)
         {
@@ -278,14 +296,17 @@ private:
         fillPath (getGlyphOutline (font, glyph), toSize.followedBy (transform));
     }
 
-    // Fills a rectangle with the present colour. It is quicker to copy a row than to fill it.
+    // Fills a rectangle with the present colour.
     void writeRectangle (juce::Rectangle<int> rectangle) const
     {
+        // At present, painting is limited to these areas.
         for (const auto& clip : state().clipAreas)
         {
             const auto filled = rectangle.getIntersection (clip);
             if (filled.isEmpty())
                 continue;
+
+            // It is quicker to copy a row than to fill it.
             auto* firstRow = pixelAt (filled.getX(), filled.getY());
             std::fill_n (firstRow, filled.getWidth(), getColour());
             for (int y = filled.getY() + 1; y < filled.getBottom(); ++y)
@@ -350,12 +371,15 @@ private:
         return true;
     }
 
-    // Prepares a straight piece of a line. If it is steep, x and y are exchanged.
+    // Prepares a straight piece of a line, which is drawn one column of pixels after the other. That works only for
+    // flat pieces. In a steep one, x and y are exchanged, which makes it flat: its columns are rows of the picture.
     static LinePiece makeLinePiece (juce::Point<float> start, juce::Point<float> end, float thickness)
     {
+        // If one of the coordinates isn't a finite number, their sum isn't either.
         const bool isDrawable = start != end && std::isfinite (start.x + start.y + end.x + end.y);
         if (! isDrawable)
             return {};
+
         const bool isSteep = std::abs (end.y - start.y) > std::abs (end.x - start.x);
         if (! isSteep)
             return makeFlatPiece (start, end, thickness);
@@ -388,9 +412,11 @@ private:
     // The first column of pixels whose middle isn't at the left of x.
     static int findColumn (float x) { return (int) std::ceil (juce::jlimit (0.0f, farAway, x - 0.5f)); }
 
-    // Draws a straight piece of a line, one column of pixels after the other. For a steep piece, rows and columns are exchanged.
+    // Draws a straight piece of a line, one column of pixels after the other. In a steep piece, x and y are exchanged:
+    // its columns are rows of the picture.
     void writePiece (const LinePiece& piece, Pixel colour) const
     {
+        // Nothing may be painted outside of these rectangles. For a steep piece, their x and y are exchanged as well.
         for (const auto& clip : state().clipAreas)
         {
             const auto area = piece.isSteep ? exchangeAxes (clip) : clip;
@@ -429,9 +455,11 @@ private:
         return (juce::uint32) juce::roundToInt (256 * (1 + moreForWhite * std::max (0.0f, 2 * state().fill.colour.getBrightness() - 1)));
     }
 
-    // How much of a pixel a character covers, from 0 to 255: the average of the pixel's subpixels.
+    // Tells how much of a pixel a character covers, from 0 to 255. Each pixel has eight subpixels, side by side,
+    // and `subpixels` tells the same for a whole row of these. A `strength` above 256 makes the character look bolder.
     static juce::uint32 getLevelOfPixel (std::span<const juce::uint8> subpixels, int firstSubpixel, juce::uint32 strength)
     {
+        // At either end of the row, some subpixels may lie beside the character. They count as not covered.
         const int endSubpixel = std::min ((int) subpixels.size(), firstSubpixel + subpixelsPerPixel);
         juce::uint32 sum = 0;
         for (int i = std::max (0, firstSubpixel); i < endSubpixel; ++i)
@@ -439,11 +467,13 @@ private:
         return sum / subpixelsPerPixel;
     }
 
-    // Paints a colour over a pixel. The level tells how much of the pixel is covered, from 0 to 255.
+    // Paints a colour over a pixel. `level` tells how much of the pixel is covered, from 0 to 255.
     void writePixel (int x, int y, Pixel colour, juce::uint32 level) const
     {
         if (level == 0)
             return;
+
+        // Pictures without transparency have another kind of pixels.
         if (pixels.pixelFormat == juce::Image::ARGB)
             blend (colour, level, *pixelAt (x, y));
         else
@@ -452,11 +482,14 @@ private:
     static void blend (Pixel colour, juce::uint32 level, Pixel& pixel) { mixIn (colour, level + 1, pixel); }
     static void blend (Pixel colour, juce::uint32 level, juce::PixelRGB& pixel) { pixel.blend (colour, level); }
 
-    // Draws a character. It may begin at any eighth of a pixel (subpixel), so that letters stand evenly.
+    // Draws a character whose shape was computed before. `place` is the left end of the character on the line on which
+    // the letters stand. It may lie at any eighth of a pixel (subpixel), so that the letters have even distances.
     void drawKeptShape (const GlyphShapes::Shape& shape, juce::Point<float> place) const
     {
         const int top = juce::roundToInt (place.y) + shape.pixels.getY();
         const int leftSubpixel = roundToSubpixels (place.x) + toSubpixels (shape.pixels.getX());
+
+        // Nothing may be painted outside of these rectangles.
         for (const auto& clip : state().clipAreas)
             writeShapeWithin (clip, shape, leftSubpixel, top);
     }
@@ -573,10 +606,13 @@ private:
         snapshot.drawImageTransformed (keptPicture, componentToPicture.inverted());
     }
 
-    // Paints all areas of the kept picture that are outdated.
+    // Some parts of a window ("components") keep a picture of themselves, so that they needn't be painted anew when
+    // something moves over them. This brings the picture up to date.
     void updatePicture (const juce::AffineTransform& componentToWindow)
     {
         markChangesAsOutdated();
+
+        // The picture may no longer fit, for instance because the component has another size. Then it is begun anew.
         if (! matchesWindow (componentToWindow))
             replaceByEmptyPicture (componentToWindow);
         const auto wholeComponent = component.getLocalBounds();
@@ -585,12 +621,17 @@ private:
         upToDateAreas = wholeComponent;
     }
 
-    // Makes an empty picture, as large as the component is in the window. All areas of the picture are outdated.
+    // A component keeps a picture of itself, so that it needn't be painted anew each time. This makes a new, empty
+    // picture, because there is none yet, or the old one no longer fits.
     void replaceByEmptyPicture (const juce::AffineTransform& componentToWindow)
     {
+        // The picture is as large as the component is in the window, where everything may be shown larger.
         componentToPicture = moveToCorner (componentToWindow);
         const auto size = component.getLocalBounds().transformedBy (componentToPicture);
-        keptPicture = juce::Image (juce::Image::ARGB, size.getWidth(), size.getHeight(), true, juce::SoftwareImageType());
+        constexpr bool isTransparentAtFirst = true;
+        keptPicture = juce::Image (juce::Image::ARGB, size.getWidth(), size.getHeight(), isTransparentAtFirst, juce::SoftwareImageType());
+
+        // All of it has yet to be painted.
         upToDateAreas.clear();
     }
 
@@ -624,26 +665,35 @@ private:
         return place.getDistanceFrom (place.roundToInt().toFloat()) < roundingError;
     }
 
-    // Paints the component into the kept picture, except for the areas that are still up to date.
+    // A part of a window (the "component") keeps a picture of itself. This paints those areas of the picture anew that
+    // are no longer up to date.
     void paintOutdatedAreas()
     {
         QuickRenderer renderer (keptPicture, {}, keptPicture.getBounds());
         juce::Graphics g (renderer);
         g.addTransform (componentToPicture);
+
+        // What is still up to date isn't painted again.
         for (const auto& area : upToDateAreas)
             g.excludeClipRegion (area);
+
+        // Where the component is transparent, what was painted before would shine through.
         if (! component.isOpaque())
             eraseOutdatedAreas (renderer);
         paintComponent (g);
     }
 
-    // Makes the outdated areas of the kept picture transparent. The renderer leaves out all others.
+    // A component keeps a picture of itself. Before the outdated areas of the picture are painted anew, this makes them
+    // transparent, as the old content would shine through. The renderer was told to leave out all other areas.
     void eraseOutdatedAreas (QuickRenderer& renderer) const
     {
+        // A transparent colour that is painted over the old pixels would change nothing: it has to replace them.
         constexpr bool replacesPixels = true;
         renderer.setFill (juce::Colours::transparentBlack);
         renderer.fillRect (component.getLocalBounds(), replacesPixels);
-        renderer.setFill (juce::Colours::black);         // the component expects to begin with this colour
+
+        // The component expects to begin with this colour.
+        renderer.setFill (juce::Colours::black);
     }
 
     juce::Component& component;

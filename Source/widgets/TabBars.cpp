@@ -34,16 +34,20 @@ public:
         CHvButton::lookAndFeelChanged();
     }
 
-    // Draws the icon at the left, the badge at the right, and the caption in the middle between them.
-    void drawText (juce::Graphics& g, bool over, bool down) override
+    // Draws what stands on a tab: an icon at the left, the caption, and a small picture (`badge`) at the right. The
+    // icon and the badge may be missing.
+    void drawText (juce::Graphics& g, bool isMouseOver, bool isPressed) override
     {
+        // Otherwise, the pictures would be as transparent as the colour that was used last.
         g.setOpacity (1.0f);
         g.drawImageAt (icon, margin, (getHeight() - icon.getHeight()) / 2);
         g.drawImageAt (badge, getWidth() - margin - badge.getWidth(), (getHeight() - badge.getHeight()) / 2);
+
+        // CHvButton draws the caption in the middle of the tab. It is moved to the middle between the two pictures.
         const float captionShift = (float) (getIconWidth() - getBadgeWidth()) * 0.5f;
         juce::Graphics::ScopedSaveState state (g);
         g.addTransform (juce::AffineTransform::translation (captionShift, 0.0f));
-        CHvButton::drawText (g, over, down);
+        CHvButton::drawText (g, isMouseOver, isPressed);
     }
 
 private:
@@ -81,9 +85,10 @@ struct CTabBarComponent::Tab
             arrow->setVisible (isVisible);
     }
 
-    // Places the tab, with the arrow at its right end. The upper and lower edges of the tab lie outside the bar, which hides them.
+    // Places a tab in its bar. Some tabs have an arrow at the right end, which opens a menu.
     void place (int x, int barHeight)
     {
+        // The tab is higher than the bar, which hides the tab's upper and lower edges.
         juce::Rectangle<int> area (x, -overhang, width, barHeight + 2 * overhang);
         if (arrow != nullptr)
             arrow->setBounds (area.removeFromRight (popupArrowWidth).withSizeKeepingCentre (popupArrowWidth, barHeight));
@@ -102,18 +107,24 @@ class CTabBarComponent::SmallButton : public juce::Button
 public:
     explicit SmallButton (ArrowDirection pointsTo) : juce::Button ({}), direction (pointsTo) { setWantsKeyboardFocus (false); }
 
-    // Draws a thin arrow. While the button is on, the arrow points to the opposite side.
-    void paintButton (juce::Graphics& g, bool over, bool) override
+    // Paints a small button at the end of a tab bar. It has a thin arrow, which points to the opposite side while the
+    // button is switched on.
+    void paintButton (juce::Graphics& g, bool isUnderMouse, bool) override
     {
+        // At first, the arrow points to the right, and stands around the point (0, 0).
         juce::Path arrowToRight;
         arrowToRight.startNewSubPath (-2.5f, -4.0f);
         arrowToRight.lineTo (1.5f, 0.0f);
         arrowToRight.lineTo (-2.5f, 4.0f);
+
+        // The directions are numbered clockwise from the right, so each number is a number of quarter turns.
         const int quarterTurns = (int) direction + (getToggleState() ? 2 : 0);
         const auto turned = juce::AffineTransform::rotation ((float) quarterTurns * juce::MathConstants<float>::halfPi);
-        const auto colour = findColour (over && isEnabled() ? skin::tabBar::textHover : skin::tabBar::text);
+        const auto colour = findColour (isUnderMouse && isEnabled() ? skin::tabBar::textHover : skin::tabBar::text);
         g.fillAll (findColour (skin::tabBar::background));
         g.setColour (colour.withMultipliedAlpha (isEnabled() ? 1.0f : 0.4f));
+
+        // Once it is turned, the arrow moves to the middle of the button.
         g.strokePath (arrowToRight, juce::PathStrokeType (1.5f), turned.translated (getLocalBounds().toFloat().getCentre()));
     }
 
@@ -145,18 +156,24 @@ void CTabBarComponent::setListener (TabBarListener* newListener)
     resized();
 }
 
-// Adds a tab that is off. It is painted before the buttons at the right end, so that these aren't covered where the tabs are too long.
+// Adds a tab at the end of the bar. The tab is off, and gets its place later.
 void CTabBarComponent::appendTab (const TabItem& item)
 {
-    constexpr int behindAllOthers = 0;
     auto& tab = *tabs.emplace_back (std::make_unique<Tab> (item));
     tab.button.setComponentID (item.id);
     tab.button.setWantsKeyboardFocus (false);
     tab.button.addListener (this);
     setTabOn (getNumTabs() - 1, false);
+
+    // Each colour of the button is taken from the program's skin (dark or light).
     for (const auto& [buttonId, skinId] : getTabColours())
         tab.button.setColour (buttonId, findColour (skinId));
+
+    // The bar has buttons at its right end, which a long tab must not cover.
+    constexpr int behindAllOthers = 0;
     addAndMakeVisible (tab.button, behindAllOthers);
+
+    // Some tabs have an arrow that opens a menu.
     if (tab.arrow != nullptr)
     {
         tab.arrow->setWantsKeyboardFocus (false);
@@ -205,7 +222,8 @@ void CTabBarComponent::replaceTabs (const std::vector<TabItem>& items)
     resized();
 }
 
-// Tells for each colour of a tab's button which colour of the skin it is.
+// The colours of the tabs in a bar. Each pair names a colour of a tab's button, and the colour that it takes from the
+// program's skin (dark or light).
 std::vector<CTabBarComponent::ColourMapping> CTabBarComponent::getTabColours() const
 {
     return { { skin::button::fill, skin::tabBar::tab },           { skin::button::text, skin::tabBar::text },
@@ -213,20 +231,23 @@ std::vector<CTabBarComponent::ColourMapping> CTabBarComponent::getTabColours() c
              { skin::button::fillOn, skin::tabBar::tabOn },       { skin::button::textOn, skin::tabBar::textOn } };
 }
 
-// Replaces all tabs, and returns which one is current now: the first tab that the user may use, or the very first if he may use none.
+// Replaces all tabs of the bar, and returns the number of the tab that is current now, which is the one that is on.
 int CTabBarComponent::setTabs (const std::vector<TabItem>& items)
 {
     recreateTabs (items);
+
+    // Not every user may use everything. The first tab that he may use becomes current, or else the very first.
     const auto mayUse = [] (const TabItem& item) { return Function_Mgr::getInstance()->checkPermission (item.id) == FunctionRight::usable; };
-    const auto usable = std::find_if (items.begin(), items.end(), mayUse);
-    const int current = usable != items.end() ? (int) (usable - items.begin()) : 0;
+    const auto firstUsable = std::find_if (items.begin(), items.end(), mayUse);
+    const int current = firstUsable != items.end() ? (int) (firstUsable - items.begin()) : 0;
     if (! tabs.empty())
         markAsCurrent (current);
     resized();
     return current;
 }
 
-// Adds a tab, unless it has no caption, or the bar already has a tab with the same caption or id. Returns whether the tab was added.
+// Adds a tab to the bar, and returns whether it did. A tab needs a caption (`text`). No two tabs may have the same
+// caption or the same id, but a tab can do without an id.
 bool CTabBarComponent::addTab (const TabItem& item)
 {
     const auto isSame = [&item] (const auto& tab)
@@ -248,11 +269,13 @@ void CTabBarComponent::removeTab (int index)
     layOutTabs();
 }
 
-// Gives a tab another id and caption for good. setTabText changes only what is on show, until restoreTabTexts is called.
+// Gives a tab another id and another caption (`text`).
 void CTabBarComponent::changeTab (int index, const juce::String& id, const juce::String& text)
 {
     if (index < 0 || index >= getNumTabs() || text.isEmpty())
         return;
+
+    // The caption on show can also change for a while. Then restoreTabTexts() brings back the one that is stored here.
     tabs[(size_t) index]->item.id = id;
     tabs[(size_t) index]->item.text = text;
     setTabText (index, text);
@@ -345,18 +368,24 @@ bool CTabBarComponent::selectPreviousTab()
     return false;
 }
 
-// Makes the clicked tab the current one. The tab that was current before is remembered, so that selectPreviousTab leads back to it.
+// The user has clicked a tab. It becomes the current one, and the listener, the panel that the tabs belong to, shows
+// what the tab stands for. The former tab goes into tabHistory, so that selectPreviousTab can lead back to it.
 void CTabBarComponent::handleTabClick (int index)
 {
-    const int former = getCurrentIndex();
-    if (index == former && ! reportsClicksOnCurrentTab)
+    // In some bars, a click on the current tab counts, too. It may open a menu, for instance.
+    const int formerIndex = getCurrentIndex();
+    const bool isCurrentAlready = index == formerIndex;
+    if (isCurrentAlready && ! reportsClicksOnCurrentTab)
         return;
-    if (index != former && former >= 0)
+
+    // The former index is -1 if no tab was current. Of the history, only the latest tabs are kept.
+    if (! isCurrentAlready && formerIndex >= 0)
     {
-        tabHistory.add (getTab (former).id);
+        tabHistory.add (getTab (formerIndex).id);
         if (tabHistory.size() > longestTabHistory)
             tabHistory.remove (0);
     }
+
     markAsCurrent (index);
     tellListener (index);
 }
@@ -379,7 +408,7 @@ void CTabBarComponent::handleMinimizeClick()
         listener->tabChanged ({ *this, 0, {}, "minimized" });
 }
 
-// The user has clicked a tab, or the arrow in a tab that opens a menu. If the content of the panel is hidden, it shows again for the chosen tab.
+// The user has clicked a tab, or the arrow that some tabs have, which opens a menu.
 void CTabBarComponent::buttonClicked (juce::Button* button)
 {
     for (size_t i = 0; i < tabs.size(); ++i)
@@ -388,6 +417,7 @@ void CTabBarComponent::buttonClicked (juce::Button* button)
             return handleArrowClick ((int) i);
         if (button == &tabs[i]->button)
         {
+            // The minimize button may have hidden what the tabs show. It must appear again for the chosen tab.
             const bool isContentHidden = minimizeButton->getToggleState();
             if (isContentHidden)
                 toggleContent();
@@ -427,26 +457,34 @@ void CTabBarComponent::restoreTabTexts()
 
 void CTabBarComponent::renameCurrentTab (const juce::String& text) { setTabText (getCurrentIndex(), text); }
 
-// The width of the tabs from `first` to the one before `end`, with the gaps between them.
+// Adds up the widths of some tabs, from `first` to the one before `end`, with the gaps between them. So the bar finds
+// out which tabs it has room for.
 int CTabBarComponent::getWidthOfTabs (int first, int end) const
 {
     int width = 0;
     for (int i = first; i < end; ++i)
-        width += tabs[(size_t) i]->width + (i > first ? getGapBefore (i) : 0);
+    {
+        const int gap = i > first ? getGapBefore (i) : 0;
+        width += tabs[(size_t) i]->width + gap;
+    }
     return width;
 }
 
-// The width that the bar has for its tabs. If not all tabs fit, the buttons that scroll them need room, too.
+// Returns the width that the tabs may take. The rest of the bar belongs to the buttons at its right end.
 int CTabBarComponent::getRoomForTabs() const
 {
     const int room = getWidth() - getWidthOfAddedButtons() - (minimizeButton->isVisible() ? minimizeButtonSize : 0);
+
+    // If not all tabs fit, two more buttons appear, which scroll the tabs.
     const bool doAllFit = getWidthOfTabs (0, getNumTabs()) <= room;
     return doAllFit ? room : juce::jmax (0, room - 2 * scrollButtonWidth);
 }
 
-// Scrolls the bar as little as possible until the whole tab can be seen, and places all tabs. The index may be -1, which stands for no tab.
+// If there isn't room for all tabs, the bar shows only some of them, beginning with `firstVisibleTab`. This scrolls the
+// bar as little as possible until the tab with this index can be seen. If the index is -1, there is no such tab.
 void CTabBarComponent::keepInView (int index)
 {
+    // Before the bar has got its place in the window, its width is 0, and no tab would fit.
     const bool isBarPlaced = getWidth() > 0;
     if (index >= 0 && isBarPlaced)
     {
@@ -554,7 +592,8 @@ void CTabBarButtonWithPopupMenu::tellListener (int index)     { tellClick (makeE
 void CTabBarButtonWithPopupMenu::handleArrowClick (int index) { tellClick (makeEvent (index), TabClickKind::popupArrow); }
 void CTabBarButtonWithPopupMenu::handleMinimizeClick()        { tellClick ({ *this, -1, {}, "minimized" }, TabClickKind::tab); }
 
-// Gives the tab of a renamed watch list the list's new name.
+// One of the tabs bears the name of a watch list: shares that the user has chosen to follow. The tab gets a new name
+// when he renames the list, or when another list takes its place.
 void CTabBarButtonWithPopupMenu::renameTab (const juce::String& oldText, const juce::String& newText)
 {
     for (int i = 0; i < getNumTabs(); ++i)
@@ -568,12 +607,16 @@ void CGroupTabBarComponent::handleTabClick (int index)
     tellListener (index);
 }
 
-// Turns off the other tabs of the same group. One without a group is a plain button that is never on.
+// Makes a tab the current one. In this bar, tabs can form groups, such as "4 charts" and "9 charts": the tab is turned
+// on, and the others of its group are turned off.
 void CGroupTabBarComponent::markAsCurrent (int index)
 {
+    // A tab without a group is a plain button, which may open a menu, for instance. It is never on.
     const int group = getTab (index).groupId;
-    if (group <= 0)
+    const bool hasGroup = group > 0;
+    if (! hasGroup)
         return;
+
     for (int i = 0; i < getNumTabs(); ++i)
         if (getTab (i).groupId == group)
             setTabOn (i, i == index);

@@ -8,11 +8,15 @@ constexpr int padding = 4, gapBetweenCells = 4;
 constexpr int dotSize = 6, tickSize = 14, tagHeight = 18;
 constexpr float tagCorner = 3.0f;
 
-// The room that a decoration needs beside the cell's text. A dot stands before the text, and a tag surrounds the text.
+// A text in the table can have a decoration: a dot before it, or a tag, which is a coloured area behind it. Tells how
+// much room the decoration needs in addition to the text.
 constexpr int getDecorationWidth (CCellBase::Decoration decoration)
 {
+    // Between the dot and the text is a gap.
     if (decoration == CCellBase::dot)
         return dotSize + padding;
+
+    // A tag is a little wider than its text at both ends.
     return decoration == CCellBase::tag ? 2 * padding : 0;
 }
 
@@ -27,7 +31,8 @@ void drawTick (juce::Graphics& g, juce::Rectangle<float> area, juce::Colour colo
 }
 }
 
-// The text, cut to this width. It is measured only if the text, the font or the room isn't the same as the last time.
+// Returns the cell's text, ready to be drawn: its letters have their places, and it is cut if it is wider than
+// `maxWidth`. This takes long, and so is done again only if the text, the font or the width has changed.
 const TextRun& CCellBase::getMeasuredText (const juce::Font& font, int maxWidth) const
 {
     if (measuredText == nullptr || ! measuredText->matches (text, font, (float) maxWidth))
@@ -89,17 +94,20 @@ void CCellBase::paintText (juce::Graphics& g, juce::Rectangle<int> area, const j
     paintDecoratedText (g, place, shownText);
 }
 
-// Paints a dot with the text to the right of it, or a tag with the text on it.
+// Paints the text of a cell that has a decoration: either a dot at the left of the text, or a tag, which is a filled
+// rectangle behind the text.
 void CCellBase::paintDecoratedText (juce::Graphics& g, juce::Rectangle<float> area, const TextRun& shownText) const
 {
     g.setColour (getDecorationColour());
     if (decoration == dot)
     {
+        // The dot and the gap beside it take their room from the text's area.
         const auto areaOfDot = area.removeFromLeft (dotSize + padding).withWidth (dotSize);
         g.fillEllipse (areaOfDot.withSizeKeepingCentre (dotSize, dotSize));
     }
     else
         g.fillRoundedRectangle (area.withSizeKeepingCentre (area.getWidth(), tagHeight), tagCorner);
+
     g.setColour (textColour);
     shownText.draw (g, area, decoration == dot ? juce::Justification::centredLeft : juce::Justification::centred);
 }
@@ -125,14 +133,17 @@ void CCellMultiText::paint (juce::Graphics& g, juce::Rectangle<int> area, const 
     }
 }
 
-// The first of the cells, as many as fit side by side, and the width that they take. At least one is shown.
+// This cell of the table shows several texts side by side, each in a small cell of its own. Finds the first ones that
+// fit into the available width, and how wide they are together.
 std::pair<std::span<const CCellBase>, int> CCellMultiText::getCellsThatFit (const juce::Font& font, int available) const
 {
+    // The first text is shown in any case, even if it has to be cut.
     size_t count = 0;
     int width = 0;
     for (const auto& cell : cells)
     {
-        const int widthWithCell = width + (count > 0 ? gapBetweenCells : 0) + cell.getPreferredWidth (font);
+        const int gap = count > 0 ? gapBetweenCells : 0;
+        const int widthWithCell = width + gap + cell.getPreferredWidth (font);
         if (widthWithCell > available && count > 0)
             break;
         width = widthWithCell;

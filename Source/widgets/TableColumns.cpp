@@ -18,15 +18,19 @@ void TableColumns::set (const std::vector<stTableColumn>& records, int allowedFl
     }
 }
 
-// Columns that were there before keep their widths, which the user may have chosen.
+// Gives the table other columns, or the same ones in another order. Columns that it had before keep their widths, which
+// the user may have chosen.
 void TableColumns::setKeepingWidths (const std::vector<stTableColumn>& records, int allowedFlags)
 {
-    const auto former = std::move (columns);
+    // Flags say what a column can do, such as sort the table. Only the allowed ones are taken from the records.
+    const auto formerColumns = std::move (columns);
     set (records, allowedFlags);
+
+    // The key always names the same column. Its id may be another one now.
     for (auto& column : columns)
-        for (const auto& old : former)
-            if (old.record.key == column.record.key)
-                column.width = old.width;
+        for (const auto& former : formerColumns)
+            if (former.record.key == column.record.key)
+                column.width = former.width;
 }
 
 const TableColumns::Column* TableColumns::find (int id) const { return id >= 1 && id <= (int) columns.size() ? &columns[(size_t) id - 1] : nullptr; }
@@ -42,10 +46,13 @@ void TableColumns::setWidth (int id, int newWidth)
         column->width = juce::jmin (column->width, column->record.maxWidth);
 }
 
-// Sets a column's width, and makes it the column's default width, which is stored in its record.
+// Sets the default width of a column, and gives the column this width. Only widths that differ from the default count
+// as chosen by the user, and are kept for his next visit.
 void TableColumns::setDefaultWidth (int id, int newWidth)
 {
     setWidth (id, newWidth);
+
+    // column->width may differ from newWidth, because setWidth holds it within the column's limits.
     if (auto* column = findToChange (id))
         column->record.width = column->width;
 }
@@ -56,9 +63,11 @@ void TableColumns::setFlag (int id, Flag flag, bool on)
         column->flags = on ? column->flags | flag : column->flags & ~flag;
 }
 
-// Shows an arrow in the title of the column by which the list is sorted, and in no other title. With the id 0, no title has an arrow.
+// Chooses the column whose title has an arrow, because the table is sorted by this column. No other title has one. With
+// the id 0, there is no arrow at all.
 void TableColumns::showSortArrow (int id, bool descending)
 {
+    // The table's header draws the arrow that a column's flags ask for.
     for (auto& column : columns)
     {
         column.flags &= ~(sortedDescending | sortedAscending);
@@ -67,15 +76,22 @@ void TableColumns::showSortArrow (int id, bool descending)
     }
 }
 
-// Moves a column to another place among the visible columns. At position 0, it becomes the first of them.
+// The user has dragged a column of the table to another place. `position` tells how many visible columns are to stand
+// at its left.
 void TableColumns::move (int id, int position)
 {
-    if (std::erase (order, id) == 0)
+    // `order` has the ids of all columns from left to right. The column is taken out, and put in again below.
+    const bool isKnownColumn = std::erase (order, id) > 0;
+    if (! isKnownColumn)
         return;
+
+    // Hidden columns are in the order, too, but don't count for the position.
     std::vector<int> visibleColumns;
     for (int other : order)
         if (find (other)->has (visible))
             visibleColumns.push_back (other);
+
+    // The column goes right before the visible one that has this position now. If there is none, it becomes the last.
     if (juce::isPositiveAndBelow (position, (int) visibleColumns.size()))
         order.insert (std::ranges::find (order, visibleColumns[(size_t) position]), id);
     else
@@ -92,14 +108,17 @@ int TableColumns::getWidthOfFirst (size_t numColumns) const
     return sum;
 }
 
-// Places the visible columns from left to right. The first numToFreeze columns, hidden ones included, never scroll if there is room.
+// Places the visible columns from left to right. The first columns of a table may be frozen: they stay where they are
+// while the user scrolls the others sideways. `numToFreeze` also counts hidden columns.
 void TableColumns::layOut (int availableWidth, int numToFreeze, int scrollPosition)
 {
+    // If the frozen columns would take more than half of the table, none is frozen.
     const bool isEnoughRoomLeft = getWidthOfFirst ((size_t) numToFreeze) <= availableWidth / 2;
     const int numFrozen = isEnoughRoomLeft ? numToFreeze : 0;
     frozenWidth = getWidthOfFirst ((size_t) numFrozen);
     width = availableWidth;
 
+    // `order` holds the ids of all columns, from left to right.
     places.clear();
     int x = 0;
     for (int i = 0; i < (int) order.size(); ++i)
@@ -113,11 +132,14 @@ void TableColumns::layOut (int availableWidth, int numToFreeze, int scrollPositi
     }
 }
 
-// The part of a column that is in sight. Less than half of a number isn't shown, as it would look like another number.
+// Returns the part of a column that can be seen and read, from its left to its right edge. The rest is scrolled out of
+// sight. The first columns may be frozen: they never scroll, and hide what is scrolled behind them.
 juce::Range<int> TableColumns::getReadablePart (const Place& place) const
 {
     const int leftEdge = place.frozen ? 0 : frozenWidth;
     const auto partInSight = juce::Range<int> (place.x, place.getRight()).getIntersectionWith ({ leftEdge, width });
+
+    // The few digits that can be seen in less than half of a column would look like another number.
     const bool isLessThanHalf = 2 * partInSight.getLength() < place.column->width;
     if (place.holdsNumbers() && isLessThanHalf)
         return {};
@@ -132,11 +154,16 @@ const TableColumns::Place* TableColumns::findPlace (int id) const
     return nullptr;
 }
 
-// The column that can be seen at x. Columns that are scrolled behind the frozen ones can't be seen there.
+// Finds the column of the table that the user sees at x, for instance under the mouse. Null: there is none.
 const TableColumns::Place* TableColumns::findPlaceAt (int x) const
 {
+    // The first columns can be frozen: they stay in place while the others are scrolled sideways, and cover them.
     for (const auto& place : places)
-        if (x >= place.x && x < place.getRight() && (place.frozen || x >= frozenWidth))
+    {
+        const bool isAtX = x >= place.x && x < place.getRight();
+        const bool isCoveredAtX = ! place.frozen && x < frozenWidth;
+        if (isAtX && ! isCoveredAtX)
             return &place;
+    }
     return nullptr;
 }

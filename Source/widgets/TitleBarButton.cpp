@@ -32,9 +32,13 @@ LookAndFeelBase_DocumentWindowButton::LookAndFeelBase_DocumentWindowButton (cons
     setWantsKeyboardFocus (false);
 }
 
-void LookAndFeelBase_DocumentWindowButton::paintButton (juce::Graphics& g, bool isOver, bool down)
+// Draws a button in the title bar of a window, such as the one that closes the window. The button has another picture
+// while it is active: under the mouse or pressed.
+void LookAndFeelBase_DocumentWindowButton::paintButton (juce::Graphics& g, bool isUnderMouse, bool isPressed)
 {
-    const bool isActive = isOver || down, isWindowMaximised = getToggleState();
+    // While a window is maximised, the toolkit turns its maximise button on. The button has other pictures then, as it
+    // makes the window smaller again.
+    const bool isActive = isUnderMouse || isPressed, isWindowMaximised = getToggleState();
     const auto& normal = isWindowMaximised ? maximisedNormalPicture : normalPicture;
     const auto& active = isWindowMaximised ? maximisedActivePicture : activePicture;
     const auto& picture = isActive ? active : normal;
@@ -42,7 +46,8 @@ void LookAndFeelBase_DocumentWindowButton::paintButton (juce::Graphics& g, bool 
         g.drawImage (picture, getLocalBounds().toFloat());
 }
 
-// In windows of this look, the close button keeps its normal picture while it is active, that is, pressed.
+// Makes a button for the title bar of a web window, such as "minimise". The buttons there show their active pictures
+// only while they are pressed. The close button doesn't change even then.
 LookAndFeel_S3_DocumentWindowButton::LookAndFeel_S3_DocumentWindowButton (const LookAndFeelBase& look, int buttonType)
     : LookAndFeelBase_DocumentWindowButton (look, buttonType)
 {

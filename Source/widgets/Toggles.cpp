@@ -111,13 +111,16 @@ void CToggleButton::paintButton (juce::Graphics& g, bool over, bool)
 //======================================================================================================================
 struct CRadioButton::Caption : juce::Label
 {
-    // The text beside the mark of a radio button.
+    // Makes the text beside the round mark of a radio button.
     explicit Caption (const juce::String& text) : juce::Label ({}, text)
     {
+        // The toolkit would leave a margin around the text.
         setBorderSize ({});
         setJustificationType (juce::Justification::centredLeft);
         setFont (makeYaHeiFont (17.0f));
-        setMinimumHorizontalScale (1.0f);                // a long text is cut rather than squeezed
+
+        // The toolkit would squeeze a text that is too long. With this scale, the text is cut instead.
+        setMinimumHorizontalScale (1.0f);
         updateColour();
     }
 
@@ -243,10 +246,12 @@ void CRadioButton::mouseExit (const juce::MouseEvent&)
 }
 
 //======================================================================================================================
-// A picture after the caption names the kind of the choice. The picture's place stays empty if there is no such kind.
+// Makes a radio button for one of several choices. A small picture after its text names the kind of the choice, such as
+// "资金" (money). The picture's place stays empty if there is no such kind.
 CImgRadioButton::CImgRadioButton (int groupId, bool isOnAtFirst, const juce::String& text, const juce::String& kind)
     : CRadioButton (groupId, isOnAtFirst, text)
 {
+    // The id is kept, as another skin of the program may have another picture for it.
     kindPicture.id = findKindPicture (kind);
     kindPicture.setImagePlacement (juce::RectanglePlacement::centred);
     if (const auto picture = findPicture (kindPicture.id); picture.isValid())

@@ -43,26 +43,32 @@ static Character measure (juce::Font font, const juce::String& character)
 
 #elif JUCE_MAJOR_VERSION == 8
 
-// Finds the glyph of a character, and its width in a font of height 1.
+// Finds the number of a character's picture in a font (its "glyph"), and the character's width in a font of height 1.
+// The width in any other height follows from that.
 static Character measure (const juce::Font& font, const juce::String& character)
 {
-    constexpr float height = 100;
+    // In a larger font, the width is measured more exactly.
+    constexpr float measuredHeight = 100;
     juce::Array<int> glyphs;
     juce::Array<float> startAndEnd;
-    if (const auto face = font.getTypefacePtr())         // missing while the skin that knows the font isn't loaded yet
-        face->getGlyphPositions (font.getMetricsKind(), character, glyphs, startAndEnd, height);
-    return glyphs.isEmpty() ? Character() : Character { glyphs[0], startAndEnd.getLast() / height };
+
+    // The typeface is missing while the skin that knows the font isn't loaded yet.
+    if (const auto typeface = font.getTypefacePtr())
+        typeface->getGlyphPositions (font.getMetricsKind(), character, glyphs, startAndEnd, measuredHeight);
+    return glyphs.isEmpty() ? Character() : Character { glyphs[0], startAndEnd.getLast() / measuredHeight };
 }
 
 #else
 
-// Finds the glyph of a character, and its width in a font of height 1.
+// Finds the number of a character's picture in a font (its "glyph"), and the character's width in a font of height 1.
+// The width in any other height follows from that.
 static Character measure (const juce::Font& font, const juce::String& character)
 {
+    // The toolkit tells where the character starts and ends in a font of height 1.
     juce::Array<int> glyphs;
-    juce::Array<float> places;
-    font.getTypefacePtr()->getGlyphPositions (character, glyphs, places);
-    return { glyphs[0], places.getLast() };              // the last place is where the character ends
+    juce::Array<float> startAndEnd;
+    font.getTypefacePtr()->getGlyphPositions (character, glyphs, startAndEnd);
+    return { glyphs[0], startAndEnd.getLast() };
 }
 
 #endif

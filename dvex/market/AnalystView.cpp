@@ -31,12 +31,16 @@ Period lastQuarterOf (const Report& report, const Report& previousReport)
 static bool isYearly (const Report& report) { return report.quarter == 4; }      // the report on the fourth quarter covers the whole year
 constexpr size_t quartersCompared = 12, reportsNeeded = quartersCompared + 1;    // the oldest quarter is compared with the report before it
 
-// The results of each of the last twelve quarters, found by subtracting the previous report, as a report covers the whole year to date.
+// Finds what a company earned in each of the last twelve quarters. `reports` has the newest first, and one more than
+// that. Each report covers the whole year so far, so what the one before it covered is subtracted.
 static std::vector<Period> quartersOf (const std::vector<Report>& reports)
 {
     std::vector<Period> quarters;
     for (size_t i = 0; i < quartersCompared; ++i)
-        quarters.push_back (lastQuarterOf (reports[i], reports[i + 1]));
+    {
+        const auto &report = reports[i], &previousReport = reports[i + 1];
+        quarters.push_back (lastQuarterOf (report, previousReport));
+    }
     return quarters;
 }
 
@@ -100,6 +104,8 @@ std::optional<AnalystView::Expected> AnalystView::findProfitForecast (const Repo
                       .profitOfYearBefore = yearlyReport.profitYearToDate };
 }
 
+// By how many percent the profits of some companies have grown within a year. Companies that lost money in one of the
+// two years are left out: between a loss and a profit, there is no percentage.
 static std::vector<double> profitGrowthsOf (const std::vector<YearOnYear>& companies)
 {
     std::vector<double> growths;
@@ -128,7 +134,8 @@ AnalystView::Peers AnalystView::peers() const
              .medianGrowth = growths.empty() ? 0 : medianOf (growths) };
 }
 
-// The price of the share beside earnings and assets, looked up once.
+// How expensive the share is: its price, also compared with what the company earns and owns. This is looked up when it
+// is first needed, and then kept.
 const Valuation& AnalystView::valuation() const
 {
     if (! itsValuation)
@@ -136,7 +143,8 @@ const Valuation& AnalystView::valuation() const
     return *itsValuation;
 }
 
-// The median price-earnings ratio in the company's industry, looked up once. 0: there is none.
+// How many yearly profits a company of this industry usually costs: the median of all price-earnings ratios (pe), or 0
+// if there is none. It is looked up when it is first needed, and then kept.
 double AnalystView::medianPe() const
 {
     if (industry == nullptr)
@@ -171,13 +179,19 @@ int AnalystView::reportPoints() const
     return -(growth <= -5) - (growth <= -20);
 }
 
-// What a research paper advises to do with the share.
+// What a research paper advises to do with the share: `buy` it, `add` some to those that one has, keep them
+// (`neutral`), or `reduce` their number.
 Rating AnalystView::rating() const
 {
+    // Too little is known of the company.
     if (! hasFinancialReport())
         return Rating::neutral;
+
+    // A company that loses money is `neutral` at best. If its loss has grown by 40 percent in a year, it isn't.
     if (! isProfitable())
         return yearToDate.profitGrowth() <= -40 ? Rating::reduce : Rating::neutral;
+
+    // What speaks for the share gives points, and what speaks against it takes some away.
     const int points = growthPoints() + pricePoints() + reportPoints();
     if (points >= 1)
         return Rating::buy;

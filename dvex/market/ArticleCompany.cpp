@@ -54,41 +54,55 @@ constexpr MadeUpNews allMadeUpNews[] {
     { "financeFine", finance, 0.03, 0.12, true }
 };
 
-// How a profit or a loss compares with the year before: "同比增长1.20%", "亏损收窄".
+// Says in an article how a profit has changed within a year, such as "同比增长1.20%" (has grown by 1.20%). There is
+// only a percentage between two profits. If one of the two is a loss, words take its place.
 std::string profitMove (double profit, double profitYearBefore)
 {
     if (profit > 0 && profitYearBefore > 0)
         return growthText (100 * (profit / profitYearBefore - 1));
+
+    // "A profit after a loss", or "there was a profit a year ago".
     if (profit > 0)
         return "同比扭亏为盈";
     if (profitYearBefore > 0)
         return "上年同期为盈利";
+
+    // "The loss has grown", or "the loss has shrunk".
     return profit < profitYearBefore ? "亏损扩大" : "亏损收窄";
 }
 
-// The made-up news that suits a company in these businesses: a bank builds no factory. Nothing harmful is made up about a real company.
+// The news in this simulated market is made up. This finds all that suits a company: a bank, for example, builds no
+// factory. `businesses` has a bit for each kind of business that the company is in. Nothing harmful is made up about a
+// company that really exists.
 std::vector<MadeUpNews> newsThatFits (unsigned businesses, bool isRealCompany)
 {
     std::vector<MadeUpNews> fitting;
     for (const auto& news : allMadeUpNews)
-        if ((news.businesses & businesses) != 0 && ! (isRealCompany && news.isHarmful))
+    {
+        const bool suitsBusiness = (news.businesses & businesses) != 0, harmsRealCompany = isRealCompany && news.isHarmful;
+        if (suitsBusiness && ! harmsRealCompany)
             fitting.push_back (news);
+    }
     return fitting;
 }
 
 struct Run { size_t days = 0; bool isRise = false; double valueBefore = 0, valueNow = 0; };
 
-// For how many days in a row a value has risen, or has fallen. The values are those of each day, the latest one last.
+// Finds for how many days in a row a value has risen, or has fallen, up to the latest day. `values` has one value for
+// each day, the latest one last.
 Run newestRun (const std::vector<double>& values)
 {
     if (values.empty())
         return {};
+
+    // Count back from the latest day. It can't have brought both a rise and a fall, so one of the two numbers stays 0.
     const size_t last = values.size() - 1;
     size_t rises = 0, falls = 0;
     while (rises < last && values[last - rises] > values[last - rises - 1])
         ++rises;
     while (falls < last && values[last - falls] < values[last - falls - 1])
         ++falls;
+
     const size_t days = std::max (rises, falls);
     return { .days = days, .isRise = rises > 0, .valueBefore = values[last - days], .valueNow = values[last] };
 }
@@ -122,9 +136,11 @@ unsigned Reporter::businesses() const
     return std::ranges::find (industryTable(), industry, &Industry::name)->business;
 }
 
-// Describes the price of a share and, if it has moved strongly today, also its trend in the last weeks.
+// Finds what an article can say of the price of a share and, if it has moved strongly today, also of its trend in the
+// last weeks.
 void Reporter::describeStrongMove()
 {
+    // This sets the flag "movedStrongly" if the price has risen or fallen by at least 5%.
     describePrice();
     if (hasFlag ("movedStrongly"))
         describeTrend();
@@ -469,13 +485,19 @@ Exhibit Reporter::tableOfPeers (const v1::stBlock& industry, std::span<const Quo
     return tableOf (industryText (industry.name) + "涨跌幅 " + time, shown);
 }
 
+// Finds whether the share's price did better on a day than its industry, so that an article can tell. Flags choose the
+// sentences of the article, and texts fill their gaps.
 void Reporter::compareWithIndustry (const v1::stBlock& industry)
 {
+    // Like an index, an industry rises and falls with the prices of all its shares.
     const TradeAt industrySession (exchange, *exchange.find (industry.code), article.time);
     if (! industrySession.hasTrade)
         return;
+
+    // Both changes are in percent since the close of the day before. `session` is that of the share.
+    const double lead = session.change - industrySession.change;
     setText ("industryMove", moveText (industrySession.change));
-    setText ("excess", fixedText (std::abs (session.change - industrySession.change), 2));
+    setText ("excess", fixedText (std::abs (lead), 2));
     setFlag ("beatsIndustry", session.change > industrySession.change);
     setFlag ("lagsIndustry", session.change <= industrySession.change);
 }

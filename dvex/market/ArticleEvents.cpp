@@ -16,13 +16,17 @@ int64_t tradingDaysLater (int64_t day, int count) { return midnightOf (tradingDa
 int64_t tradingDaysBefore (int64_t day, int count) { return tradingDaysLater (day, -count); }
 int64_t endOfDay (int64_t day) { return day + secondsPerDay - 1; }
 
-// A number of shares, without its sign: "1.25亿股", "30万股".
+// Writes a number of shares for an article, in units of 100 million (亿) or ten thousand (万): "1.25亿股", "30万股". It
+// has no sign, since the words around it say whether they were bought or sold.
 std::string sharesText (double shares)
 {
     const double count = std::abs (shares);
     if (count >= 1e8)
         return fixedText (count / 1e8, 2) + "亿股";
-    return fixedText (count / 1e4, std::fmod (count, 1e4) == 0 ? 0 : 2) + "万股";
+
+    // Whole units need no decimals.
+    const int decimals = std::fmod (count, 1e4) == 0 ? 0 : 2;
+    return fixedText (count / 1e4, decimals) + "万股";
 }
 
 YearFigures figuresOf (const v1::Financial& report)
@@ -98,8 +102,11 @@ struct EventPlan
             addArticlesOn (event);
     }
 
+    // Plans the articles on something that happens to a company: it publishes a report, its share is traded for the
+    // first time (listing), or trade stops for some days (suspension) and goes on (resumption).
     void addArticlesOn (const CompanyEvent& event)
     {
+        // exRights: from this day on, buyers no longer get the latest dividend, which is announced some days before.
         switch (event.kind)
         {
             case Event::report:     return addArticlesOnReport (event);
@@ -129,16 +136,21 @@ struct EventPlan
             addIfWanted (swing.code, swing.day, ArticleKind::swing);
     }
 
-    // Plans the articles in which companies say, ahead of their reports, what they expect to have earned.
+    // Some companies must say ahead of their report what they expect to have earned. They do so in two seasons: in
+    // January and in July. This plans the articles on that from `firstDay` to `lastDay`.
     void addPreviewsOfReports()
     {
         for (int year = yearOf (firstDay); year <= yearOf (lastDay); ++year)
             for (const auto& season : previewSeasonsOf (year))
-                if (season.first <= lastDay && season.end() > firstDay)
+            {
+                const bool hasDaysInPlan = season.first <= lastDay && season.end() > firstDay;
+                if (hasDaysInPlan)
                     addPreviewsOf (season);
+            }
     }
 
-    // Plans the article in which the company `code` announces what profit it expects. If `code` is empty, plans one for every company.
+    // Some companies must say ahead of their report what they expect to have earned. This plans the articles on that in
+    // one season, such as January: for the company `code` or, if `code` is empty, for all that must.
     void addPreviewsOf (const PreviewSeason& season)
     {
         if (! code.empty())
@@ -217,8 +229,11 @@ void planEvents (const Exchange& exchange, const std::string& code, int64_t firs
     plan.addTradesOfExecutives();
 }
 
+// Some articles tell of an event, such as a company's new report. This finds the event of the wanted kind that happens
+// to the company on a day. The result is empty if there is none.
 std::optional<CompanyEvent> Reporter::findEvent (CompanyEvent::Kind wanted, int64_t day) const
 {
+    // The search begins and ends on the same day.
     const auto events = exchange.events (day, day, security.code);
     const auto event = std::ranges::find (events, wanted, &CompanyEvent::kind);
     return event == events.end() ? std::nullopt : std::optional (*event);
@@ -328,12 +343,17 @@ void Reporter::describeReport()
     addExhibit ("report", tableOfReport (*report, *reportYearBefore));
 }
 
-// Describes what a company owns, what it owes, and how much it earns for each share and in percent of its equity.
+// Finds what an article can say of what a company owns (its assets), owes and earns. Its equity is what would be left
+// of the assets if it paid all its debts. Texts fill the gaps in the sentences of the article.
 void Reporter::describeBalance (const v1::Financial& report)
 {
     setText ("assets", moneyText (report.totalAssets));
     setText ("equity", moneyText (report.equity));
+
+    // The debts in percent of the assets.
     setText ("debt", percentText (report.debtRatio));
+
+    // The profit for each share ("eps"), and in percent of the equity ("roe").
     setText ("eps", fixedText (report.basicEps, 2));
     setText ("roe", fixedText (report.roe, 2) + "%");
 }
@@ -506,7 +526,8 @@ void Reporter::describeSuspension()
     describeStopOfTrade (firstDayWithoutTrade, event->daysSuspended);
 }
 
-// How far a share must move away from the index until its company has to explain that. It depends on how far the price may move in a day.
+// The index shows how the whole market moves. If a share moves far away from it within a few days, the company has to
+// explain that. This tells how far, which depends on how much the exchange lets the price change in a day.
 static const char* thresholdOfSwing (const v1::ObjInfo& share)
 {
     const auto mostPercentPerDay = std::lround (100 * share.limit);

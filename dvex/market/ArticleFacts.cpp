@@ -8,6 +8,8 @@ namespace market
 {
 ArticleKind kindOf (std::string_view id) { return static_cast<ArticleKind> (10 * (id[id.size() - 2] - '0') + id.back() - '0'); }
 
+// Users find articles by their subject: news, announcements by companies, research on shares, and what sectors or the
+// whole market did. This tells the subject of each kind of article.
 Subject subjectOf (ArticleKind kind)
 {
     using enum ArticleKind;

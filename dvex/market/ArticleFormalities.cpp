@@ -206,11 +206,14 @@ void Reporter::describeGuarantee()
     setText ("guaranteePart", percentText (100 * guarantee / lastReport->equity));
 }
 
-// Tells that the company got a subsidy. The sum is made up: between 1% and 7% of the last year's profit.
+// Makes up how much money a company got from the state as a subsidy: between 1% and 7% of its last yearly profit. Only
+// companies with a profit announce one. Texts fill the gaps in the sentences of the announcement.
 void Reporter::describeSubsidy()
 {
     const double profit = yearlyResults.back().profit;
-    const double subsidy = roundedTo (1e4, profit * (0.01 + 0.06 * randomFraction (Choice::subsidy)));
+    const double partOfProfit = 0.01 + 0.06 * randomFraction (Choice::subsidy);
+    constexpr double tenThousandYuan = 1e4;
+    const double subsidy = roundedTo (tenThousandYuan, profit * partOfProfit);
     setText ("subsidy", moneyText (subsidy));
     setText ("subsidyPart", percentText (100 * subsidy / profit));
 }
@@ -276,9 +279,11 @@ static std::span<const v1::HisQuote> daysOfMonth (std::span<const v1::HisQuote> 
     return std::ranges::equal_range (days, month, {}, [] (const v1::HisQuote& day) { return monthNumber (day.time); });
 }
 
-// What shares cost at the average price of some days.
+// What a company paid for some of its own shares, which it bought back on these days. How many it bought on each of
+// them is left open, so their average price counts.
 static double costOf (double shares, std::span<const v1::HisQuote> days)
 {
+    // The price of a day is taken to be the middle between its highest and its lowest one.
     double sumOfPrices = 0;
     for (const auto& day : days)
         sumOfPrices += (day.high + day.low) / 2;

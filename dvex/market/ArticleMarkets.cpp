@@ -10,9 +10,10 @@ namespace market
 {
 static std::string nameWithPercent (const Quote& quote) { return quote.name + "（" + changeCell (quote.change).text + "）"; }
 
-// "甲涨停", "乙涨1.20%"
+// Names a share in an article, and says how its price has moved: "乙涨1.20%" (the share 乙 has risen by 1.20%).
 static std::string nameWithMove (const Quote& quote)
 {
+    // The exchange limits how far a price may move in a day: "涨停" is as high as possible, "跌停" as low as possible.
     if (quote.isAtUpperLimit)
         return quote.name + "涨停";
     if (quote.isAtLowerLimit)
@@ -54,6 +55,7 @@ static std::string risersAndFallersText (ptrdiff_t shareCount, ptrdiff_t rising,
     return allMembers + "中" + numbers;
 }
 
+// By how many percent the prices of some shares have moved on average since the close of the day before.
 static double averageChange (const std::vector<Quote>& shares)
 {
     double sum = 0;
@@ -94,18 +96,26 @@ void Reporter::describeMembers()
     return kind == ArticleKind::sectorDuringTrade ? describeRally() : describeLeaders();
 }
 
+// Counts for an article how many shares of a sector or an index rise and fall. `members` are these shares. Flags choose
+// the sentences of the article, and texts fill their gaps.
 void Reporter::countRisersAndFallers()
 {
     const auto rising = std::ranges::count_if (members, rises);
     const auto falling = std::ranges::count_if (members, falls);
+
+    // The exchange limits how far a price may move in a day. These shares have reached the upper or the lower limit.
     const auto limitUps = std::ranges::count_if (members, &Quote::isAtUpperLimit);
     const auto limitDowns = std::ranges::count_if (members, &Quote::isAtLowerLimit);
+
     setText ("members", std::to_string (members.size()));
     setText ("rising", std::to_string (rising));
     setText ("falling", std::to_string (falling));
     setText ("risersAndFallers", risersAndFallersText (std::ssize (members), rising, falling));
+
+    // If the text for one of its gaps is empty, a sentence is left out: here, if no share has reached that limit.
     setText ("limitUps", limitUps > 0 ? std::to_string (limitUps) : "");
     setText ("limitDowns", limitDowns > 0 ? std::to_string (limitDowns) : "");
+
     setFlag ("severalLimitUps", limitUps >= 3);
     setFlag ("mostRise", rising > 2 * falling);
     setFlag ("mostFall", falling > 2 * rising);
@@ -145,19 +155,27 @@ void Reporter::describeRally()
     describeLeaders();
 }
 
-// Finds what an article can say of the shares in a sector or an index that rose and fell most. `members` has the strongest share first.
+// Finds what an article can say of the shares in a sector or an index that rose and fell most. `members` has the
+// strongest share first. Flags choose the sentences of the article, and texts fill their gaps.
 void Reporter::describeLeaders()
 {
     const auto &best = members[0], &second = members[1];
     const auto &worst = members.back(), &secondWorst = members[members.size() - 2];
+
+    // If even the second share has risen, several have.
     setFlag ("severalRise", second.change > 0);
     setFlag ("severalFall", secondWorst.change < 0);
+
+    // For headlines: "甲涨1.20%" (share 甲 is up by 1.20%).
     setText ("best", nameWithMove (best));
     setText ("worst", nameWithMove (worst));
+
+    // For the text below: "甲（+1.20%）", and "甲（+1.20%）和乙（+1.10%）" for two shares.
     setText ("bestWithPercent", nameWithPercent (best));
     setText ("worstWithPercent", nameWithPercent (worst));
     setText ("bestTwo", nameWithPercent (best) + "和" + nameWithPercent (second));
     setText ("worstTwo", nameWithPercent (worst) + "和" + nameWithPercent (secondWorst));
+
     addExhibit ("leaders", tableOfRisers());
     addExhibit ("losers", tableOfFallers());
 }
@@ -271,13 +289,16 @@ void Reporter::describeMarketInDetail()
         describeIndustries();
 }
 
-// Finds what an article can say of how an index opened or closed, and of how the best-known indices did.
+// Finds what an article can say of how an index opened or closed. An index is a number that shows how the prices of
+// many shares move together.
 void Reporter::describeIndex()
 {
     describePrice();
     if (! session.hasTrade)
         return;
     describeTrend();
+
+    // Everybody looks at the main index, that of Shanghai, so any other one is compared with it.
     if (security.code != mainIndex)
         compareWithIndex (mainIndex);
     describeBestKnownIndices();
@@ -401,16 +422,20 @@ void Reporter::describeMarketDuringTrade()
     describeLimitUpsOfIndustries();
 }
 
-// Finds which industry has most shares at their upper price limit, so that an article on the market can name it.
+// The exchange limits how far a price may rise in a day. This finds the industry in which most shares are at that
+// limit, so that an article can name it. Flags choose the sentences of the article, and texts fill their gaps.
 void Reporter::describeLimitUpsOfIndustries()
 {
+    // `members` are the shares of the whole market here.
     std::map<std::string, int> limitUpsByIndustry;
     for (const auto& share : members)
         if (share.isAtUpperLimit)
             ++limitUpsByIndustry[exchange.industryOf (share.code)->name];
     if (limitUpsByIndustry.empty())
         return;
-    const auto& [industry, limitUps] = *std::ranges::max_element (limitUpsByIndustry, {}, [] (const auto& each) { return each.second; });
+
+    const auto countOf = [] (const auto& industryAndCount) { return industryAndCount.second; };
+    const auto& [industry, limitUps] = *std::ranges::max_element (limitUpsByIndustry, {}, countOf);
     setFlag ("anyLimitUps");
     setFlag ("severalOfOneIndustry", limitUps >= 3);
     setText ("limitUpIndustry", industry);
@@ -507,9 +532,13 @@ static std::vector<InstitutionTrade> tradesOfInstitutions (const std::vector<Sha
     return trades;
 }
 
+// Makes a table for an article: how much money institutions, such as funds, put into some shares on a day, or took out
+// of them. Its columns are the name, the closing price, its change, and this money.
 static Exhibit tableOfInstitutions (const Exchange& exchange, std::span<const InstitutionTrade> trades, int64_t day)
 {
     Exhibit table { .title = "机构席位净额 " + dayText (day), .columns = { "名称", "收盘", "涨跌幅", "机构净额" } };
+
+    // `net` is what they bought less what they sold, in yuan.
     for (const auto& [share, net] : trades)
     {
         const Exhibit::Cell name { exchange.find (share.code)->name }, price { fixedText (share.price, 2) };

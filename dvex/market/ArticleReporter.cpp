@@ -8,11 +8,14 @@ namespace market
 {
 std::string fullDayText (int64_t time) { return std::to_string (yearOf (time)) + "年" + dayText (time); }
 
-// An industry as sentences name it: "银行业", "中药行业".
+// Names an industry in a sentence of an article. For example, "银行" (bank) becomes "银行业" (banking).
 std::string industryText (const std::string& industry)
 {
+    // Names of other industries get "行业" instead.
     if (industry == "银行")
         return "银行业";
+
+    // "业" means industry. A name that ends with it is complete.
     return industry.ends_with ("业") ? industry : industry + "行业";
 }
 
@@ -20,6 +23,7 @@ void addToList (std::string& list, const std::string& item) { list += (list.empt
 std::string shortMove (double percent) { return roundsToZero (percent) ? "平盘" : (percent > 0 ? "涨" : "跌") + percentText (percent); }
 std::string openingText (double percent) { return roundsToZero (percent) ? "平开" : (percent > 0 ? "高开" : "低开") + percentText (percent); }
 
+// Makes a row for a table in an article. Its cells are plain texts, which aren't marked as gains or losses.
 Exhibit::Row textRow (const std::vector<std::string>& texts)
 {
     Exhibit::Row row;
@@ -31,11 +35,14 @@ Exhibit::Row textRow (const std::vector<std::string>& texts)
 Exhibit::Cell changeCell (double percent) { return { signedPercent (percent), percent }; }
 Exhibit::Cell moneyCell (double yuan) { return { (yuan < 0 ? "-" : "") + moneyText (yuan) }; }
 
-// Money that flowed into a share or out of it: "+1.25亿元", or "--" for less than 5,000 yuan.
+// Makes a cell for a table in an article: how much money investors put into a share ("+1.25亿元") or took out of it.
 Exhibit::Cell flowCell (double yuan)
 {
+    // So little counts as nothing.
     if (std::abs (yuan) < 5000)
         return { "--" };
+
+    // The number behind the text marks the cell as a gain or a loss.
     return { signedMoney (yuan), yuan };
 }
 
@@ -167,19 +174,31 @@ void Reporter::describeFlow()
     setFlag ("flowAgainstPrice", isWorthNaming && session.mainForceNet * session.change < 0);
 }
 
-// Describes how a price has moved in the last weeks, and adds a chart of it.
+// Finds what an article can say of how a price has moved in the last weeks, and adds a chart of it. Flags choose the
+// sentences of the article, and texts fill their gaps.
 void Reporter::describeTrend()
 {
+    // `closes` has the last price of each day. There are too few if a share is newly listed, or wasn't traded on the
+    // latest day.
     trend = Trend (exchange, security, session);
-    if (trend->closes.size() <= 20)                      // the share is newly listed
+    if (trend->closes.size() <= 20)
         return;
+
+    // How far the price moved on the day before the latest one.
     const auto lastThree = std::span (trend->closes).last (3);
-    setText ("moveOfDayBefore", moveText (100 * (lastThree[1] / lastThree[0] - 1)));
+    const double moveOfDayBefore = 100 * (lastThree[1] / lastThree[0] - 1);
+    setText ("moveOfDayBefore", moveText (moveOfDayBefore));
+
+    // How far it has moved in the last 5 and 20 days in all ("累计").
     setText ("move5", "累计" + moveText (trend->since (5)));
     setText ("move20", "累计" + moveText (trend->since (20)));
+
+    // Whether the latest price is the highest or the lowest of all days in the chart.
     setFlag ("highest", trend->isHighest);
     setFlag ("lowest", trend->isLowest);
     describeDaysAtLimit();
+
+    // Before the day is over, the price may still turn, and the trade can't be compared with that of whole days.
     if (session.isDayOver())
         describeStreak();
     if (session.isDayOver() && session.amount > 0)
@@ -187,28 +206,40 @@ void Reporter::describeTrend()
     addExhibit ("line", chartOfCloses());
 }
 
+// Makes a line chart for an article: how the price of a share, a sector or an index has moved from day to day.
 Exhibit Reporter::chartOfCloses() const
 {
+    // "Closing price (adjusted)": earlier prices of a share are lowered, so that the line doesn't fall when a dividend
+    // is paid. An index has points instead of a price.
     const std::string kindOfPrice = security.isIndex() ? "" : "收盘价（前复权）";
-    return { .title = article.name + "近" + std::to_string (trend->closes.size()) + "个交易日" + kindOfPrice, .lines = { { article.name, trend->closes } },
+
+    // Such as "... in the last 60 trading days".
+    const auto title = article.name + "近" + std::to_string (trend->closes.size()) + "个交易日" + kindOfPrice;
+    return { .title = title, .lines = { { article.name, trend->closes } },
              .from = dateText (trend->firstDay), .to = dateText (session.day), .decimals = security.decimals };
 }
 
-// Describes for how many days in a row the price has risen, or has fallen.
+// Finds for how many days in a row a price has risen, or has fallen, and how far in all. Flags choose the sentences of
+// the article, and texts fill their gaps.
 void Reporter::describeStreak()
 {
-    const int days = trend->streak;                      // below 0 if the price has fallen
-    setText ("streak", std::to_string (std::abs (days)));
+    // Below 0, this is the number of days on which the price has fallen.
+    const int daysOfRise = trend->streak;
+    setText ("streak", std::to_string (std::abs (daysOfRise)));
     setText ("streakMove", shortMove (trend->ofStreak()));
-    setFlag ("streakUp", days >= 3);
-    setFlag ("streakDown", days <= -3);
-    setFlag ("longUp", days >= 5);
-    setFlag ("longDown", days <= -5);
+
+    // Three days are worth a sentence, and five a headline.
+    setFlag ("streakUp", daysOfRise >= 3);
+    setFlag ("streakDown", daysOfRise <= -3);
+    setFlag ("longUp", daysOfRise >= 5);
+    setFlag ("longDown", daysOfRise <= -5);
 }
 
-// Describes for how many days in a row the price has moved as far as the exchange allows.
+// The exchange limits how far a price may rise or fall in a day. This finds for how many days in a row the price has
+// been at that limit. Flags choose the sentences of the article, and texts fill their gaps.
 void Reporter::describeDaysAtLimit()
 {
+    // `daysAtLimit` is below 0 for the lower limit.
     const int days = std::abs (trend->daysAtLimit);
     setText ("daysAtLimit", std::to_string (days));
     setText ("moveAtLimit", shortMove (trend->since (days)));
@@ -291,11 +322,14 @@ Quote Reporter::quoteOf (const std::string& code, const SharePrices& prices) con
              .isAtUpperLimit = isAtUpperLimit, .isAtLowerLimit = isAtLowerLimit };
 }
 
-// The prices of those shares that the article may name. The share that rose most comes first.
+// Finds the prices of some shares at the time that an article tells of. The share that has risen most comes first.
 std::vector<Quote> Reporter::pricesOf (const std::vector<std::string>& codes) const
 {
     std::vector<Quote> quotes;
     const auto found = exchange.pricesAt (codes, timeOfPrices());
+
+    // Price 0: the share wasn't traded on that day. mayBeNamed() leaves out shares whose last days are made up anew at
+    // each start of this simulated exchange, because an article must stay the same.
     for (size_t i = 0; i < codes.size(); ++i)
         if (found[i].price > 0 && mayBeNamed (codes[i]))
             quotes.push_back (quoteOf (codes[i], found[i]));

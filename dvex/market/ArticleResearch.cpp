@@ -103,13 +103,15 @@ bool isLossGreater (const Period& period) { return period.profitGrowth() < 0; } 
 bool isGrowthKnown (const AnalystView& its) { return its.hasFinancialReport() && its.isProfitable() && ! std::isnan (its.ratedGrowth()); }
 bool isComplete (const std::vector<std::string>& headline) { return ! headline.empty() && ! headline[0].starts_with ("，"); }    // "甲，乙", not "，乙"
 
-// How a rating has changed: "维持“买入”评级".
+// Says how the rating of a share, an analyst's advice, has changed: "维持“买入”评级" (it stays "buy"), or
+// "评级由“增持”上调至“买入”" (it was raised from "add" to "buy"). A better rating is a greater value.
 std::string changeOfRating (Rating before, Rating now)
 {
     const std::string nameBefore = nameOf (before), name = nameOf (now);
     if (now == before)
         return "维持“" + name + "”评级";
-    return "评级由“" + nameBefore + (now > before ? "”上调至“" : "”下调至“") + name + "”";
+    const std::string raisedOrLowered = now > before ? "上调至" : "下调至";
+    return "评级由“" + nameBefore + "”" + raisedOrLowered + "“" + name + "”";
 }
 
 // Finds the facts that the sentences of a research paper can name: words such as "income", flags such as "profitUp", and tables.
@@ -138,13 +140,17 @@ public:
         writeHeadline();
     }
 
-    // Finds what the text below the headline tells, as far as it wasn't already looked up for the headline.
+    // In a research paper, an analyst judges a company and its share. This finds what the text below the headline
+    // tells, as far as it wasn't already looked up for the headline.
     void findBody()
     {
         if (! areProspectsKnown())
             describeProspects();
         if (! isKnown ("rating"))
             describeRating();
+
+        // Banks and the like sell no goods, and large debts are normal for them. The debts of others are compared with
+        // those of their industry.
         if (company.hasFinancialReport() && company.industry != nullptr && sellsGoods())
         {
             describeDebts();
@@ -193,28 +199,36 @@ private:
     auto latestReport() const { return exchange.figures().financial (article.code, article.time); }
     auto reportOfYearBefore() const { return exchange.figures().ofQuarter (article.code, company.latest().year - 1, company.latest().quarter); }
 
+    // Finds what a research paper can say about the company's industry: what investors should watch, and what could go
+    // wrong. Flags choose the sentences of the paper, and texts fill their gaps.
     void describeIndustry()
     {
         if (company.industry == nullptr)
             return;
         const auto& name = company.industry->name;
         setText ("industry", industryText (name));
+
+        // Similar industries form a group, for which a table has these texts.
         const auto* group = std::ranges::find_if (industryGroups, [&] (const IndustryGroup& each) { return each.has (name); });
         if (group == std::end (industryGroups))
             return;
+
+        // Banks, insurers and the like sell no goods, so some sentences don't fit them.
         setFlag ("finance", group->isFinance);
         setText ("whatToWatch", group->whatToWatch);
         setText ("firstRisk", group->firstRisk);
         setText ("secondRisk", group->secondRisk);
     }
 
-    // Collects what a research paper can say about a company. The first paper on a new report tells of the results, any other also of the prospects.
+    // Collects what a research paper, in which an analyst judges a company, can say about the company.
     void describeCompany()
     {
         setNamesOfPeriods();
         describeIncomeAndProfit();
         describeResults();
         compareWithIndustry();
+
+        // The first paper after a new report of the company is about the results in it. Any other also looks ahead.
         if (isFirstPaperOnReport())
             setFlag ("newReport");
         else
@@ -239,17 +253,27 @@ private:
     // Comparing a rating with the last one takes long, so only one research paper of three does it for its headline.
     bool canHeadlineBeAboutRating() const { return seed % 3 == 0 && background.lastResearchDay != 0 && company.isProfitable(); }
 
+    // Finds how a research paper calls the period of the company's latest report, and those that it is compared with.
+    // The period is a quarter or, if the report is a yearly one, a whole year. These texts fill gaps in its sentences.
     void setNamesOfPeriods()
     {
         const int quarter = company.latest().quarter, quarterBefore = quarter == 1 ? 4 : quarter - 1;
         const auto year = yearText (company.latest().year), previousYear = yearText (company.latest().year - 1);
         setFlag ("annual", company.isReportAnnual());
         setFlag ("firstQuarter", quarter == 1);
+
+        // The period itself: "二季度" (the second quarter) and "2025年二季度", or "2025年" for a whole year.
         setText ("period", company.isReportAnnual() ? year : quarterText (quarter));
         setText ("periodWithYear", company.isReportAnnual() ? year : year + quarterText (quarter));
+
+        // The period before it: "一季度" (the first quarter), or "2024年".
         setText ("periodBefore", company.isReportAnnual() ? previousYear : quarterText (quarterBefore));
+
+        // The year up to the end of the period: "上半年" (the first half) and "2025年上半年", or "2025年".
         setText ("soFar", company.isReportAnnual() ? year : soFarText (quarter));
         setText ("soFarWithYear", company.isReportAnnual() ? year : year + soFarText (quarter));
+
+        // The same period a year earlier.
         setText ("yearBefore", company.isReportAnnual() ? "上年" : samePeriodLastYear);
     }
 
@@ -419,14 +443,16 @@ private:
     bool isGrowthFaster() const { return latestPeriod().profitGrowth() >= periodBefore().profitGrowth() + 10; }
     bool isGrowthSlower() const { return latestPeriod().profitGrowth() <= periodBefore().profitGrowth() - 10; }
 
-    // Adds topics on how the growth of the profit has changed since the quarter or year before.
+    // Adds topics that a research paper can be about: how the growth of the profit has changed since the quarter or
+    // year before. Growth is what the profit has gained since the same period a year earlier, in percent.
     void addChangesOfGrowth()
     {
-        const double percentNow = latestPeriod().profitGrowth(), percentBefore = periodBefore().profitGrowth();
-        addTopicIf (percentNow >= 5 && percentBefore > 0 && isGrowthFaster(), "about_fasterGrowth");
+        // If a loss came before a profit, or the other way round, growth is unknown (NaN), and no condition is met.
+        const double growthNow = latestPeriod().profitGrowth(), growthBefore = periodBefore().profitGrowth();
+        addTopicIf (growthNow >= 5 && growthBefore > 0 && isGrowthFaster(), "about_fasterGrowth");
         addTopicIf (isProfitClearlyUp() && isGrowthSlower(), "about_slowerGrowth");
-        addTopicIf (isProfitClearlyUp() && percentBefore <= -1, "about_recovery");
-        addTopicIf (isProfitClearlyDown() && percentBefore >= 1, "about_newFall");
+        addTopicIf (isProfitClearlyUp() && growthBefore <= -1, "about_recovery");
+        addTopicIf (isProfitClearlyDown() && growthBefore >= 1, "about_newFall");
     }
 
     // Proposes a topic for the headline of a research paper if the profit has risen, or has fallen, for many quarters
@@ -464,12 +490,15 @@ private:
     bool isWorstSeason() const { return latestPeriod().profitYearBefore <= lowestProfit (quartersOfLastYear()); }
     std::span<const Period> quartersOfLastYear() const { return std::span (company.periods).subspan (4, 4); }
 
-    // Finds the lowest and the highest growth of the profit in the latest four quarters.
+    // Finds the lowest and the highest growth of the profit in the latest four quarters, so that a research paper can
+    // call the profit unsteady. Growth is the change since the same quarter a year earlier, in percent.
     void describeGrowthInLastFourQuarters()
     {
+        // Between a profit and a loss, there is no growth in percent.
         const auto latestFourQuarters = std::span (company.periods).first (4);
         if (! std::ranges::all_of (latestFourQuarters, &Period::isProfitGrowthKnown))
             return;
+
         const double lowest = std::ranges::min (latestFourQuarters, {}, &Period::profitGrowth).profitGrowth();
         const double highest = std::ranges::max (latestFourQuarters, {}, &Period::profitGrowth).profitGrowth();
         setFlag ("unsteadyProfit", lowest < 0 && highest > 0 && highest - lowest >= 30);
@@ -524,12 +553,15 @@ private:
         addTopicIf (hasLossChangedThisYear(), "about_lossSoFar");
     }
 
-    // Compares the company with the others of its industry, if there are enough of them.
+    // Compares the company with its peers: the companies of its industry that have reported on the same period. Texts
+    // fill the gaps in the sentences of a research paper.
     void compareWithIndustry()
     {
+        // A few companies say little of an industry. Growth is known for those with a profit now and a year before.
         const auto peers = company.peers();
         if (peers.withKnownGrowth < 5)
             return;
+
         setText ("peersWithGrowth", std::to_string (peers.withKnownGrowth));
         setText ("peersWithProfit", std::to_string (peers.withProfit));
         setText ("peersWithReport", std::to_string (peers.withReport));
@@ -557,6 +589,7 @@ private:
         addTopicIf (std::abs (lead) >= 15 && ! isProfitSteady(), "about_peers");
     }
 
+    // Finds what a research paper can say about buying the share now: what it costs, and what it may bring.
     void describeProspects()
     {
         describePrice();
@@ -604,28 +637,41 @@ private:
         addTopicIfNoOther ("about_usualPe");
     }
 
+    // Tells in a research paper how the price of the share has moved since the last paper on the company. Flags choose
+    // the sentences of the paper, and texts fill their gaps.
     void describePriceSinceLastResearch()
     {
         const double percentage = exchange.figures().change (article.code, background.lastResearchDay, article.time);
         setText ("lastPaperDate", dayText (background.lastResearchDay));
         setText ("timeSinceLastPaper", spanText (article.time - background.lastResearchDay));
+
+        // "12.5%" for headlines, and "上涨12.50%" (risen by 12.50%) for sentences.
         setText ("pricePercent", shortPercent (percentage));
         setText ("priceMove", moveText (percentage));
-        setFlag ("priceUp", percentage >= 12);
-        addTopicIf (percentage >= 12, "about_priceRise");
-        addTopicIf (percentage <= -12, "about_priceFall");
+
+        // Smaller moves aren't worth telling. The headline can be about a large one.
+        constexpr double largeMove = 12;
+        setFlag ("priceUp", percentage >= largeMove);
+        addTopicIf (percentage >= largeMove, "about_priceRise");
+        addTopicIf (percentage <= -largeMove, "about_priceFall");
     }
 
-    // Compares the share's ratio of price to earnings with what is usual in its industry.
+    // Tells in a research paper whether the share is cheaper or dearer than is usual in its industry. This is measured
+    // by the ratio of price to earnings (pe): how many yearly profits a company costs.
     void comparePeWithIndustry()
     {
+        // Below 0, the share is cheaper. The texts drop the sign: "12.5%" for headlines, and "12.50%" for sentences.
         const double percentDearer = company.percentAboveMedianPe();
         setText ("peGap", shortPercent (percentDearer));
         setText ("exactPeGap", percentText (percentDearer));
+
+        // Flags choose the sentences of the paper.
         setFlag ("cheaper", percentDearer <= -noticeablePercent);
         setFlag ("dearer", percentDearer >= noticeablePercent);
         setFlag ("muchCheaper", percentDearer <= -10);
         setFlag ("muchDearer", percentDearer >= 10);
+
+        // The headline can be about one of these topics.
         addTopicIf (percentDearer <= -10, "about_cheaper");
         addTopicIf (percentDearer >= 10 && percentDearer < 100, "about_dearer");
         addTopicIf (percentDearer >= 100, "about_twiceAsDear");
@@ -721,11 +767,15 @@ private:
         setFlag ("growsFastEnough", priceInYearlyProfits >= 12 && growthPercent >= priceInYearlyProfits);
     }
 
+    // Tells in a research paper how analysts have changed their forecast of the company's profit. Flags choose the
+    // sentences of the paper, and texts fill their gaps.
     void describeChangeOfForecast()
     {
         const double revision = increaseInPercent (forecast().formerForecast, forecast().profit);
         setText ("expectedBefore", moneyText (forecast().formerForecast));
         setText ("revision", fixedText (std::abs (revision), 1) + "%");
+
+        // Less than 2 percent isn't worth telling. Otherwise, the headline can be about it, too.
         setFlag ("forecastRaised", revision >= 2);
         setFlag ("forecastLowered", revision <= -2);
         addTopicIf (std::abs (revision) >= 2, "about_newForecast");
@@ -889,16 +939,22 @@ private:
         return factsWithTopic;
     }
 
+    // Finds whether a research paper must warn of the company's debts, or can praise it for having few. Debts are
+    // measured in percent of what a company owns, and compared with the median of the industry.
     void describeDebts()
     {
+        // Companies that haven't published any report are left out.
         std::vector<double> debtsOfIndustry;
         for (const auto& member : company.industry->members)
             if (const auto report = exchange.figures().financial (member, article.time))
                 debtsOfIndustry.push_back (report->debtRatio);
-        const double debt = latestReport()->debtRatio;   // percent of what the company owns
+
+        const double debt = latestReport()->debtRatio;
         const double median = medianOf (std::move (debtsOfIndustry));
         setText ("debt", percentText (debt));
         setText ("medianDebt", percentText (median));
+
+        // Flags choose the sentences of the paper.
         setFlag ("indebted", debt >= 55 && debt >= median + 5);
         setFlag ("littleDebt", debt <= 35 && debt <= median - 5);
     }
@@ -920,15 +976,22 @@ private:
         setFlag ("unsoldGoodsGrow", growthOfUnsold >= riskyGrowth);
     }
 
+    // Gives the rating, a research paper's advice to buy or sell the share, and the reasons for it. Flags choose the
+    // sentences of the paper, and texts fill their gaps.
     void describeRating()
     {
+        // Too little is known of the company for a rating.
         if (! company.hasFinancialReport())
             return setText ("rating", "--");
+
+        // The best two ratings, `add` and `buy`, advise to buy the share.
         const auto rating = company.rating();
         setText ("rating", nameOf (rating));
         setFlag ("recommended", rating >= Rating::add);
         if (company.isProfitable())
             explainRating();
+
+        // Day 0: there was no paper on this company within a year. The text then says "rated ... for the first time".
         if (background.lastResearchDay == 0)
             setText ("ratingText", std::string ("首次给予“") + nameOf (rating) + "”评级");
         else

@@ -40,13 +40,14 @@ Exhibit summaryOf (const AnalystView& company, const std::string& rating)
     return table;
 }
 
-// Removes the growth of the profit from a table of results, for a company that loses money.
+// A research paper has tables with a company's profit and income in several years or quarters. If the company loses
+// money, the growth of its profit says little. This removes that column.
 Exhibit withoutProfitGrowth (Exhibit table)
 {
-    constexpr int column = 2;
-    table.columns.erase (table.columns.begin() + column);
+    constexpr int columnOfProfitGrowth = 2;
+    table.columns.erase (table.columns.begin() + columnOfProfitGrowth);
     for (auto& row : table.rows)
-        row.cells.erase (row.cells.begin() + column);
+        row.cells.erase (row.cells.begin() + columnOfProfitGrowth);
     return table;
 }
 

@@ -226,7 +226,8 @@ public:
             addBetween (minuteOfDay (15, 5), minuteOfDay (18, 0), ArticleKind::sectorClose);
     }
 
-    // Plans the articles on a stock index: one after trade and, for the best-known indices, another one during trade.
+    // Plans the articles on a stock index for a day. Each index has one after the end of trade at 15:00. Three of them
+    // also have one during trade: just after the opening, later in the morning, or at noon.
     void addArticlesOnIndex() const
     {
         if (! day.hasTrade)
@@ -290,7 +291,8 @@ private:
         return isFarFromBuyback && appearsOn (day, formalityInterval, shareHash, seed);
     }
 
-    // Plans a news story on a company: who buys its share, or what the company has just announced.
+    // Plans a news story on a company. It tells either which investors buy or sell the share, or what the company has
+    // just announced, such as a large order.
     void addStory() const
     {
         if (isStoryAboutInvestors())
@@ -301,9 +303,11 @@ private:
 
     uint64_t randomOfAnnouncement() const { return randomBits (randomOfDay, 0xaf); }
     int minutesOfWriting() const { return 12 + static_cast<int> ((randomOfAnnouncement() >> 16) % 32); }
-    // Draws the minute at which a company announces its news: in one of three cases in the morning, otherwise in the evening.
+    // Draws the minute of the day at which a company announces its news: in one of three cases between 7:00 and 8:04,
+    // otherwise between 16:00 and 20:16. Whenever this is called for the same day, the result is the same.
     int minuteOfAnnouncement() const
     {
+        // The higher bits of a random number serve as another one.
         const auto random = randomOfAnnouncement(), anotherRandom = random >> 8;
         if (random % 3 == 0)
             return minuteOfDay (7, 0) + static_cast<int> (anotherRandom % 64);
@@ -373,13 +377,18 @@ static size_t firstAnalystOf (std::string_view industry)
     return 2 * pair;
 }
 
-// Who writes the research papers on a company: one of the two analysts of its industry.
+// Finds who writes the research papers on a company, and for which research house. Each industry has two analysts, and
+// the code of the company decides which of them it is: always the same one. An analyst always works for the same house.
 Analyst analystOf (const Exchange& exchange, const std::string& code)
 {
-    constexpr uint64_t seedOfChoice = 4;
+    // `analyst` is a place in the list of analysts. A company without an industry gets the first one.
     size_t analyst = 0;
     if (const auto* industry = exchange.industryOf (code))
-        analyst = firstAnalystOf (industry->name) + randomBits (hashText (code), seedOfChoice) % 2;
+    {
+        constexpr uint64_t seedOfChoice = 4;
+        const auto firstOrSecond = randomBits (hashText (code), seedOfChoice) % 2;
+        analyst = firstAnalystOf (industry->name) + firstOrSecond;
+    }
     return { analysts[analyst], researchHouses[analyst % researchHouses.size()] };
 }
 } // namespace market

@@ -46,7 +46,8 @@ std::string idOf (int64_t day, const std::string& code, ArticleKind kind)
 int64_t dayOf (const std::string& id) { return parseTime ("20" + id.substr (0, 6)); }
 bool isArticleId (const std::string& id) { return ! id.empty() && kindOf (id) <= lastArticleKind && dayOf (id) != 0; }
 
-// The id in a link such as "10/xw/240510160000001.html": the fifteen characters up to the last digit.
+// Finds the id of an article in a link such as "10/xw/240510160000001.html", or in a text that is only the id. It is
+// the fifteen characters up to the last digit. An empty result means that the text is too short.
 std::string idIn (const std::string& text)
 {
     const auto lastDigit = text.find_last_of ("0123456789");
@@ -68,20 +69,23 @@ bool isSectorInNews (const Exchange& exchange, const v1::ObjInfo& security)
 bool isCoveredByAnalysts (const Exchange& exchange, const std::string& code) { return exchange.hasResearch (code) || hasNewsOnFixedDaysOnly (code); }
 } // namespace
 
-// Finds the securities that articles on each subject can be about.
+// Finds the securities (shares, sectors and indices) that articles on each subject can be about. Research papers, for
+// example, are only written on some shares.
 Articles::Articles (const Exchange& itsExchange, uint64_t itsSeed) : exchange (itsExchange), seed (itsSeed)
 {
     for (const auto subject : { Subject::news, Subject::announcement, Subject::research, Subject::sectors, Subject::markets })
     {
-        auto& possible = securities[subject];
+        auto& securitiesOfSubject = securities[subject];
         for (const auto& security : exchange.securities())
             if (canBeAbout (security, subject))
-                possible.push_back (&security);
+                securitiesOfSubject.push_back (&security);
     }
 }
 
+// Whether articles on a subject, such as `news`, can be about this security, which is a share, a sector or an index.
 bool Articles::canBeAbout (const v1::ObjInfo& security, Subject subject) const
 {
+    // B shares are traded in foreign money, and don't count as `share`. There are only announcements on them.
     const bool isShare = security.type == securityTypes::share;
     switch (subject)
     {
@@ -201,13 +205,17 @@ static void planNewsOnEvents (const Exchange& exchange, const PlannedDay& day, s
             planNewsOfSeats (*exchange.find (share.code), day.midnight, plan);
 }
 
-// Plans all articles of a day on a subject: the regular ones, and those on events such as a dividend.
+// Plans all articles of a day on a subject. A plan says when an article appears, which security it is about, and of
+// what kind it is. The text is made up later.
 std::vector<PlannedArticle> Articles::planOfDay (Subject subject, int64_t midnight) const
 {
+    // Regular articles need no event.
     std::vector<PlannedArticle> plan;
     const PlannedDay day (midnight);
     for (const auto* security : securities.at (subject))
         planRegularArticles (*security, day, subject, seed, plan);
+
+    // Others tell of an event, such as a dividend.
     if (subject == Subject::announcement)
         std::ranges::copy (announcementsOn (midnight), std::back_inserter (plan));
     if (subject == Subject::news)
@@ -251,12 +259,16 @@ std::vector<Articles::Entry>& Articles::entriesOfDay (Subject subject, int64_t m
 // Random numbers follow from the id without the kind, so that a piece of news names the same sums as the announcement of that day.
 uint64_t Articles::seedOf (const Article& article) const { return randomBits (hashText (article.id.substr (0, idLength - 2)), seed); }
 
-// The day of the last simulated research paper on a company before a time, or 0 if there was none.
+// Finds the last day, before that of `time`, on which an analyst wrote a research paper on a company. The result is 0
+// if there was none within a year.
 int64_t Articles::dayOfLastPaper (const std::string& code, int64_t time) const
 {
+    // Analysts don't write about every company.
     const auto* company = exchange.find (code);
     if (company == nullptr || ! canBeAbout (*company, Subject::research))
         return 0;
+
+    // The days of papers are drawn at random. A paper from before the share was listed on the exchange doesn't count.
     const auto day = dayOfPaperBefore (*company, beijingMidnight (time), seed);
     return exchange.wasListed (code, day) ? day : 0;
 }
@@ -290,6 +302,8 @@ ArticleFacts Articles::factsOfPaper (const Article& paper, Extent extent) const
     return findPaperFacts (exchange, paper, background, seedOf (paper), extent);
 }
 
+// Finds the facts that an article can tell: those for its headline only, or for its whole text (`extent`). A research
+// paper needs more than others, as it also looks back at earlier articles on the company.
 ArticleFacts Articles::factsOf (const Article& article, Extent extent) const
 {
     if (article.subject == Subject::research)
@@ -314,7 +328,8 @@ std::string Articles::headlineOf (const Article& article) const
     return headline.text;
 }
 
-// Headlines of announcements and research papers begin with the name of the company.
+// Headlines of announcements begin with the name of the company, such as "甲：". Those of research papers also have the
+// code of its share: "甲（600000）：". Others have no such beginning.
 static std::string startOfHeadline (const Article& article, const v1::ObjInfo& about)
 {
     if (article.subject == Subject::announcement)
@@ -404,7 +419,8 @@ Articles::Part Articles::makePage (const std::vector<Entry*>& list, size_t first
     return { .articles = articlesOf (page), .total = list.size() };
 }
 
-// Completes articles with their headlines.
+// Returns the articles of some entries, which so far may lack their headlines. A headline takes long to find, so this
+// is only done for articles that somebody wants to see.
 std::vector<Article> Articles::articlesOf (const std::vector<Entry*>& entries) const
 {
     addHeadlines (entries);
@@ -414,13 +430,16 @@ std::vector<Article> Articles::articlesOf (const std::vector<Entry*>& entries) c
     return articles;
 }
 
-// The first `count` articles of a list, without those that turn out to be empty.
+// Finds the first `count` articles of a list that aren't empty. An article is empty if there turns out to be nothing to
+// tell. To find that out takes long, so no more articles are looked at than necessary.
 std::vector<Articles::Entry*> Articles::newestOf (std::span<Entry> list, size_t count) const
 {
     std::vector<Entry*> found;
     while (found.size() < count && ! list.empty())
     {
-        const auto next = list.first (std::min (count - found.size(), list.size()));
+        // Look at as many articles as are still missing. If some are empty, the loop goes on with those after them.
+        const size_t missing = count - found.size();
+        const auto next = list.first (std::min (missing, list.size()));
         findOutWhichAreEmpty (next);
         for (auto& entry : next)
             if (! entry.isEmpty())
@@ -430,7 +449,8 @@ std::vector<Articles::Entry*> Articles::newestOf (std::span<Entry> list, size_t 
     return found;
 }
 
-// Looks for the headline of each article that may have none. An article without a headline is empty.
+// An article is empty if there turns out to be nothing to tell: no headline can be found for it. This looks for the
+// headlines of those articles that may be empty, which depends on their subject.
 void Articles::findOutWhichAreEmpty (std::span<Entry> entries) const
 {
     std::vector<Entry*> uncertain;
@@ -472,9 +492,10 @@ std::vector<Articles::Entry*> Articles::newestOfMarket (const std::vector<Subjec
     return list;
 }
 
-// What was written on some subjects on a day since a time, newest first.
+// Finds the articles on some subjects that appeared on a day, but not before the time `since`. The newest comes first.
 std::vector<Articles::Entry*> Articles::newestOfDay (const std::vector<Subject>& subjects, int64_t day, int64_t since) const
 {
+    // The entries themselves stay in the lists that entriesOfDay() keeps.
     std::vector<Entry*> entries;
     for (const auto subject : subjects)
         for (auto& entry : entriesOfDay (subject, day))
@@ -522,14 +543,17 @@ size_t Articles::countOfDay (Subject subject, int64_t day) const
     return entriesOfDay (subject, beijingMidnight (day)).size();
 }
 
-// The codes of all securities with an article on a subject since a time.
-std::vector<std::string> Articles::codesSince (Subject subject, int64_t time) const
+// Finds the codes of all securities, such as shares, that articles on a subject have been about since a time.
+std::vector<std::string> Articles::codesSince (Subject subject, int64_t since) const
 {
+    // Other threads use the same lists of articles.
     const std::lock_guard lock (marketMutex);
+
+    // There is a list for each day, which begins at midnight in Beijing.
     std::set<std::string> codes;
-    for (auto day = beijingMidnight (time); day <= exchange.now(); day += secondsPerDay)
+    for (auto day = beijingMidnight (since); day <= exchange.now(); day += secondsPerDay)
         for (const auto& entry : entriesOfDay (subject, day))
-            if (entry.article.time >= time)
+            if (entry.article.time >= since)
                 codes.insert (entry.article.code);
     return { codes.begin(), codes.end() };
 }

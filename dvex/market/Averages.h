@@ -25,14 +25,21 @@ inline double averageClose (std::span<const v1::HisQuote> bars, size_t count)
     return bars.empty() ? 0 : dropRoundingErrors (sum / static_cast<double> (bars.size()));
 }
 
-// The value in the middle if all are put in order, or the average of the two in the middle. NaN if there are none.
+// Finds the median: the value in the middle if all are put in order, or the average of the two in the middle. NaN if
+// there are no values.
 inline double medianOf (std::vector<double> values)
 {
     if (values.empty())
         return std::nan ("");
+
+    // Put the right value into the middle, and no greater ones before it. This is faster than to sort all.
     const auto middle = values.begin() + static_cast<std::ptrdiff_t> (values.size() / 2);
     std::ranges::nth_element (values, middle);
-    const bool isSingle = values.size() % 2 != 0;
-    return isSingle ? *middle : (*std::max_element (values.begin(), middle) + *middle) / 2;
+    const bool hasSingleMiddle = values.size() % 2 != 0;
+    if (hasSingleMiddle)
+        return *middle;
+
+    // The other value in the middle is the greatest of those before.
+    return (*std::max_element (values.begin(), middle) + *middle) / 2;
 }
 } // namespace market

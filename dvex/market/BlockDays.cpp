@@ -19,12 +19,15 @@ BlockDays::BlockDays (const Directory& d, const DailyModel& m, const ShareDays& 
 
 BlockDays::~BlockDays() = default;
 
-// What the shares of an index or a sector are usually worth together, in yuan. Never 0, because others divide by it.
+// Finds what the shares of an index or a sector are usually worth together, in yuan. In this simulated market, each
+// share has a usual price, to which it keeps coming back.
 double BlockDays::usualValueOf (int indexOrSector) const
 {
     double value = 0;
     for (const int number : directory.memberShares (indexOrSector))
         value += shareOf (number).usualValue();
+
+    // Others divide by the result, so it must not be 0.
     return std::max (1.0, value);
 }
 
@@ -81,7 +84,8 @@ std::shared_ptr<const DayByMinute> BlockDays::yesterdayByMinute (int indexOrSect
         .flowsSoFar = yesterday->blocks.flowsByMinute (indexOrSector, day, tradingMinutesPerDay) });
 }
 
-// Forgets all results. The next ones belong to this day, and to the number of trades that users have entered by hand.
+// The results for an index or a sector are kept until a new day begins, or until a user enters a trade by hand. Then
+// this forgets them. The next results belong to the new day, and to the new number of trades that users have entered.
 void BlockDays::State::startAgain (int newDay, unsigned newManualTradeCount)
 {
     day = newDay;
@@ -89,6 +93,8 @@ void BlockDays::State::startAgain (int newDay, unsigned newManualTradeCount)
     members.clear();
     minutes.clear();
     flows.clear();
+
+    // -1: no minute has been simulated yet.
     simulatedMinute = -1;
     latest = {};
 }
@@ -203,7 +209,8 @@ static void addSteadyPrice (MinuteSums& sums, const BlockMember& company, int pr
     addToEach (sums.relativePricesEveryThreeSeconds, relativePrice (price, company));
 }
 
-// How much of a share was traded before a minute.
+// How much money was paid for a share in these minutes before `endMinute`. It is counted in the exchange's own unit:
+// the smallest step of a price, times a lot of shares.
 static int64_t amountBefore (int endMinute, const PathView& minutes)
 {
     int64_t amount = 0;
@@ -545,18 +552,25 @@ static void fillMissingPrices (ShareSnapshot& today, const DayFacts& share)
 
 static double usualVolumePerMinute (const DayFacts& facts) { return facts.lots5Days * facts.bar.units.sharesPerLot / 5 / minutesAfterAuction; }
 
-// Adds a company's size and profit, its usual trade, and by how much large investors bought more than they sold on the days before.
-static void addSizeProfitAndUsualTrade (BlockSnapshot& sum, const DayFacts& facts, int price)
+// Adds a company to the sums of its index or sector: its size and profit, how many of its shares are usually traded,
+// and by how much large investors bought more than they sold (their net purchase).
+static void addSizeProfitAndUsualTrade (BlockSnapshot& sum, const DayFacts& company, int price)
 {
-    sum.circulatingShares += facts.circulatingShares;
-    sum.totalShares += facts.totalShares;
-    sum.totalValue += facts.totalShares * facts.bar.units.priceToYuan (price);
-    sum.profit += facts.profit;
-    sum.equity += facts.equity;
-    sum.usualVolumePerMinute += usualVolumePerMinute (facts);
-    sum.netPurchase2Days += facts.netPurchase2Days;
-    sum.netPurchase4Days += facts.netPurchase4Days;
-    sum.netPurchase9Days += facts.netPurchase9Days;
+    // Only the circulating shares can be traded. `price` is a number of small steps, such as 0.01 yuan.
+    const double priceInYuan = company.bar.units.priceToYuan (price);
+    sum.circulatingShares += company.circulatingShares;
+    sum.totalShares += company.totalShares;
+    sum.totalValue += company.totalShares * priceInYuan;
+
+    // The equity is what the company owns, less its debts.
+    sum.profit += company.profit;
+    sum.equity += company.equity;
+    sum.usualVolumePerMinute += usualVolumePerMinute (company);
+
+    // On the two, four and nine days before this one.
+    sum.netPurchase2Days += company.netPurchase2Days;
+    sum.netPurchase4Days += company.netPurchase4Days;
+    sum.netPurchase9Days += company.netPurchase9Days;
 }
 
 // Finds the highest, lowest and average points of an index or a sector on the day so far, from those of its minutes.
@@ -680,8 +694,9 @@ static void addMarketValues (MemberSums& sums, const DayFacts& company, const Sh
     sums.valueFiveMinutesAgo += valueAtPrice (today.fiveMinutesAgo, company);
 }
 
-// Counts a member as rising or falling, and finds the one that has risen most.
-static void addChange (MemberSums& sums, int number, int price, int previousClose)
+// Counts a share of an index or a sector as rising or falling since the day before, when its last price was
+// `previousClose`. The share that has risen most becomes the leader.
+static void addChange (MemberSums& sums, int shareNumber, int price, int previousClose)
 {
     sums.snapshot.rising += price > previousClose ? 1 : 0;
     sums.snapshot.falling += price < previousClose ? 1 : 0;
@@ -689,7 +704,7 @@ static void addChange (MemberSums& sums, int number, int price, int previousClos
     if (ratio > sums.highestRatio)
     {
         sums.highestRatio = ratio;
-        sums.snapshot.leader = number;
+        sums.snapshot.leader = shareNumber;
     }
 }
 
@@ -801,15 +816,20 @@ std::shared_ptr<const BlockSnapshot> BlockDays::keptSnapshot (int indexOrSector,
     return includes (latest.figures, wanted) ? latest.snapshot : nullptr;
 }
 
-// Sets the points of an index or a sector, which follow from what its members are worth together.
+// An index or a sector is a group of shares. Its points tell how it stands, as a price does for a single share. This
+// sets them from what all shares of the group are worth together: now, at the opening and some minutes ago.
 void BlockDays::setPoints (MemberSums& members, int indexOrSector) const
 {
     auto& snapshot = members.snapshot;
     auto& state = states[indexOrSector];
     std::lock_guard lock (state.mutex);
+
+    // The points of former days were found when the group was prepared for this day.
     snapshot.previousClose = state.previousClose;
     snapshot.close3Days = state.close3Days;
     snapshot.close5Days = state.close5Days;
+
+    // Before the first trade of the day, the group has no others.
     if (! snapshot.opened)
         return;
     snapshot.last = state.pointsOf (members.valueNow);

@@ -63,15 +63,20 @@ struct DaySum
         valueAtClose += shareCount * bar.units.priceToYuan (bar.lastPrice());
     }
 
-    // Adds what was traded of a company's shares on the day.
+    // Adds what was traded of a company's shares on a day to the sums of the index or sector that it belongs to.
     void addTrade (const DailyModel& model, const Share& share, const DayBar& bar, int presentDay)
     {
+        // The day's bar has units of its own, such as lots of 100 shares. The sums count shares and yuan.
         volume += bar.units.lotsToShares (bar.lots);
         amount += bar.units.amountToWholeYuan (bar.amount);
+
+        // Flows tell how much money small and large investors put into the share or took out of it. They are only known
+        // for recent days, and not for B shares, which are traded in foreign money.
         if (! share.isBShare() && areFlowsKnown (bar.day, presentDay))
             flows += flowsInYuan (model.flowsOf (share, bar), bar);
     }
 
+    // Adds what other companies of the index or sector were worth on this day, and the trade in their shares.
     void operator+= (const DaySum& other)
     {
         valueAtOpen += other.valueAtOpen;
@@ -79,6 +84,8 @@ struct DaySum
         volume += other.volume;
         amount += other.amount;
         dividends += other.dividends;
+
+        // These tell how much money small and large investors moved.
         flows += other.flows;
     }
 };
@@ -264,9 +271,11 @@ static BlockDay makeDay (int day, const DaySum& sum, int presentDay)
     return { .bar = bar, .flows = sum.flows, .hasFlows = areFlowsKnown (day, presentDay) };
 }
 
-// Tells each day the close of the day before. Where there is none, the open takes its place.
+// Each day of an index or a sector also tells the close of the day before, from which its rise or fall is counted. This
+// fills it in. On the first day, the open takes its place.
 static void setPreviousCloses (std::vector<BlockDay>& days)
 {
+    // 0: there is none yet.
     int previousClose = 0;
     for (auto& day : days)
     {
@@ -306,11 +315,14 @@ struct CompanyDay
     bool tradedIn (int minute) const { return minutes != nullptr && (*minutes)[minute].lots > 0; }
     int  priceAfter (int minute) const { return minutes != nullptr ? (*minutes)[minute].last : previousClose; }
 
-    // The latest price after each three seconds of a minute.
+    // The latest price of a company's share after each three seconds of a minute. This is never called for the first
+    // minute of the day, an auction with a single price.
     SlotPrices pricesIn (int minute) const
     {
         if (tradedIn (minute))
             return pricesEveryThreeSeconds (minutes->view(), minute, priceAfter (minute - 1));
+
+        // Without trade, the price stays the same.
         SlotPrices prices;
         prices.fill (priceAfter (minute - 1));
         return prices;
@@ -357,7 +369,8 @@ void addValuesOf (std::vector<MinuteValue>& values, const CompanyDay& company)
     }
 }
 
-// What all companies together are worth after each three seconds of a minute.
+// What all companies of an index or a sector together are worth after each three seconds of a minute. The points of the
+// index or sector follow this value.
 std::array<int64_t, slotsPerMinute> valuesDuring (int minute, const std::vector<CompanyDay>& companies)
 {
     std::array<int64_t, slotsPerMinute> values {};

@@ -66,11 +66,13 @@ template <typename Sum> Sum sumUp (const auto& members, const Sum& zero, const a
     return sum;
 }
 
-// The latest price of a share after each three seconds of a minute.
+// The latest price of a share after each three seconds of a minute. `latestPrice` is the one before this minute.
 inline SlotPrices pricesEveryThreeSeconds (const PathView& minutes, int minute, int latestPrice)
 {
     SlotPrices prices;
     minutes.fillPrices (minute, prices);
+
+    // 0 means that nothing was traded in these three seconds. The price then stays the same.
     for (auto& price : prices)
     {
         if (price != 0)

@@ -210,9 +210,11 @@ void Buyers::cacheIndexChanges (int first, int last) const
     }
 }
 
-// How far the index that a share is measured against moved on a day.
+// An index shows how the prices of many shares move together. There is one for Shanghai, and one for Shenzhen. This is
+// how far the index of a share's own exchange moved on a day: 0.01 is a rise by one percent.
 double Buyers::indexChange (const Share& share, int day) const
 {
+    // This takes long to compute, so it is done only once for each day, and then kept.
     if (! isIndexChangeCached (day))
         cacheIndexChanges (day, day);
     const auto& changes = indexChanges[static_cast<size_t> (day)];
@@ -401,7 +403,9 @@ static std::optional<Swing> findSwingAtEnd (const std::vector<double>& deviation
     return {};
 }
 
-// By how many percent a share must move away from its index within two or three days before its company has to explain it.
+// If a share rises or falls much more than the whole market within two or three days, its company has to explain this.
+// Here is how many percent more that must be. It depends on how far the exchange lets the share's price move in a day:
+// by 5, 10 or 20 percent.
 static double unusualPercentOf (const Share& share)
 {
     const int largestDailyMove = share.limitPercent;
@@ -468,14 +472,19 @@ static ExecutiveTrade makeUpTrade (const ExecutivePlan& plan, const Share& share
              .shares = plan.areBuying ? shareCount : -shareCount, .price = bar.units.priceToYuan (bar.open) };
 }
 
-// Makes up what the executives of a company bought or sold of its share on a day.
+// The exchange is simulated. This makes up what the executives of a company bought or sold of its share on a day. Each
+// executive has a post, such as chairman.
 static std::vector<ExecutiveTrade> executiveTradesOn (const DailyModel& model, const Share& share, const DayBar& bar)
 {
+    // They plan their trade for ten days at a time, and mostly plan none.
     const auto plan = planOf (model, share, bar.day);
     std::vector<ExecutiveTrade> trades;
-    if (plan.includes (bar.day) && bar.lots > 0)
-        for (size_t i = 0; i < plan.executives; ++i)
-            trades.push_back (makeUpTrade (plan, share, bar, plan.postOf (i)));
+
+    // If nobody traded the share on this day, they didn't, either.
+    const bool wasShareTraded = bar.lots > 0;
+    if (plan.includes (bar.day) && wasShareTraded)
+        for (size_t executive = 0; executive < plan.executives; ++executive)
+            trades.push_back (makeUpTrade (plan, share, bar, plan.postOf (executive)));
     return trades;
 }
 
@@ -584,8 +593,11 @@ std::optional<Purchase> Buyers::purchaseOfSeats (const Share& share, const DayBa
     return sum;
 }
 
+// Whether an executive bought shares of his own company on a day. Users can search for executives who did so on two
+// days in a row.
 static bool hasExecutiveBoughtOnDay (const std::string& name, const DailyModel& model, const Share& share, int day)
 {
+    // From `day` to `day`, there is one bar (the prices and the trade of a day) at most.
     for (const auto& bar : model.days (share, day, day))
         for (const auto& trade : executiveTradesOn (model, share, bar))
             if (trade.name == name && isPurchase (trade))
@@ -673,15 +685,19 @@ std::vector<Purchase> Buyers::purchases (Buyer kind, int64_t firstMidnight, int6
     return searchAllShares<Purchase> (directory.shares(), addShare);
 }
 
-// Adds up the purchases of each share. In the list, those of the same share follow each other.
+// Adds up what one kind of buyer, such as executives, has bought of each share. In `purchases`, those of the same share
+// follow each other.
 static std::vector<Purchase> addUpByShare (const std::vector<Purchase>& purchases, int64_t newestDay)
 {
     std::vector<Purchase> sums;
     for (const auto& purchase : purchases)
     {
+        // The purchases of the next share begin.
         if (sums.empty() || sums.back().code != purchase.code)
             sums.push_back ({ .code = purchase.code });
         sums.back() += purchase;
+
+        // This part of the sum is also known by itself.
         if (purchase.day == newestDay)
             sums.back().moneyOfNewestDay += purchase.money;
     }

@@ -14,7 +14,8 @@ constexpr int minutePeriod = 0, weekPeriod = 6, monthPeriod = 7, quarterPeriod =
 int tenYearsBefore (int day) { return firstTradingDayFrom (monthsBefore (midnightOf (day), 120)); }
 int firstDayInCharts (const FixedHistory& files, const std::string& code, int today) { return files.fixedBarsOf (code) ? 0 : tenYearsBefore (today); }
 
-// Makes a bar longer by the one that follows it.
+// In a chart, a bar stands for the prices and the trade of some time, such as a day. This makes a bar longer by the one
+// that follows it: so days become a week. Its average price is set later.
 void append (v1::HisQuote& bar, const v1::HisQuote& next)
 {
     bar.time = next.time;
@@ -25,6 +26,8 @@ void append (v1::HisQuote& bar, const v1::HisQuote& next)
     bar.amount += next.amount;
     bar.afterHoursVolume += next.afterHoursVolume;
     bar.afterHoursAmount += next.afterHoursAmount;
+
+    // Flows tell how much money came in and went out through small and large orders. A sum needs those of both bars.
     const bool areFlowsKnown = hasFlows (bar) && hasFlows (next);
     for (const auto field : flowFields)
         bar.*field = areFlowsKnown ? bar.*field + next.*field : unknownFlow;
@@ -42,9 +45,11 @@ void setAveragePrice (v1::HisQuote& bar, const v1::ObjInfo& security, Adjustment
     bar.averagePrice = std::clamp (average, bar.low, bar.high);
 }
 
-// The running number of the week, month or quarter that a day belongs to.
+// A chart can join days to weeks, months or quarters of a year, as `period` says. This gives each of these a number, so
+// that days with the same number belong together. `midnight` is when the day begins.
 int calendarPeriodOf (int64_t midnight, int period)
 {
+    // Weeks are counted from a Monday, so that each of them begins with one.
     static const auto firstMonday = timeOfDate (1969, 12, 29);
     if (period == weekPeriod)
         return static_cast<int> ((midnight - firstMonday) / (7 * secondsPerDay));
@@ -108,10 +113,14 @@ Charts::Day Charts::pastDay (const Share& share, const DayBar& bar, bool withFlo
     return day;
 }
 
-// The days from `first` to now on which a share was traded.
+// The days from number `first` to now on which a share was traded, for its chart. Where they are known, a day also has
+// the flows: the money that small and large investors put into the share or took out of it.
 std::vector<Charts::Day> Charts::daysOfShare (const Share& share, const Present& present, int first) const
 {
     std::vector<Day> list;
+
+    // The exchange is simulated, so `model` already knows today's prices up to the close. Charts may only show them up
+    // to now: dayUntilNow() leaves out the rest. Before the first trade of the day, its result is empty.
     for (const auto& bar : model.days (share, first, present.day))
         if (bar.traded && isDayOver (share, bar.day, present))
             list.push_back (pastDay (share, bar, areFlowsKnown (share, bar.day, present)));
@@ -220,7 +229,7 @@ static void multiplyPrices (v1::HisQuote& bar, double factor)
         *price *= factor;
 }
 
-// Makes the bar that a chart shows for a day.
+// Makes the bar that stands for a day in a chart: its prices, and what was traded.
 v1::HisQuote Charts::Question::barOf (const Day& day) const
 {
     const auto& trade = day.bar;
@@ -228,6 +237,8 @@ v1::HisQuote Charts::Question::barOf (const Day& day) const
     bar.code = info.code;
     bar.name = info.name;
     bar.time = midnightOf (trade.day);
+
+    // The exchange counts in whole numbers, such as hundredths of a yuan. Charts need yuan and shares.
     bar.previousClose = trade.units.priceToYuan (trade.previousClose);
     bar.open = trade.units.priceToYuan (trade.open);
     bar.high = trade.units.priceToYuan (trade.high);
@@ -235,11 +246,17 @@ v1::HisQuote Charts::Question::barOf (const Day& day) const
     bar.price = bar.close = trade.units.priceToYuan (trade.close);
     bar.volume = trade.units.lotsToShares (trade.lots);
     bar.amount = trade.units.amountToYuan (trade.amount);
+
+    // Some shares are still traded for a while after the close.
     bar.afterHoursVolume = day.afterHours.volume;
     bar.afterHoursAmount = day.afterHours.amount;
+
+    // Flows tell how much money came in and went out through small and large orders.
     if (day.hasFlows)
         setFlows (bar, day.flows);
     setAveragePrice (bar, info);
+
+    // A dividend lowers the price of a share. If the user wants it, this factor keeps the chart from falling then.
     multiplyPrices (bar, priceFactorOn (trade.day));
     return bar;
 }
@@ -259,9 +276,12 @@ std::vector<v1::HisQuote> Charts::dayBars (const Question& question, int firstDa
     return bars;
 }
 
-// Leaves only the money flows of a single minute. A minute chart has running totals of them, from the opening on.
+// Each minute of a chart tells how much money has flowed into and out of a share since the opening. This takes off what
+// had flowed by the end of the minute before, so that only the money of this single minute is left.
 static v1::HisQuote withoutRunningTotals (v1::HisQuote minute, const v1::HisQuote& minuteBefore)
 {
+    // There are several totals, for example of large purchases: `flowFields` points to their members. They are only
+    // known for recent days.
     if (hasFlows (minute))
         for (const auto field : flowFields)
             minute.*field -= minuteBefore.*field;
@@ -328,20 +348,26 @@ std::vector<v1::HisQuote> Charts::barsWithinDay (const Question& question, int d
     return bars;
 }
 
-// Makes bars of some minutes each, day by day from the newest one back until there are enough.
+// Makes the bars of a chart in which each bar stands for some minutes. From the newest day, this goes back until there
+// are enough bars.
 std::vector<v1::HisQuote> Charts::intradayBars (const Question& question) const
 {
+    // The newest day comes first here, and last in `barsByDay`.
     std::deque<std::vector<v1::HisQuote>> barsByDay;
     size_t barCount = 0;
     for (const int day : minuteDays (question.info, question.present))
     {
         if (question.isEnough (barCount))
             break;
+
+        // The day is too old for such a chart, or newer than what was asked for.
         if (! question.showsMinutesOf (day))
             continue;
         barsByDay.push_front (barsWithinDay (question, day));
         barCount += barsByDay.front().size();
     }
+
+    // Joins the days to one list, the oldest bar first.
     std::vector<v1::HisQuote> bars;
     bars.reserve (barCount);
     for (auto& barsOfDay : barsByDay)
@@ -349,13 +375,19 @@ std::vector<v1::HisQuote> Charts::intradayBars (const Question& question) const
     return bars;
 }
 
-// Makes bars of days, weeks, months or quarters from a day on.
+// Makes the bars of a chart from a day on. Each bar shows the prices of a day, a week, a month or a quarter of a year,
+// whichever is requested.
 std::vector<v1::HisQuote> Charts::longBarsFrom (int firstDay, const Question& question) const
 {
     const auto& request = question.request;
     auto bars = dayBars (question, firstDay);
+
+    // Longer periods have higher numbers. The adjustment says whether the prices have been changed to make up for
+    // dividends.
     if (request.period > dayPeriod)
         bars = joinDays (bars, question.info, request.period, request.adjustment);
+
+    // The chart may have to end earlier than today.
     keepBarsBefore (request.before, bars);
     return bars;
 }

@@ -227,15 +227,18 @@ static std::vector<v1::HisQuote> chartOf (const v1::ObjInfo& info, const DayByMi
     return chart;
 }
 
-// Makes up the minutes of an index or a sector, so that they agree with the prices of the day. An unknown volume is made up, too.
-static DayPath makeUpMinutes (DayBar bar, uint64_t seed, const IntradayShape& shape)
+// Of most past days, only the first, highest, lowest and last points of an index or a sector are known. This makes up
+// its minutes, so that they agree with these. They also go a little with the whole market, whose moves are given.
+static DayPath makeUpMinutes (DayBar bar, uint64_t seed, const IntradayShape& movesOfMarket)
 {
+    // In a minute without trade, the points would stand still. So if it isn't known how much was traded on the day, any
+    // large number will do: charts don't show it.
     if (! isVolumeKnown (bar))
     {
         bar.lots = 10'000'000;
         bar.amount = bar.lots * (bar.open + bar.close) / 2;
     }
-    return DayPath (bar, seed, shape, DayPath::Kind::index);
+    return DayPath (bar, seed, movesOfMarket, DayPath::Kind::index);
 }
 
 // Turns the made-up minutes of an index or a sector into records for its chart.

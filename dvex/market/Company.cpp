@@ -128,11 +128,15 @@ int64_t Company::publishedOn (const Share& share, int year, int quarter)
     return firstDay + static_cast<int64_t> (lateness * possibleDays) * secondsPerDay;
 }
 
-// The latest report that a simulated company has published at a time. If there is none, its quarter is 0.
+// Companies report what they earn after each quarter of a year. This is the latest report that a simulated company has
+// published by a time. If there is none, its `quarter` is 0.
 Report Company::latestReport (const Share& share, int64_t time) const
 {
+    // A company that is new at the exchange hasn't published anything yet.
     if (share.scenario == Scenario::newcomer)
         return {};
+
+    // Goes back from the end of that year to the newest report that is out.
     for (int year = yearOf (time); year > 0; --year)
         for (int quarter = 4; quarter > 0; --quarter)
             if (publishedOn (share, year, quarter) <= time)
@@ -246,21 +250,29 @@ static double partOwed (const Share& share, const Report& report)
     return std::min (0.95, usualPart * factorOfCompany * changeOverTime);
 }
 
-// Makes up what a simulated company owes and owns, in yuan.
-static void fillDebtsAndAssets (v1::Financial& f, const Share& share, const Report& report)
+// Makes up what a simulated company owes (its liabilities) and what it owns (its assets), in yuan. The difference is
+// its equity, which `figures` already has.
+static void fillDebtsAndAssets (v1::Financial& figures, const Share& share, const Report& report)
 {
+    // If a company owes 60 percent of its assets to others, its equity is the other 40 percent.
     const double owedPart = partOwed (share, report), ownPart = 1 - owedPart;
-    f.totalLiabilities = rounded (f.equity * owedPart / ownPart);
-    f.totalAssets = f.equity + f.totalLiabilities;
-    f.debtRatio = percentOf (f.totalLiabilities, f.totalAssets);
-    f.currentLiabilities = rounded (f.totalLiabilities * randomPercent (60, 95, share, Trait::currentLiabilities));
-    f.longTermLiabilities = f.totalLiabilities - f.currentLiabilities;
-    f.currentAssets = rounded (f.totalAssets * randomPercent (35, 70, share, Trait::currentAssets));
-    f.fixedAssets = rounded ((f.totalAssets - f.currentAssets) * randomPercent (40, 80, share, Trait::fixedAssets));
-    const double usualInventories = f.currentAssets * randomPercent (10, 35, share, Trait::inventories);
-    f.inventories = rounded (usualInventories * changingPercent (70, 130, share, Trait::inventories, report));
-    const double usualReceivables = f.currentAssets * randomPercent (10, 40, share, Trait::receivables);
-    f.receivables = rounded (usualReceivables * changingPercent (70, 130, share, Trait::receivables, report));
+    figures.totalLiabilities = rounded (figures.equity * owedPart / ownPart);
+    figures.totalAssets = figures.equity + figures.totalLiabilities;
+    figures.debtRatio = percentOf (figures.totalLiabilities, figures.totalAssets);
+
+    // "Current" is what must be paid, or turns into money, within a year. Fixed assets are things such as buildings and
+    // machines. randomPercent() always gives the same company the same percentage.
+    figures.currentLiabilities = rounded (figures.totalLiabilities * randomPercent (60, 95, share, Trait::currentLiabilities));
+    figures.longTermLiabilities = figures.totalLiabilities - figures.currentLiabilities;
+    figures.currentAssets = rounded (figures.totalAssets * randomPercent (35, 70, share, Trait::currentAssets));
+    figures.fixedAssets = rounded ((figures.totalAssets - figures.currentAssets) * randomPercent (40, 80, share, Trait::fixedAssets));
+
+    // Inventories are unsold goods, and receivables are bills that customers haven't paid yet. Both also change from
+    // one report to the next.
+    const double usualInventories = figures.currentAssets * randomPercent (10, 35, share, Trait::inventories);
+    figures.inventories = rounded (usualInventories * changingPercent (70, 130, share, Trait::inventories, report));
+    const double usualReceivables = figures.currentAssets * randomPercent (10, 40, share, Trait::receivables);
+    figures.receivables = rounded (usualReceivables * changingPercent (70, 130, share, Trait::receivables, report));
 }
 
 // Makes up two parts of a simulated company's equity (the money that belongs to its owners), and its cash, in yuan.

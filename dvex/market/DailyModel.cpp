@@ -218,14 +218,23 @@ static double dividendYield (const Share& share, int year, Random& random)
 static int avoidStartOfPeriod (int day) { return day % daysPerPeriod == 0 ? day + 1 : day; }      // new random prices begin on it
 static int makeUpPaymentDay (int startOfSeason, Random& random) { return avoidStartOfPeriod (startOfSeason + random.below (paymentSeason)); }
 
-// Makes up the dividend of a simulated company in a year, if it pays one: money, and sometimes new shares.
+// Makes up the dividend that a simulated company pays its shareholders in a year, if it pays one. It is money, and
+// sometimes they also get new shares.
 static std::optional<ExRights> dividendIn (const DailyModel& model, const Share& share, int year, int startOfSeason)
 {
+    // The random numbers follow from this seed, so the dividend is the same whenever it is asked for.
     Random random (randomBits (model.seedOf (share), forDividends, static_cast<uint64_t> (year)));
+
+    // 65 percent of the companies want to pay, and 9 percent also give new shares.
     const int luck = random.below (100);
     const bool wantsToPay = luck < 65, addsNewShares = luck < 9;
+
+    // Companies in trouble have a risk warning, and pay nothing. Nor does anybody pay after a year with a loss. B
+    // shares, which are traded in foreign money, have no dividends here.
     if (! wantsToPay || share.hasRiskWarning || share.isBShare() || model.losesMoneyIn (share, year - 1))
         return {};
+
+    // The yield is the part of the share's price that is paid. For ten old shares, there are two to five new ones.
     return ExRights { .day = makeUpPaymentDay (startOfSeason, random), .yield = dividendYield (share, year, random),
                       .newSharesPerTen = addsNewShares ? 2 + random.below (4) : 0 };
 }
@@ -379,9 +388,11 @@ int DailyModel::latestTradingDay (const Share& share, int day) const
     return day;
 }
 
-// Moves a price a little away from the highest and the lowest price that are allowed on its day.
+// The exchange only lets a price rise or fall by some percent in a day. Most shares that are there to show users
+// something shouldn't end a day at such a limit by chance. So this moves a price half a percent away from it.
 static int awayFromLimits (int price, const DayBar& bar)
 {
+    // Prices are whole numbers of small steps, such as 0.01 yuan. A cheap share moves by one step.
     const int halfPercent = std::max (1, bar.previousClose / 200);
     if (price == bar.upperLimit)
         return price - halfPercent;
@@ -543,21 +554,31 @@ struct DailyModel::Simulation
     const double partOfWorth = day == model.listedDay (share) ? 0.9 : 1;                 // a new share is issued for less than it is worth
     int latestPrice = std::max (1, roundHalfUp (closeWithoutLimits() * partOfWorth));
 
-    // Copies the days of the share, from `day` on, that are stored instead of made up.
+    // The simulation makes up most days of a share. A few are stored instead, because their minutes come from a file,
+    // or because a user's trade has changed them. This copies the share's stored days from `day` on.
     StoredDays copyStoredDays() const
     {
+        // Mostly, no share has any, and no lock is needed.
         if (! model.isAnyDayStored)
             return {};
         std::shared_lock lock (model.mutex);
+
+        // They are ordered by share, and then by day. So this share's days end where those of the next share begin.
         const auto begin = model.storedDays.lower_bound ({ share.number, day }), end = model.storedDays.lower_bound ({ share.number + 1, 0 });
         return StoredDays (begin, end);
     }
 
-    // Makes up how far the share's price is from its usual price when a period begins, as a logarithm. It changes slowly from period to period.
+    // The price of a simulated share wanders around its usual price. This makes up how far away it is when a period of
+    // 64 days begins. The distance is a logarithm: 0.1 is about 10 percent above the usual price.
     double distanceFromUsualPrice (int periodNumber) const
     {
         const auto key = randomBits (seedOfShare, forStartsOfPeriods);
+
+        // Shares that are there to show users something stay closer to their usual price.
         double distance = 0, weight = share.isDemo() ? 0.05 : 0.16;
+
+        // Each period has a random number. Those of the five periods before count, too, but ever less. So the distance
+        // changes slowly from period to period.
         for (int periodsAgo = 0; periodsAgo <= 5; ++periodsAgo)
         {
             distance += weight * randomNormal (key, keyOfPeriod (periodNumber - periodsAgo));
@@ -680,27 +701,38 @@ struct DailyModel::Simulation
             bar.high = bar.upperLimit;
     }
 
-    // Makes up the other prices and the volume of a day whose last price is known.
+    // The last price of a simulated day is known. This makes up its first, highest and lowest price, and how much of
+    // the share is traded: how many lots of 100 shares, and for how much money.
     void completeDay (DayBar& bar) const
     {
         Random random (randomBits (seedOfShare, forPricesAndVolume, static_cast<uint64_t> (day)));
+
+        // The exchange only lets a price move by some percent in a day. Some shares stand at this limit all day long.
         if (standsStillAllDay (bar))
             bar.open = bar.high = bar.low = bar.close;
         else
             addPrices (random, bar);
+
+        // The further the price moves, the more is traded. But if it stays at its upper limit, few want to sell.
         const double activity = makeUpActivity (seedOfShare, bar, random);
-        bar.lots = static_cast<int64_t> (makeUpLots (share, turnover, activity, staysAtUpperLimit (bar)));
+        const bool hasFewSellers = staysAtUpperLimit (bar);
+        bar.lots = static_cast<int64_t> (makeUpLots (share, turnover, activity, hasFewSellers));
         bar.amount = makeUpAmount (bar, random);
     }
 
-    // Makes up a day of the share from the last price of the day before.
+    // Makes up a day of the simulated share, which begins with the last price of the day before. `period` knows what
+    // happens to the share in these weeks, such as a dividend.
     DayBar makeDay (int closeBefore, Content content) const
     {
         auto bar = beginDay (share, day, closeBefore, period.dividends);
+
+        // While trade in the share is suspended, it has no other prices.
         if (period.isSuspendedOn (day))
             return bar;
         bar.traded = true;
         bar.close = closeOf (bar);
+
+        // The rest takes time, so it is left out if the caller only needs the last price.
         if (content != Content::closesOnly)
             completeDay (bar);
         return bar;
@@ -725,12 +757,17 @@ struct DailyModel::Simulation
     }
 };
 
-// Makes up the days of a share from `firstWanted` to `lastWanted`.
+// Makes up the days of a simulated share from number `firstWanted` to `lastWanted`, one after the other, because each
+// begins with the last price of the day before.
 std::vector<DayBar> DailyModel::makeDays (const Share& share, int firstWanted, int lastWanted, Content content) const
 {
-    Simulation simulation { *this, share, std::max (listedDay (share), firstWanted - settlingDays) };
+    // Begins some days earlier, of which only the last price is needed. The exchange limits how far a price may move in
+    // a day, so it can take the price some days to get where it belongs.
+    const int firstSimulated = std::max (listedDay (share), firstWanted - settlingDays);
+    Simulation simulation { *this, share, firstSimulated };
     while (simulation.day < firstWanted)
         simulation.makeNextDay (Content::closesOnly);
+
     std::vector<DayBar> bars;
     bars.reserve (static_cast<size_t> (lastWanted - firstWanted + 1));
     while (simulation.day <= lastWanted)
@@ -738,7 +775,8 @@ std::vector<DayBar> DailyModel::makeDays (const Share& share, int firstWanted, i
     return bars;
 }
 
-// Divides a day's money among orders of four sizes, and the money of each size into purchases and sales.
+// Divides the money that was paid for a share on a day among orders of four sizes, and the money of each size into
+// purchases and sales. A surplus of 0.1 means 60 percent purchases and 40 percent sales.
 static Flows divideAmount (int64_t amount, const std::array<double, 4>& weights, const std::array<double, 4>& surplusOfPurchases)
 {
     const double sumOfWeights = std::accumulate (weights.begin(), weights.end(), 0.0);
@@ -746,10 +784,14 @@ static Flows divideAmount (int64_t amount, const std::array<double, 4>& weights,
     for (size_t size = 0; size < weights.size(); ++size)
     {
         const double amountOfSize = weights[size] / sumOfWeights * static_cast<double> (amount);
+
+        // `flows` has two numbers for each size.
         int64_t &purchases = flows[2 * size], &sales = flows[2 * size + 1];
         purchases = static_cast<int64_t> (amountOfSize * (0.5 + surplusOfPurchases[size]));
         sales = static_cast<int64_t> (amountOfSize * (0.5 - surplusOfPurchases[size]));
     }
+
+    // The last number gets what rounding has lost, so that their sum is the day's money again.
     const int64_t lostByRounding = amount - std::accumulate (flows.begin(), flows.end(), int64_t { 0 });
     flows.back() += lostByRounding;
     return flows;
@@ -789,9 +831,11 @@ void DailyModel::storeDay (const Share& share, const StoredDay& day)
     isAnyDayStored = true;
 }
 
-// A day that isn't made up: its minutes come from a file, or somebody's trade has changed it. Null for all others.
+// The simulation makes up most days of a share. A few are stored instead, because their minutes come from a file, or
+// because a user's trade has changed them. This finds such a day. Null: it isn't stored.
 std::shared_ptr<const StoredDay> DailyModel::findStoredDay (const Share& share, int day) const
 {
+    // Mostly, no share has any, and no lock is needed.
     if (! isAnyDayStored)
         return nullptr;
     std::shared_lock lock (mutex);

@@ -43,13 +43,19 @@ bool isVeryBusy (const Minute& minute) { return minute.lots >= 40; }
 uint32_t roundToLots (double count) { return static_cast<uint32_t> (std::min (count + 0.5, 4e9)); }
 uint32_t nextHigherLots (double count) { return static_cast<uint32_t> (std::min (count + 1, 4e9)); }
 
-// How much is usually traded in a minute, compared with others: most after the opening and the lunch break, and before the close.
+// How much is usually traded in a minute of the day, compared with other minutes. Most is traded just after the opening
+// and after the lunch break, and just before the close.
 constexpr double usualWeight (int minute)
 {
+    // The first and the last minute are auctions: many orders are collected, and then all carried out at one price.
     if (isAuction (minute))
         return minute == openingAuction ? 3.5 : 4;
+
+    // Before the auction at the close, orders are only collected.
     if (isPauseBeforeClosing (minute))
         return 0;
+
+    // The additional trade fades away after the opening and the break, and grows towards the close.
     const double afterOpening = 3.2 * exponential (-minute / 14.0), beforeClose = 0.9 * exponential ((minute - closingAuction) / 12.0);
     const double afterLunch = minute < firstOfAfternoon ? 0 : 0.8 * exponential ((firstOfAfternoon - minute) / 8.0);
     return 1 + afterOpening + beforeClose + afterLunch;
@@ -82,13 +88,19 @@ struct FirstHour
     const double wayDown = dayReachesLimit ? wayUp : partOfWayDown * (bar.open - bar.low);
     int upTo255 (int firstBit) const { return static_cast<int> (seed >> firstBit & 0xff); }
 
-    // A wave that rises from 0 to 1, falls to -1 and comes back to 0.
+    // Some simulated days show users large moves: in the first hour, the price goes far to one side, then far to the
+    // other, and back. This is how far it has gone by a minute, as a wave between 1 and -1.
     double waveAt (double minute) const
     {
+        // Up from 0 to 1.
         if (minute < minuteOfTop)
             return minute / minuteOfTop;
+
+        // Down from 1 to -1.
         if (minute < minuteOfBottom)
             return 1 - 2 * (minute - minuteOfTop) / (minuteOfBottom - minuteOfTop);
+
+        // Up from -1 to 0, where it stays.
         if (minute < minuteOfEnd)
             return -(minuteOfEnd - minute) / (minuteOfEnd - minuteOfBottom);
         return 0;
@@ -231,7 +243,8 @@ static void visitPrice (int target, Range firstMinutes, uint64_t random, DayPlan
 static void visitHigh (const DayBar& bar, Range firstMinutes, uint64_t seed, DayPlan& plan) { visitPrice (bar.high, firstMinutes, seed >> 8, plan); }
 static void visitLow (const DayBar& bar, Range firstMinutes, uint64_t seed, DayPlan& plan) { visitPrice (bar.low, firstMinutes, seed >> 16, plan); }
 
-// Lets the price of a simulated day go to its highest and its lowest price, unless it has already come near them.
+// The highest and the lowest price of a simulated day are fixed before its minutes are planned. If the plan doesn't
+// come near one of them, this lets the price go there and back, at a random time of the day.
 static void addMissingHighAndLow (const DayBar& bar, uint64_t seed, DayPlan& plan)
 {
     if (plan.highest < nearHigh (bar))
@@ -356,16 +369,26 @@ static void makeLivelyPrices (const DayBar& bar, uint64_t seed, DayPlan& plan)
         addHighAndLowAfterFirstHour (bar, seed, firstHour, plan);
 }
 
-// Makes up the price of each minute of a simulated day, from its open to its close.
+// Makes up the price of each minute of a simulated day. The first, highest, lowest and last price of the day are given
+// by `bar`.
 static DayPlan planDay (const DayBar& bar, uint64_t seed, const IntradayShape& market, DayPath::Kind kind)
 {
+    // Makes up random movements, which go a little with the whole market, and fits them into the day's range of prices.
     auto plan = makeRandomMovements (seed, market);
     fitMovements (bar, plan.movements);
+
+    // The plan is a straight line from the first to the last price, to which the movements are added. On a lively day,
+    // the price also moves far in the first hour, to show this to users.
     if (kind == DayPath::Kind::lively)
         makeLivelyPrices (bar, seed, plan);
     else
         makeUsualPrices (bar, seed, plan);
+
+    // So far, the plan may not quite reach the highest and the lowest price, or may go beyond them.
     stretchToHighAndLow (bar, plan);
+
+    // The exchange only lets a price move by some percent in a day. A share that closes at this limit mostly stands
+    // there for a large part of the day.
     if (movesToLimit (bar, kind))
         stayAtLimit (bar, seed, plan);
     return plan;
@@ -425,15 +448,21 @@ static void meetAveragePrice (const DayBar& bar, const DayPlan& plan, MinuteValu
     }
 }
 
-// Lets more of a share be traded in busy minutes, less while it stands at its price limit, and more when its price moves.
+// Makes up how much of a simulated share is traded in each minute of a day. `volumes` begins with what is usual at that
+// time of day, and is adapted to what the price does. Only the proportions count.
 static void adaptToPrices (const DayBar& bar, const DayPlan& plan, MinuteValues& volumes)
 {
     const double priceRange = std::max (1, bar.high - bar.low);
     for (size_t m = 0; m < tradingMinutesPerDay; ++m)
     {
+        // By chance, some minutes are busier than others: their activity is a random number from 0 to 1.
         volumes[m] *= 0.3 + 1.6 * plan.activity[m] * plan.activity[m];
+
+        // At the limit that the exchange sets for the price of a day, there are few buyers or few sellers.
         if (plan.isAtLimit (m))
             volumes[m] *= 0.25;
+
+        // The further the price moves within the minute, the more is traded.
         if (m > 0)
             volumes[m] *= 0.6 + 12 * std::abs (plan.prices[m] - plan.prices[m - 1]) / priceRange;
     }
@@ -457,19 +486,25 @@ static MinuteValues makeVolumeWeights (const DayBar& bar, DayPath::Kind kind, co
     return volumes;
 }
 
-// Rounds a part of a day's lots down to whole lots, but at least to one. If the day has several, one always stays for the closing auction.
+// How many of a day's lots (of mostly 100 shares) have been traded when `partOfDay` of its trade is over. The auctions
+// at the opening and at the close make the day's first and last price, so each of them always gets at least one lot.
 static int64_t lotsUntil (double partOfDay, int64_t lotsOfDay)
 {
+    // A single lot is traded at the opening.
     if (lotsOfDay < 2)
         return lotsOfDay;
-    return std::clamp<int64_t> (static_cast<int64_t> (static_cast<double> (lotsOfDay) * partOfDay), 1, lotsOfDay - 1);
+    const auto roundedDown = static_cast<int64_t> (static_cast<double> (lotsOfDay) * partOfDay);
+    return std::clamp<int64_t> (roundedDown, 1, lotsOfDay - 1);
 }
 
-// Divides a day's lots among its minutes, in proportion to their volumes. The closing auction gets the rest.
+// Divides the lots (of mostly 100 shares) that are traded on a simulated day among its minutes, in proportion to their
+// `volumes`.
 static Minutes divideLots (int64_t lotsOfDay, const MinuteValues& volumes)
 {
     const double volumeOfDay = std::accumulate (volumes.begin(), volumes.end(), 0.0);
     Minutes minutes;
+
+    // Only the sums since the opening are rounded to whole lots. If each minute were rounded, the errors would add up.
     double volumeSoFar = 0;
     int64_t lotsBefore = 0;
     for (size_t m = 0; m < closingAuction; ++m)
@@ -479,15 +514,19 @@ static Minutes divideLots (int64_t lotsOfDay, const MinuteValues& volumes)
         minutes[m].lots = static_cast<uint32_t> (lotsSoFar - lotsBefore);
         lotsBefore = lotsSoFar;
     }
+
+    // The last minute, which is the auction at the close, gets the rest.
     minutes[closingAuction].lots = static_cast<uint32_t> (lotsOfDay - lotsBefore);
     return minutes;
 }
 
-// Makes up the last price of each minute of a simulated day.
+// Makes up the last price of each minute of a simulated day, whose first and last price are known.
 void DayPath::makeUpPrices (const DayBar& bar, uint64_t seed, const IntradayShape& market, Kind kind, std::array<int, tradingMinutesPerDay>& prices)
 {
     const auto plan = planDay (bar, seed, market, kind);
     prices.front() = bar.open;
+
+    // Prices are whole numbers of small steps, such as 0.01 yuan. Those of the plan have fractions, and are rounded.
     for (size_t m = 1; m < lastMinute; ++m)
         prices[m] = static_cast<int> (plan.prices[m] + 0.5);
     prices.back() = bar.close;
@@ -564,14 +603,17 @@ static void placePrices (const DayBar& bar, const DayPlan& plan, uint64_t seed, 
     reachExtremes (bar, withoutAuctions (minutes));
 }
 
-// Divides an index's turnover of a simulated day among its minutes, in proportion to their volume.
+// Divides the money that was paid for the shares of an index on a simulated day among the minutes of the day. If a
+// tenth of the shares was traded in a minute, it gets a tenth of the money. Shares are counted in lots.
 static void placeAmountsByVolume (const DayBar& bar, Minutes& minutes)
 {
+    // Only the sums since the opening are rounded. If each minute were rounded, the errors would add up.
     int64_t lotsSoFar = 0, amountBefore = 0;
     for (auto& minute : minutes)
     {
         lotsSoFar += minute.lots;
-        const auto amountSoFar = static_cast<int64_t> (static_cast<double> (bar.amount) * ratio (lotsSoFar, bar.lots));
+        const double partOfDay = ratio (lotsSoFar, bar.lots);
+        const auto amountSoFar = static_cast<int64_t> (static_cast<double> (bar.amount) * partOfDay);
         minute.amount = amountSoFar - amountBefore;
         amountBefore = amountSoFar;
     }
@@ -706,22 +748,32 @@ DayPath::DayPath (const DayBar& bar, uint64_t seedOfDay, const IntradayShape& ma
         amountLeftOver = placeAmountsByPrice (bar, minutes);
 }
 
-// Estimates the highest and lowest price of a minute, so that its first, last and average price lie between them.
+// A price file tells only the last price of each minute, and how much was traded. This estimates the highest and the
+// lowest price of a minute: its first, last and average price must lie between them.
 static void estimateRange (int firstPrice, Minute& minute)
 {
     setOnlyPrice (minute.last, minute);
     includePrice (firstPrice, minute);
+
+    // Without trade, there is no average.
     if (minute.lots == 0)
         return;
+
+    // Prices are whole numbers of small steps. The average mostly lies between two of them, and both are included.
     includePrice (averageRoundedDown (minute), minute);
     includePrice (averageRoundedUp (minute), minute);
 }
 
-// Adds a row of a price file to the minute in which it was traded.
+// Users can replace simulated prices by those of a file. This adds a row of the file to the minute in which it was
+// traded. If a minute has several rows, its last price is that of the latest one.
 static void addRow (const FixedBar& row, const Units& units, Minute& minute)
 {
     minute.last = units.yuanToSteps (row.close);
+
+    // Shares are otherwise counted in lots of 100. On a day from a file, a lot is a single share.
     minute.lots += roundToLots (row.volume);
+
+    // The row has yuan, and the minute counts price steps, such as 0.01 yuan. The 0.5 is for rounding.
     minute.amount += static_cast<int64_t> (row.amount * units.stepsPerYuan + 0.5);
 }
 

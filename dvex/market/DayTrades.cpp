@@ -11,7 +11,8 @@ namespace market
 {
 constexpr int openingAuction = 0, minuteAfterAuction = 1, minutesBeforeNoon = 120, secondsPerSlot = 3;
 
-// When a minute of the trading day ends.
+// When a minute of the trading day ends. All times are in seconds. The auction at the opening is minute 0, and after
+// minute 120 comes the lunch break.
 int64_t endOfMinute (int64_t midnight, int minute)
 {
     if (minute <= minutesBeforeNoon)
@@ -19,20 +20,27 @@ int64_t endOfMinute (int64_t midnight, int minute)
     return midnight + clock_times::afternoonStart + 60 * (minute - minutesBeforeNoon);
 }
 
-// When a three-second slot of a minute ends. The slots are numbered from 1 to 20.
+// At the simulated exchange, a share is traded once in three seconds at most. So each minute has 20 slots, which are
+// numbered from 1. This is when a slot ends.
 int64_t slotTime (int64_t midnight, int minute, int slot)
 {
+    // The day begins with an auction, which carries out all orders at its end.
     if (minute == openingAuction)
         return midnight + clock_times::auctionEnd;
-    return endOfMinute (midnight, minute) - secondsPerSlot * (slotsPerMinute - slot);
+    const int laterSlots = slotsPerMinute - slot;
+    return endOfMinute (midnight, minute) - secondsPerSlot * laterSlots;
 }
 
-// For how many seconds of a day the exchange has been open by a time, without its lunch break.
+// For how many seconds the exchange has been open by a time of day, which is given in seconds since midnight. The lunch
+// break doesn't count.
 static int secondsOpenBy (int timeOfDay)
 {
     if (timeOfDay < clock_times::morningEnd)
         return std::max (0, timeOfDay - clock_times::open);
-    return 60 * minutesBeforeNoon + std::max (0, timeOfDay - clock_times::afternoonStart);
+
+    // During the break, the seconds of the afternoon are still 0.
+    const int secondsOfMorning = 60 * minutesBeforeNoon;
+    return secondsOfMorning + std::max (0, timeOfDay - clock_times::afternoonStart);
 }
 
 // Tells how far a trading day has come at a time: which minute is running, and how many of its 20 slots of three
@@ -108,7 +116,8 @@ static int nextPrice (int price, int target, int tradesToGo, uint64_t random)
     return goesBack ? levelBeside (price, -directionToTarget) : price;
 }
 
-// The trades of a minute, if they are stored because a user took part in them. Null otherwise.
+// The trades of a simulated minute are made up whenever they are needed. Only if a user took part in them are they
+// stored. This finds the stored trades of a minute. Null: it has none.
 inline const SlotTrades* PathView::findStoredTrades (int minute) const
 {
     if (minutesWithManualTrade == nullptr || ! minutesWithManualTrade->contains (minute))
@@ -151,13 +160,16 @@ int PathView::countSlotsWithTrade (int minute) const
     return summary.lots > 0 ? 1 : 0;
 }
 
-// Makes up the prices of the trades between two others, whose prices are known.
+// The trades of a simulated minute are numbered. The prices of number `first` and `last` are known. This makes up those
+// between them, so that the price wanders from one to the other.
 static void fillPricesBetween (size_t first, size_t last, const Minute& minute, QuickRandom& random, SlotPrices& prices)
 {
     for (size_t trade = first; trade + 1 < last; ++trade)
     {
         const auto tradesToGo = static_cast<int> (last - trade);
         const int price = nextPrice (prices[trade], prices[last], tradesToGo, random());
+
+        // A random step may lead beyond the lowest or the highest price that the minute has.
         prices[trade + 1] = std::clamp (price, minute.low, minute.high);
     }
 }
@@ -392,17 +404,25 @@ static void changePricesToMeetTurnover (const Minute& minute, int firstPrice, Sl
         useHighestOrLowestOfMinute (minute, trades);
 }
 
-// Makes up the trades of a minute, at most one in each slot of three seconds.
+// Makes up the trades of a share in a simulated minute. The minute has 20 slots of three seconds, and there is at most
+// one trade in each of them.
 static void makeTrades (const PathView& day, int minuteNumber, SlotTrades& trades)
 {
     const auto& minute = day[minuteNumber];
     SlotPrices prices;
     day.fillPrices (minuteNumber, prices);
+
+    // Price 0 stands for a slot without trade. Each trade begins with a single lot, which is mostly 100 shares.
     for (size_t i = 0; i < slotsPerMinute; ++i)
         if (prices[i] != 0)
             trades[i] = { .lastPrice = prices[i], .lots = 1 };
+
+    // The other lots of the minute are divided at random, so that most trades are small and a few are very large.
     const auto otherLots = minute.lots - std::ranges::count_if (trades, &SlotTrade::hasTrade);
     addLots (otherLots, weightsOfTrades (prices, day.seedOfTrades, minuteNumber), trades);
+
+    // It is known how much money was paid in this minute: its turnover. Some lots get other prices, so that the trades
+    // add up to it.
     changePricesToMeetTurnover (minute, day.firstPriceOf (minuteNumber), trades);
 }
 

@@ -211,13 +211,19 @@ void setPriceAndShareCount (Share& share, double relativeSize, const Industry& i
 int chooseYear (int first, Random& random) { return random.below (100) < 45 ? first : first + random.below (2024 - first); }
 int64_t openingOf (Board board) { return board == Board::star ? timeOfDate (2019, 7, 22) : 0; }
 
-// Makes up the number of the trading day on which a share was listed. It is 0 for all days before 2011.
+// Makes up the day on which a share was first traded at the exchange. Trading days are numbered from 0, the first one
+// in 2010. `range` is the range of codes to which the share's code belongs.
 int chooseListedDay (const CodeRange& range, Random& random)
 {
+    // Day 0 also stands for all days before it, and for the whole year 2010.
     const int year = chooseYear (range.firstYear, random);
     if (year < 2011)
         return 0;
-    const int firstDay = firstTradingDayFrom (std::max (timeOfDate (year, 1, 1), openingOf (range.board)));
+
+    // Picks one of a hundred trading days from the beginning of that year on or, if that was later, from when the
+    // share's part of the exchange (its board) was opened.
+    const auto earliestTime = std::max (timeOfDate (year, 1, 1), openingOf (range.board));
+    const int firstDay = firstTradingDayFrom (earliestTime);
     return firstDay + random.below (100);
 }
 
@@ -503,18 +509,26 @@ static int weightOf (const Theme& theme, unsigned business)
     return theme.businesses == everyBusiness ? theme.weight : 4 * theme.weight;
 }
 
-// Makes up which themes a company belongs to, such as artificial intelligence. There is at least one.
+// Makes up which themes a company belongs to, such as artificial intelligence. There is at least one. Themes are known
+// by their rows in themeTable().
 static std::set<int> chooseThemes (const Share& share, const std::vector<int>& fittingThemes)
 {
     static const int marginTrading = rowOf (themeTable(), "融资融券"), specialisedCompanies = rowOf (themeTable(), "专精特新");
+
+    // Draws one to six times. The same theme may be drawn again, but counts only once.
     Random random (randomBits (share.key, forThemes));
     std::set<int> themes;
     for (int draws = 1 + random.below (6); draws > 0; --draws)
         themes.insert (pickOne (fittingThemes, random));
+
+    // Margin trading means that a share can be bought with borrowed money. This theme isn't left to chance, because it
+    // is already known of which shares this is true.
     if (share.isOnMarginList)
         themes.insert (marginTrading);
     else
         themes.erase (marginTrading);
+
+    // Perhaps no other theme was drawn.
     if (themes.empty())
         themes.insert (specialisedCompanies);
     return themes;
@@ -529,26 +543,35 @@ void Directory::addShare (Share share, const v1::ObjInfo& info)
     shareCodes.push_back (info.code);
 }
 
-// Adds a share, an index or a sector, so that it can be found by its code.
+// Adds a share, an index or a sector, so that it can be found by its code, such as "SH600000".
 Directory::Entry& Directory::addSecurity (const v1::ObjInfo& info)
 {
     auto& entry = entries[info.code];
+
+    // The list has room for all securities from the beginning, so this pointer stays valid when more are added.
     entry.info = &securityList.emplace_back (info);
+
+    // Users also search by initials: the first letters of how the characters of a Chinese name are read.
     entry.initials = initialsOfText (info.name);
     return entry;
 }
 
 static bool hasOrdinaryPrices (const Share& share) { return ! share.hasStagedDays(); }
 
-// Adds an index, a sector or a list with its shares. Statistics count only those with ordinary prices.
+// Adds a group of shares: an index, a sector or a list. `shares` has the numbers of its shares.
 void Directory::addBlock (v1::stBlock record, std::vector<int> shares)
 {
     auto& block = blocks.emplace_back();
     block.record = std::move (record);
+
+    // Some shares always show users a rare event, such as a suspension of trade, around the day on which the program
+    // starts. Statistics leave them out. Otherwise, the past of an index would change with the day of the start.
     for (const int number : shares)
         if (hasOrdinaryPrices (shareList[static_cast<size_t> (number)]))
             block.sharesForStatistics.push_back (number);
     block.shares = std::move (shares);
+
+    // Lets the group be found by its id. Its own number is its place in `blocks`.
     entries[runtime::upperCase (block.record.id)].block = blockCount() - 1;
 }
 
@@ -696,13 +719,16 @@ static std::vector<int> allOfMarket (const Index& index, const std::vector<Share
     return numbersOf (shares, [&] (const Share& share) { return index.isOfMarket (share) && hasOrdinaryPrices (share); });
 }
 
-// Adds all stock indices with the shares that belong to them.
+// Adds all stock indices. An index shows how the prices of some shares move together: those of a whole market, or of
+// the largest companies in it.
 void Directory::addIndices()
 {
     const auto largestFirst = sortedBySize (shareList);
     for (const auto& index : indices)
     {
         auto shares = index.countsWholeMarket() ? allOfMarket (index, shareList) : largestOfMarket (index, largestFirst);
+
+        // Users can look at an index like at a single share, and also at the group of its shares, called a block.
         addSecurity (infoOf (index.code, index.name, securityTypes::index, searchKinds::index));
         indexCodes.emplace_back (index.code);
         addBlock ({ .id = index.code, .name = index.name, .code = index.code }, std::move (shares));
@@ -757,7 +783,8 @@ void Directory::addListsOfSectorsAndIndices()
     addCodes ("qz_1_sec_7", "深证指数", shenzhenIndices);
 }
 
-// What is listed under a code, in capital or small letters; an empty entry if there is nothing.
+// Finds what has a code or an id, such as "SH600000": a share, an index or another group of shares. Small letters count
+// like capital ones. If there is nothing, the entry is empty.
 const Directory::Entry& Directory::entryOf (std::string_view code) const
 {
     static const Entry nothing;
@@ -770,20 +797,24 @@ const Share* Directory::findShare (std::string_view code) const { return entryOf
 std::string_view Directory::initialsOf (std::string_view code) const { return entryOf (code).initials; }
 int Directory::findBlock (std::string_view idOrCode) const { return entryOf (idOrCode).block; }
 
-// An index, a sector or a list. The codes of its members are written when it is asked for the first time.
+// A block is a group of shares: an index, a sector or a list. This returns what the program knows of it, with the codes
+// of its shares.
 const v1::stBlock& Directory::block (int number) const
 {
     auto& block = blocks[static_cast<size_t> (number)];
+
+    // The codes are only written when the block is asked for the first time. Several threads may do that at once.
     std::call_once (block.areMembersWritten, [&]
     {
         block.record.members.reserve (block.shares.size());
-        for (const int share : block.shares)
-            block.record.members.push_back (shareList[static_cast<size_t> (share)].info->code);
+        for (const int shareNumber : block.shares)
+            block.record.members.push_back (shareList[static_cast<size_t> (shareNumber)].info->code);
     });
     return block.record;
 }
 
-// The codes of all securities of the same kind: shares, indices, industries, regions or themes.
+// The list in which a share, an index or a sector stands, so that users can go on to the next one. It has the codes of
+// all of the same kind.
 const std::vector<std::string>& Directory::codesOfSameKind (std::string_view code) const
 {
     static const std::vector<std::string> none;
@@ -792,6 +823,8 @@ const std::vector<std::string>& Directory::codesOfSameKind (std::string_view cod
         return none;
     if (info->type == securityTypes::index)
         return indexCodes;
+
+    // There are three kinds of sectors: industries, regions and themes. Each has a list of its own.
     if (info->type == securityTypes::sector)
         return sectorCodes.at (block (findBlock (code)).kind);
     return shareCodes;

@@ -229,20 +229,23 @@ int64_t Exchange::currentDay (const std::string& code) const
     return latestTradingDay;
 }
 
-// Sets the clock to half a minute before the first auction of the next trading day.
+// The simulated exchange has a clock of its own. This sets it to half a minute before the auction with which the next
+// trading day begins.
 void Exchange::moveClockToNextDay()
 {
     const auto nextDay = inside->clock.present().day + 1;
+
+    // The exchange only knows its trading days for some years ahead.
     if (nextDay < std::ssize (allTradingDays()))
         moveClock (midnightOf (nextDay) + clock_times::auctionStart - 30);
 }
 
-// All trading days from ten years ago to the end of this year.
+// All days on which the exchange is open, from ten years ago to the end of this year. Each is given by its midnight.
 std::vector<int64_t> Exchange::tradingDays() const
 {
     const auto& days = allTradingDays();
-    const auto tenYearsAgo = monthsBefore (currentDay(), 120), nextYear = timeOfDate (yearOf (now()) + 1, 1, 1);
-    return { std::ranges::lower_bound (days, tenYearsAgo), std::ranges::lower_bound (days, nextYear) };
+    const auto tenYearsAgo = monthsBefore (currentDay(), 120), startOfNextYear = timeOfDate (yearOf (now()) + 1, 1, 1);
+    return { std::ranges::lower_bound (days, tenYearsAgo), std::ranges::lower_bound (days, startOfNextYear) };
 }
 
 // Whether shares can be traded at a time. The auctions count, too: before the opening and at the close, orders are
@@ -299,7 +302,8 @@ Snapshot Exchange::snapshot (const std::string& code) const
     return info == nullptr ? Snapshot() : inside->quotes.snapshot (*info, inside->clock.present());
 }
 
-// One figure of each security in a list, such as its price.
+// Finds one figure of each share, index or sector in a list, such as its price. `fieldId` says which figure. Where it
+// isn't known, the result is `dvex::unknown`.
 std::vector<double> Exchange::fieldValues (std::span<const std::string> codes, int fieldId) const
 {
     const auto present = inside->clock.present();
@@ -309,6 +313,9 @@ std::vector<double> Exchange::fieldValues (std::span<const std::string> codes, i
         if (const auto* info = find (codes[i]))
             values[i] = inside->quotes.value (*info, present, fieldId);
     };
+
+    // The first long list of a day takes long, as the day of each share has to be simulated. So several threads share
+    // the work. Later lists use what has been found.
     if (inside->takesLong (codes.size(), present.day))
         parallelFor (codes.size(), findValue);
     else
@@ -373,12 +380,15 @@ std::vector<v1::HisQuote> Exchange::dayBars (const std::string& code, size_t cou
     return bars (code, dayPeriod, count, before, adjustment, nullptr, barsWithHighAndLow);
 }
 
-// The minutes of a day, which is today if `day` is 0. Days without trade, such as Sundays, have none.
+// What a share, an index or a sector did in each minute of a day, for its chart. `day` is any time of that day, or 0
+// for the latest trading day.
 MinuteDay Exchange::minutes (const std::string& code, int64_t day) const
 {
     const auto* info = find (code);
     const auto present = inside->clock.present();
     const auto midnight = day == 0 ? present.midnight : beijingMidnight (day);
+
+    // Days without trade, such as Sundays, have no minutes.
     if (info == nullptr || ! isTradingDay (midnight))
         return {};
     return inside->charts.minutes (*info, present, tradingDayNumber (midnight));
@@ -447,13 +457,17 @@ std::vector<SharePrices> Exchange::pricesAt (std::span<const std::string> codes,
     });
 }
 
-// What was traded of each share on a day until a time, in yuan.
+// How much money was paid for each share on a day until a time, in yuan.
 std::vector<double> Exchange::amountsUntil (std::span<const std::string> codes, int64_t time) const
 {
+    // readShares() calls this function for each share that was traded on that day. The others get 0.
     return inside->readShares<double> (codes, time, [&] (const Share& share, const DayBar& bar, const Present& moment)
     {
+        // The exchange is simulated, so `bar` always has the amount of the whole day, even before the day is over.
         if (inside->isDayOver (share, moment))
             return bar.units.amountToYuan (bar.amount);
+
+        // During the day, only the minutes that are over count.
         const auto minutes = inside->shares.minutesOfDay (share, bar);
         int64_t amount = 0;
         for (int minute = 0; minute < moment.progress.minute; ++minute)
@@ -526,10 +540,13 @@ double Exchange::latestDividend (const std::string& code, int64_t time) const
 
 static bool isTradedOn (int day, const DailyModel& model, const Share& share) { return model.latestTradingDay (share, day) == day; }
 
-// For how many trading days a share is suspended around a day on which it isn't traded.
+// Sometimes, trade in a share is suspended: nobody can buy or sell it for some days. This counts these trading days.
+// `day` is one of them.
 static int lengthOfSuspension (const DailyModel& model, const Share& share, int day)
 {
     const int lastDayBefore = model.latestTradingDay (share, day);
+
+    // This may look into the future: as the exchange is simulated, it is already known when trade begins again.
     int firstDayAfter = day + 1;
     while (! isTradedOn (firstDayAfter, model, share))
         ++firstDayAfter;

@@ -14,11 +14,15 @@ namespace market
 {
 namespace
 {
-// What stands between the commas of a line. Blanks behind the last field and the line end of Windows are left out.
+// Splits a line of a file at its commas: "10:31,10.2" has the fields "10:31" and "10.2".
 std::vector<std::string_view> fieldsOf (std::string_view line)
 {
     std::vector<std::string_view> fields;
+
+    // Removes blanks at the end, and the "\r" with which each line of a Windows file ends.
     line = line.substr (0, line.find_last_not_of ("\r ") + 1);
+
+    // Takes one field after the other off the line. The last one has no comma behind it.
     while (true)
     {
         const auto comma = line.find (',');
@@ -68,12 +72,16 @@ bool readDay (std::string_view line, FixedBar& bar)
     return bar.low > 0 && bar.low <= lower && higher <= bar.high && bar.high < impossiblePrice;
 }
 
-// Reads a line such as "10:31,10.2,1300,13260": close, volume and amount of a minute. Returns false if it can't be read.
+// Reads a line of a price file, such as "10:31,10.2,1300,13260": a minute, its last price, how many shares were traded
+// in it, and for how many yuan. Returns false if the line can't be read, or if the price is impossible.
 bool readMinute (int64_t day, std::string_view line, FixedBar& bar)
 {
     const auto fields = fieldsOf (line);
     bar.time = parseTime (dateText (day) + " " + std::string (fields[0]) + ":00");
-    return bar.time != 0 && readNumbers (fields, { &bar.close, &bar.volume, &bar.amount }) && bar.close > 0 && bar.close < impossiblePrice;
+
+    // A time that can't be read is 0.
+    const bool isReadable = bar.time != 0 && readNumbers (fields, { &bar.close, &bar.volume, &bar.amount });
+    return isReadable && bar.close > 0 && bar.close < impossiblePrice;
 }
 
 struct File
@@ -89,18 +97,24 @@ struct File
 constexpr std::string_view byteOrderMark = "\xef\xbb\xbf";
 bool startsWithDigit (std::string_view text) { return text.find_first_of ("0123456789") == 0; }
 
-// Reads all lines of a file with prices. Returns false if the file can't be read.
+// Reads a file with prices: each line has those of a day or of a minute, which become a bar. The numbers of lines that
+// can't be used are kept for the log. Returns false if the file itself can't be read.
 bool readLines (const std::filesystem::path& path, File& file)
 {
     std::ifstream stream (path);
     std::string line;
     for (int number = 1; std::getline (stream, line); ++number)
     {
+        // Some programs begin a text file with three invisible bytes, which say that it is UTF-8.
         if (number == 1 && line.starts_with (byteOrderMark))
             line.erase (0, byteOrderMark.size());
+
+        // Each bar must be later than the one before.
         FixedBar bar;
         const bool isReadable = file.holdsMinutes ? readMinute (file.day, line, bar) : readDay (line, bar);
         const bool isInOrder = file.bars.empty() || bar.time > file.bars.back().time;
+
+        // An empty line, or the names of the columns in the first line, are no mistake.
         const bool isHeading = number == 1 && ! startsWithDigit (line);
         if (isReadable && isInOrder)
             file.bars.push_back (bar);
@@ -122,7 +136,8 @@ std::string listOf (const std::vector<int>& numbers)
 
 File skippedFile (const std::filesystem::path& path, const char* reason) { return { .complaint = path.string() + ": " + reason + ", file skipped" }; }
 
-// Reads "sh600000.csv", which holds the days of a security, or "sh600000-20240510.csv", the minutes of one day.
+// Users can replace the simulated prices of a share or an index by those of a file. "sh600000.csv" has the days of the
+// share SH600000, and "sh600000-20240510.csv" has the minutes of a single day. This reads such a file.
 File readFile (const std::filesystem::path& path)
 {
     File file;
@@ -131,12 +146,16 @@ File readFile (const std::filesystem::path& path)
     file.code = runtime::upperCase (name.substr (0, dash));
     file.holdsMinutes = dash != std::string::npos;
     file.day = file.holdsMinutes ? parseTime (name.substr (dash + 1)) : 0;
+
+    // A file that is skipped has no bars, only a complaint for the log.
     if (file.holdsMinutes && file.day == 0)
         return skippedFile (path, "the name holds no date");
     if (! readLines (path, file))
         return skippedFile (path, "can't be read");
     if (file.bars.empty())
         return skippedFile (path, "no line can be read");
+
+    // If only some lines are wrong, the others are used.
     if (! file.unreadableLines.empty())
         file.complaint = path.string() + ": unreadable, out of order or on no trading day since 2010, skipped: line " + listOf (file.unreadableLines);
     return file;

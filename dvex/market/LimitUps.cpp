@@ -44,13 +44,16 @@ void LimitUps::beginDay (int64_t midnight)
     changeCountAtLatestUpdate.reset();                   // the new day has not been updated yet
 }
 
-// What has happened today at the upper price limits.
+// The exchange limits how far the price of a share may rise in a day. This tells which shares have reached their limit
+// today, or fallen away from it again.
 std::shared_ptr<const LimitUps::Day> LimitUps::today()
 {
     const std::lock_guard lock (mutex);
     const auto midnight = exchange.currentDay();
     if (latestDay->midnight != midnight)
         beginDay (midnight);
+
+    // This count grows whenever shares may have been traded. If it is still the same, there is nothing new.
     const auto changes = exchange.changeCount (indexOfAllShares);
     if (changeCountAtLatestUpdate != changes)
         updateLatestDay();

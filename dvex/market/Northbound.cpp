@@ -102,11 +102,14 @@ int scoreNetOfDay (double net, double amountOfDay) { return scoreOf (20 * (net /
 int scoreVolume (double ratio, bool isRising) { return scoreOf ((ratio - 1) * (isRising ? 2 : -2), 25); }
 int scoreChange (double change) { return scoreOf (change / 0.018, 100); }                   // the best score from 1.8% on
 
-// The volume of the latest day, compared with the average of the five days before.
+// How much was traded on the latest day, compared with the average of the five days before: 2 is twice as much. `days`
+// has at least these six days, and ends with the latest one.
 double volumeRatioOf (std::span<const v1::HisQuote> days)
 {
     const auto fiveDaysBefore = days.last (6).first (5);
     const double averageVolume = sumOf (fiveDaysBefore, [] (const auto& day) { return static_cast<double> (day.volume) / 5; });
+
+    // Without any trade on these days, the average is 0, by which nothing can be divided.
     return static_cast<double> (days.back().volume) / std::max (1.0, averageVolume);
 }
 
@@ -203,10 +206,13 @@ std::vector<NorthboundMinute> northboundMinutes (const Exchange& exchange, uint6
     return makeUpForeignTrade (minutes, seedOfDay);
 }
 
-// What speaks for holding shares now, and what against it. The scores are found anew every five minutes.
+// The program advises users how much of their money to hold in shares. The scores behind this advice say what speaks
+// for shares now, and what against them.
 PositionScores PositionAdvice::scores() const
 {
     std::lock_guard lock (mutex);
+
+    // They are found anew every five minutes, and kept until then.
     const auto timeOfScores = startOfFiveMinutes (exchange.now());
     if (latestTime != timeOfScores)
     {

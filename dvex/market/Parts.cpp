@@ -24,10 +24,14 @@ struct Job
 class Workers
 {
 public:
+    // Starts the threads that wait for jobs. This object is never deleted, so they can run until the program ends.
     Workers()
     {
+        // As many as the processor can run at once, but at least one for each part of a usual job.
         const auto threadsAtOnce = std::max<size_t> (numParallelParts, std::thread::hardware_concurrency());
-        const auto ownThreads = threadsAtOnce - 1;       // besides the thread of whoever brings a job
+
+        // One of them is the thread of whoever brings a job: he works on it, too.
+        const auto ownThreads = threadsAtOnce - 1;
         for (size_t i = 0; i < ownThreads; ++i)
             std::thread ([this] { workForever(); }).detach();
     }
@@ -48,23 +52,30 @@ public:
     }
 
 private:
-    // Lets a thread work as long as the program runs. The latest job comes first, as an earlier one may be waiting for it.
+    // Several threads run this as long as the program does. They wait for jobs, whose parts they can work on at once.
     void workForever()
     {
         std::unique_lock lock (mutex);
         while (true)
         {
             jobCame.wait (lock, [this] { return ! jobsWithPartsLeft.empty(); });
+
+            // The latest job comes first, as an earlier one may be waiting for it: a job can bring another one. While
+            // the part runs, the lock is released.
             runNextPart (*jobsWithPartsLeft.back(), lock);
         }
     }
 
-    // Runs the next part of a job. Meanwhile the lock is open, so that other threads can run other parts.
+    // Runs the next part of a job. Several threads can work on a job at once, each on another part. `lock` is held
+    // before and afterwards, but not while the part runs.
     void runNextPart (Job& job, std::unique_lock<std::mutex>& lock)
     {
+        // Takes the part. After the last one, other threads needn't look at this job any more.
         const size_t part = job.partsBegun++;
         if (! job.arePartsLeft())
             std::erase (jobsWithPartsLeft, &job);
+
+        // Other threads can take their parts while this one runs. An exception is kept for whoever has brought the job.
         lock.unlock();
         std::exception_ptr error;
         try { job.work (part); }
@@ -72,6 +83,8 @@ private:
         lock.lock();
         if (error != nullptr)
             job.error = error;
+
+        // Whoever has brought the job waits until all parts are done.
         ++job.partsDone;
         if (job.isDone())
             jobDone.notify_all();

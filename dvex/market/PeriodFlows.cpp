@@ -79,12 +79,13 @@ std::vector<PeriodFlow> PeriodFlows::ofShares (int64_t firstMidnight, int64_t la
     return smallestFirst (std::move (list));
 }
 
-// Adds up the amounts of some shares, as far as they have one.
+// Adds up the amounts of money of some shares, which are given by their numbers. A share that wasn't traded has no
+// amount. If none of them has one, there is no sum, either.
 static std::optional<int64_t> sumOf (const std::vector<int>& shares, const std::vector<std::optional<int64_t>>& amounts)
 {
     std::optional<int64_t> sum;
-    for (const int share : shares)
-        add (sum, amounts[static_cast<size_t> (share)]);
+    for (const int shareNumber : shares)
+        add (sum, amounts[static_cast<size_t> (shareNumber)]);
     return sum;
 }
 

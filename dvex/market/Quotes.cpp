@@ -173,13 +173,16 @@ int64_t estimateTradeCount (const DayBar& bar, const ShareSnapshot& today)
 void addToTotals (int64_t lots, int slotsWithTrade, ShareSnapshot& totals) { totals.lots += lots; totals.slotsWithTrade += slotsWithTrade; }
 int countMinutesBegun (Progress progress) { return std::min (progress.minute + 1, tradingMinutesPerDay); }
 
-// The trades of a minute, as far as it has come: one for each three seconds.
-SlotTrades tradesSoFar (const DayPath& day, int minute, Progress progress)
+// The trades of a share in a minute, up to now. There is an entry for each three seconds, which is empty if nothing was
+// traded in them.
+SlotTrades tradesSoFar (const DayPath& day, int minute, Progress now)
 {
     SlotTrades trades;
     day.fillTrades (minute, trades);
-    if (minute == progress.minute)
-        std::fill (trades.begin() + progress.threeSecondSlots, trades.end(), SlotTrade());
+
+    // The exchange is simulated, so the whole minute is known in advance. Trades that are still to come are removed.
+    if (minute == now.minute)
+        std::fill (trades.begin() + now.threeSecondSlots, trades.end(), SlotTrade());
     return trades;
 }
 
@@ -470,13 +473,16 @@ static std::array<int, 5> listPrices (int bestPrice, Direction direction, const 
     return prices;
 }
 
-// Fills in by how much the orders of buyers exceed those of sellers: in shares, and in percent of all orders.
+// Fills in whether investors want to buy more of a share than they want to sell, or less: the difference in shares, and
+// in percent of all orders. It is below 0 if they want to sell more.
 static void fillOrderDifference (v1::FiveOrder& orders)
 {
+    // Bids are orders to buy, and asks are orders to sell.
     const double bids = std::accumulate (std::begin (orders.bidVolume), std::end (orders.bidVolume), 0.0);
     const double asks = std::accumulate (std::begin (orders.askVolume), std::end (orders.askVolume), 0.0);
+    const double allOrders = bids + asks;
     orders.orderDifference = bids - asks;
-    orders.orderRatio = bids + asks > 0 ? 100 * (bids - asks) / (bids + asks) : 0;
+    orders.orderRatio = allOrders > 0 ? 100 * (bids - asks) / allOrders : 0;
 }
 
 struct BestPrices { int bid, ask; };
@@ -637,10 +643,14 @@ Snapshot Quotes::snapshot (const v1::ObjInfo& info, const Present& present, bool
     return result;
 }
 
-// One figure of a share, an index or a sector; NaN: it isn't known.
+// One figure of a share, an index or a sector, such as its price. `fieldId` says which. If it isn't known, the result
+// is `dvex::unknown`.
 double Quotes::value (const v1::ObjInfo& info, const Present& present, int fieldId) const
 {
+    // Finds only what this figure needs, as the others may take long.
     const auto figures = findFigures (info, present, figuresNeededFor (fieldId));
+
+    // Before the first trade of the day, only a few figures are known, such as yesterday's last price.
     const bool hasTrade = figures.quote.last > 0;
     if (! hasTrade && ! isKnownWithoutTrade (fieldId))
         return dvex::unknown;

@@ -72,9 +72,11 @@ private:
 constexpr int64_t roundToInteger (double x) { return static_cast<int64_t> (x + (x < 0 ? -0.5 : 0.5)); }
 constexpr double  powerOf2 (int64_t exponent) { return std::bit_cast<double> (static_cast<uint64_t> (exponent + 1023) << 52); }
 
-// e to the power of a number near 0, by the power series 1 + x + x^2 / 2! + x^3 / 3! and so on, until x^7 / 7!.
+// e to the power of a number near 0, by the power series 1 + x + x^2 / 2! + x^3 / 3! and so on, until x^7 / 7!. The
+// program doesn't use std::exp, as its result may differ a little from machine to machine. Simulated prices must not.
 constexpr double exponentialNearZero (double x)
 {
+    // Common factors are taken out of the brackets, which saves multiplications.
     const double x2 = x * x, x4 = x2 * x2;
     const double terms2And3 = x2 * (1.0 / 2 + x * (1.0 / 6));
     const double terms4To7 = x4 * ((1.0 / 24 + x * (1.0 / 120)) + x2 * (1.0 / 720 + x * (1.0 / 5040)));

@@ -4,11 +4,13 @@
 
 namespace market
 {
-// Whether the facts have all flags that a condition names, and none of those with a "!" before their names.
+// The program writes articles from sentences, each with a condition. The condition "company !limitUp" is met if the
+// facts of the article have the flag "company", but not the flag "limitUp".
 bool Facts::meet (Condition condition) const
 {
     for (auto rest = condition.text; ! rest.empty();)
     {
+        // This also removes the flag from `rest`.
         const auto flag = takeFirstFlag (rest);
         if (flags.contains (flag.name) != flag.isWanted)
             return false;
@@ -36,7 +38,8 @@ std::string Facts::fillIn (Wording wording) const
     return result.append (rest);
 }
 
-// The first sentence that fits the facts; empty if none does.
+// The program writes articles from sentences, each with a condition. This finds the first one that fits the facts of
+// the article, and fills them in. If there is none, the result is empty.
 std::string firstSentenceThatFits (std::span<const Sentence> sentences, const Facts& facts)
 {
     for (const auto& sentence : sentences)
@@ -48,14 +51,18 @@ std::string firstSentenceThatFits (std::span<const Sentence> sentences, const Fa
 static int paragraphOf (int place) { return place / 10; }
 struct PlaceInArticle { int number, paragraph; std::vector<std::string> possibleTexts; };
 
-// Lists the places in an article, each with the sentences that may stand there: those that fit the facts.
+// The program writes articles from sentences. An article has numbered places, and several sentences are written for
+// each, of which one will be chosen. This lists the places, each with the sentences that fit the facts of the article.
 static std::vector<PlaceInArticle> listPlaces (std::span<const Sentence> sentences, const Facts& facts)
 {
     std::vector<PlaceInArticle> places;
     for (const auto& sentence : sentences)
     {
+        // The sentences of a place follow each other, so another number begins a new place.
         if (places.empty() || places.back().number != sentence.place)
             places.push_back ({ .number = sentence.place, .paragraph = paragraphOf (sentence.place), .possibleTexts = {} });
+
+        // The text is empty if the sentence doesn't fit.
         if (auto text = facts.textOf (sentence); ! text.empty())
             places.back().possibleTexts.push_back (std::move (text));
     }

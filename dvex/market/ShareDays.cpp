@@ -58,18 +58,21 @@ struct ShareDays::State
         latestTrade = {};
     }
 
-    // Adds the minutes that have ended since the last call to the day's sums.
+    // `finishedMinutes` keeps sums of what has been traded of a share today, and its highest and lowest price. This
+    // adds the minutes that have ended since the last call.
     void addFinishedMinutes (const PathView& minutes, int runningMinute)
     {
-        for (; finishedMinutes.nextMinuteOfSums < runningMinute; ++finishedMinutes.nextMinuteOfSums)
+        auto& sums = finishedMinutes.sums;
+        for (int& number = finishedMinutes.nextMinuteOfSums; number < runningMinute; ++number)
         {
-            const auto& minute = minutes[finishedMinutes.nextMinuteOfSums];
-            auto& sums = finishedMinutes.sums;
+            const auto& minute = minutes[number];
             sums.last = minute.last;
             if (minute.lots == 0)
                 continue;
-            finishedMinutes.minuteOfLatestTrade = finishedMinutes.nextMinuteOfSums;
+            finishedMinutes.minuteOfLatestTrade = number;
             sums.high = std::max (sums.high, minute.high);
+
+            // Before the first trade of the day, the lowest price is 0.
             sums.low = sums.low == 0 ? minute.low : std::min (sums.low, minute.low);
             sums.lots += minute.lots;
             sums.amount += minute.amount;
@@ -219,10 +222,13 @@ struct ShareDays::State
     // How many minutes to keep in advance. At first, this differs from share to share, so that not all need new ones at the same time.
     int countMinutesAhead() const { return endOfKeptMinutes == 0 ? 2 + static_cast<int> (seedOfTrades % 24) : minutesKeptAhead; }
 
-    // Keeps the minutes around the present one.
+    // Simulating all minutes of a share's day takes time, and keeping them all takes much memory. So only those around
+    // the present minute are copied, for the next calls. `minutes` has the whole day.
     void keepMinutesAround (int presentMinute, const PathView& minutes)
     {
         firstKeptMinute = std::max (0, presentMinute - minutesKeptBefore);
+
+        // At first, some shares keep fewer minutes ahead than others, so that not all need new ones at the same time.
         endOfKeptMinutes = std::min (tradingMinutesPerDay, presentMinute + countMinutesAhead());
         std::copy_n (&minutes[firstKeptMinute], endOfKeptMinutes - firstKeptMinute, keptMinutes.begin());
     }
@@ -270,13 +276,18 @@ std::shared_ptr<const DayPath> ShareDays::findStoredMinutes (const Share& share,
     return stored != nullptr ? stored->minutes : nullptr;
 }
 
-// All minutes of a share's day; null if it isn't traded on that day.
+// Finds the prices of a share in each minute of a day, and how much of it was traded. `bar` sums up the same day, for
+// example its first and its last price. Null: the share wasn't traded on that day.
 std::shared_ptr<const DayPath> ShareDays::minutesOfDay (const Share& share, const DayBar& bar) const
 {
     if (! bar.traded)
         return nullptr;
+
+    // Only days that come from a file, or that a user has changed by trading, are stored.
     if (auto storedMinutes = findStoredMinutes (share, bar.day))
         return storedMinutes;
+
+    // All other days are simulated with random numbers, which are the same each time.
     return std::make_shared<const DayPath> (makeUpMinutes (share, bar));
 }
 
@@ -512,17 +523,24 @@ static void addPricesAndVolumes (DayFacts& facts, const DailyModel& model, const
         addInflows (facts, model, share, days);
 }
 
-// Finds all that stays the same of a share during a day.
+// Finds what stays the same of a share all day, so that this is done only once: figures of the company, and the prices
+// and volumes of the latest days.
 DayFacts ShareDays::findFacts (const Share& share, int day) const
 {
     DayFacts facts { .isFromFile = model.isFromFile (share) };
-    const auto capitalChange = model.capitalChange (share, day);
-    addCompany (facts, share, day, capitalChange);
+
+    // `share` tells how many shares the company had when 2024 began. This is how the number has changed since.
+    const auto changeSince2024 = model.capitalChange (share, day);
+    addCompany (facts, share, day, changeSince2024);
+
+    // Before a share is listed, it has no days.
     const auto days = latestDays (model, share, day);
     if (days.empty())
         return facts;
     addPricesAndVolumes (facts, model, share, days);
-    addPastValues (facts, share, day, capitalChange, days);
+
+    // What the company was worth one, three and five days ago.
+    addPastValues (facts, share, day, changeSince2024, days);
     return facts;
 }
 
@@ -633,21 +651,30 @@ SlotTrades ShareDays::tradesOf (State& state, const Share& share, int minute) co
     return trades;
 }
 
-// The money flow to which an order of this size belongs: that of super-large, large, medium or small purchases or sales.
+// Users see how much money large and small orders have moved into a share and out of it. For this, orders are sorted
+// into four sizes. Returns the sum in `flows` to which an order belongs, so that the caller can add it there.
 static int64_t& flowOfOrder (double yuan, bool isPurchase, Flows& flows)
 {
+    // From how many yuan on an order is super-large, large, medium or small.
     constexpr std::array leastYuan { 1000000.0, 200000.0, 40000.0, 0.0 };
     const auto size = std::ranges::find_if (leastYuan, [&] (double least) { return yuan >= least; }) - leastYuan.begin();
+
+    // `flows` has two sums for each size: the purchases, then the sales.
     return flows[static_cast<size_t> (2 * size + (isPurchase ? 0 : 1))];
 }
 
-// Whether somebody may trade a share by hand at this price: it must lie within the price limits of the day.
-static bool canTrade (const DayFacts& today, double yuan, int64_t volume)
+// To try out the program, one can enter a trade by hand. This tells whether the simulated exchange accepts it: on each
+// day, it only allows prices between a lower and an upper limit. Shares are traded in lots, such as 100 shares.
+static bool canTrade (const DayFacts& today, double priceInYuan, int64_t volume)
 {
     constexpr int64_t mostLots = 100000000;
     const auto& bar = today.bar;
-    const double price = std::floor (yuan * bar.units.stepsPerYuan + 0.5);
-    const bool isWithinLimits = price >= bar.lowerLimit && price <= bar.upperLimit;
+
+    // The limits count small steps, such as 0.01 yuan. A price typed by hand may have too many of them for an int.
+    const double priceInSteps = std::floor (priceInYuan * bar.units.stepsPerYuan + 0.5);
+    const bool isWithinLimits = priceInSteps >= bar.lowerLimit && priceInSteps <= bar.upperLimit;
+
+    // A share is "at rest" if it isn't traded today, or if its prices come from a file.
     return ! today.isAtRest() && isWithinLimits && volume > 0 && volume / bar.units.sharesPerLot <= mostLots;
 }
 

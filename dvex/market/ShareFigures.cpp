@@ -128,28 +128,35 @@ double ShareFigures::ratioBeforeOpening (const Share& share, const DayBar& today
     return priceEarningsAt (today.units.priceToYuan (today.previousClose), share, today.day, midnightOf (today.day));
 }
 
-// The ratio of price to earnings on the latest `count` days that are over.
+// The price-earnings ratio tells how expensive a share is: the price of the whole company, divided by its profit of a
+// year. Finds this ratio on each of the latest `count` trading days that are over.
 std::vector<DayFigure> ShareFigures::priceEarnings (const std::string& code, int count) const
 {
+    // B shares are a special kind of share, for which no profits are published.
     const auto* share = directory.findShare (code);
     if (share == nullptr || share->isBShare() || count <= 0)
         return {};
-    const int last = lastFinishedDay();
-    return priceEarningsOf (*share, firstDayOf (count, last), last);
+    const int lastDay = lastFinishedDay();
+    return priceEarningsOf (*share, firstDayOf (count, lastDay), lastDay);
 }
 
-// The median of the price-earnings ratios in an industry on each day, without companies that lose money.
+// Finds how expensive the companies of an industry usually are, day by day: the median of their price-earnings ratios.
+// This ratio is a company's price, divided by its profit of a year. `ratiosOf` finds it for one company on all days.
 template <typename RatiosOf>
 std::vector<DayFigure> ShareFigures::medianByDay (const std::string& industry, const RatiosOf& ratiosOf) const
 {
-    const int block = directory.findBlock (industry);
-    if (block < 0)
+    // A block is any group of shares, such as an industry. A number below 0 means that there is none of this name.
+    const int blockNumber = directory.findBlock (industry);
+    if (blockNumber < 0)
         return {};
+
+    // Companies that lose money have a ratio below 0, and don't count.
     std::map<int64_t, std::vector<double>> ratiosByDay;
-    for (const int number : directory.memberShares (block))
-        for (const auto& [day, ratio] : ratiosOf (directory.shares()[static_cast<size_t> (number)]))
+    for (const int shareNumber : directory.memberShares (blockNumber))
+        for (const auto& [day, ratio] : ratiosOf (directory.shares()[static_cast<size_t> (shareNumber)]))
             if (ratio > 0)
                 ratiosByDay[day].push_back (ratio);
+
     std::vector<DayFigure> medians;
     for (auto& [day, ratios] : ratiosByDay)
         medians.push_back ({ day, medianOf (std::move (ratios)) });
@@ -543,16 +550,19 @@ void ShareFigures::addForecasts (const Share& share, const YearFigures& annualRe
     }
 }
 
-// What analysts expected of each of the latest years. Some companies are followed by no analyst.
+// Analysts publish how much they expect a company to earn in a year. Lists these forecasts for the latest years.
 std::vector<YearFigures> ShareFigures::forecasts (const std::string& code) const
 {
+    // Some companies are followed by no analyst.
     const auto* share = directory.findShare (code);
     if (share == nullptr || ! share->isForecast)
         return {};
-    std::vector<YearFigures> list;
-    for (const auto& results : yearlyResults (code))
-        addForecasts (*share, results, list);
-    return list;
+
+    // After the results of each year, analysts write what they expect of the next one.
+    std::vector<YearFigures> allForecasts;
+    for (const auto& resultsOfYear : yearlyResults (code))
+        addForecasts (*share, resultsOfYear, allForecasts);
+    return allForecasts;
 }
 
 static int makeUpInstitution (uint64_t random) { return random % 40 == 1 ? institutions[(random >> 16) % institutions.size()] : 0; }

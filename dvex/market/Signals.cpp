@@ -119,11 +119,15 @@ bool recoversFromLow (const ShareHistory& share, size_t today)
     return std::ranges::all_of (share.daysFrom (today - 19, today - 1), wasNotLower);
 }
 
-// The price closes above its average over 20 days, for the first time after ten days below it.
+// One of the rules that find shares whose price may begin to rise: today's last price ("close") is above the average of
+// 20 days, after ten days on which it wasn't. `today` is a place in the list of days; the caller makes sure that enough
+// days come before it.
 bool returnsAboveAverage (const ShareHistory& share, size_t today)
 {
     if (share.close (today) <= share.averageClose (today, 20))
         return false;
+
+    // Each earlier day is compared with the average of the 20 days up to that day.
     for (size_t earlier = today - 10; earlier < today; ++earlier)
         if (share.close (earlier) >= share.averageClose (earlier, 20))
             return false;
@@ -251,12 +255,14 @@ SignalSet signalsOn (int day, const ShareHistory& history, SignalSet wanted)
 
 Signals::Signals (const Directory& d, const DailyModel& m, const ShareDays& s) : directory (d), model (m), shares (s) {}
 
-// The signal whose name a text ends with. The text may begin with the name of an indicator.
+// A signal tells that the price of a share may soon rise. Each follows from one of the `rules`, and has one bit in a
+// SignalSet. Finds the signal with which a text ends, as the name of an indicator may stand before it.
 SignalSet Signals::named (std::string_view text)
 {
-    for (size_t i = 0; i < std::size (rules); ++i)
-        if (text.ends_with (rules[i].nameOfSignal))
-            return 1u << i;
+    // If one name ends with another, the longer one comes first in `rules`, and is found.
+    for (size_t rule = 0; rule < std::size (rules); ++rule)
+        if (text.ends_with (rules[rule].nameOfSignal))
+            return 1u << rule;
     return unknownSignal;
 }
 
@@ -306,13 +312,18 @@ std::optional<TradedDay> Signals::dayUntil (int64_t time, const Share& share, co
                        .mainForceNet = mainForceNet, .amount = static_cast<double> (trade.amount) };
 }
 
-// By what the prices of each day are multiplied to be in yuan, and comparable with the latest in spite of dividends.
+// When a company pays a dividend, the price of its share falls by as much. To compare prices in spite of this, those of
+// the days before are lowered, too. Finds the factor for the prices of each day, which also turns them into yuan.
 static std::vector<double> priceFactors (const std::vector<DayBar>& days)
 {
     if (days.empty())
         return {};
+
+    // Prices are whole numbers of small steps, such as 0.01 yuan.
     const double yuanPerPriceStep = days.back().units.priceToYuan (1);
     std::vector<double> factors (days.size(), yuanPerPriceStep);
+
+    // Goes back from the latest day. A factor of 0.9 means that a dividend lowered the price by a tenth.
     for (size_t day = days.size() - 1; day > 0; --day)
         factors[day - 1] = factors[day] * days[day].exRightsFactor;
     return factors;
@@ -361,11 +372,15 @@ struct SignalSearch { SignalSet wanted = 0; int firstDay = 0; int64_t endTime = 
 static int firstDayNeeded (const SignalSearch& search) { return search.firstDay - search.quietDaysBefore - search.withinDays + 1; }
 struct SignalsOfDays { int firstDay; std::vector<SignalSet> signals; SignalSet on (int day) const { return signals[size_t (day - firstDay)]; } };
 
-// Whether a share gave each of the wanted signals on a day or shortly before.
+// Signals tell that the price of a share may soon rise. A search may want several of them, which needn't come on the
+// same day: this tells whether a share gave each at least once in the `withinDays` days up to `day`.
 static bool areAllGiven (const SignalsOfDays& signals, int day, const SignalSearch& search)
 {
+    const int firstDay = day - search.withinDays + 1;
+
+    // Each signal is one bit.
     SignalSet recentSignals = 0;
-    for (int recentDay = day - search.withinDays + 1; recentDay <= day; ++recentDay)
+    for (int recentDay = firstDay; recentDay <= day; ++recentDay)
         recentSignals |= signals.on (recentDay);
     return (recentSignals & search.wanted) == search.wanted;
 }

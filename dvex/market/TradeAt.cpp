@@ -8,14 +8,16 @@
 
 namespace market
 {
-// At which price limit of the day a share stands: 1 for the upper one, -1 for the lower one, 0 for none.
-static int findLimitReached (const v1::HisQuote& bar, const v1::ObjInfo& about)
+// In one day, the price of a share may only rise or fall up to a limit. Tells at which limit the latest price in `bar`
+// stands: 1 for the upper one, -1 for the lower one, 0 for none.
+static int findLimitReached (const v1::HisQuote& bar, const v1::ObjInfo& security)
 {
-    if (about.isIndex() || bar.previousClose <= 0)
+    // Indices have no limits. Those of a share are measured from the last price of the day before, if that is known.
+    if (security.isIndex() || bar.previousClose <= 0)
         return 0;
-    if (isLimitUp (bar, about))
+    if (isLimitUp (bar, security))
         return 1;
-    return isLimitDown (bar, about) ? -1 : 0;
+    return isLimitDown (bar, security) ? -1 : 0;
 }
 
 // Finds how a share had been traded on a day up to a certain `time`, for an article that was written then. The prices

@@ -29,12 +29,17 @@ void Connection::block (std::optional<int> seconds)
         executor.postAfter (Milliseconds (*seconds * 1000), [this, outage = latestOutage] { endOutage (outage); });
 }
 
-// The time of a simulated outage is over. If another outage has begun since, the servers stay out of reach until that one ends.
+// The servers of the simulated exchange can be made unreachable for some seconds. Each such outage has a number. This
+// is called when the time of one is over.
 void Connection::endOutage (uint64_t outage)
 {
     std::unique_lock lock (mutex);
+
+    // Another outage has begun since. The servers stay out of reach until that one ends.
     if (outage != latestOutage)
         return;
+
+    // restore() locks the mutex itself.
     lock.unlock();
     restore();
 }
@@ -100,18 +105,24 @@ void Connection::sendNewData()
         registration->connectionReturned (heldUntilSent);
 }
 
-// Monitors hear that the connection has returned, unless it was lost again since.
+// Monitors are callbacks that hear when the connection to the exchange's servers is lost, and when it is back. This
+// tells them that it is back. `connection` is the number of the new connection.
 void Connection::tellMonitorsOf (uint64_t connection)
 {
     std::lock_guard lock (mutex);
+
+    // The new connection was lost again meanwhile.
     if (connection != presentConnection)
         return;
+
+    // Only some of the registered callbacks are monitors. The others hear of new prices, for instance.
     for (const auto& registration : registrations.all())
         if (const auto monitor = std::dynamic_pointer_cast<Monitor> (registration))
             monitor->tellOfReturn();
 }
 
-// Connects if necessary, and answers true as soon as there is a connection, or false at the deadline.
+// Calls `answer` with true as soon as there is a connection to the exchange's servers, or with false if there is none
+// at the deadline.
 void Connection::waitUntilConnected (Clock::time_point deadline, std::function<void (bool)> answer)
 {
     constexpr Milliseconds pauseBetweenLooks { 50 };
@@ -121,6 +132,7 @@ void Connection::waitUntilConnected (Clock::time_point deadline, std::function<v
         answer (false);
     else
     {
+        // Connecting takes a moment. No thread waits for it: this function ends, and is called again after a pause.
         connectIfPossible();
         executor.postAfter (pauseBetweenLooks, [this, deadline, answer = std::move (answer)] { waitUntilConnected (deadline, answer); });
     }

@@ -67,13 +67,17 @@ ControlSocket::~ControlSocket()
         close (listener);
 }
 
-// Carries out the commands of dvexctl, one after the other.
+// The program contains a simulated stock exchange. dvexctl is a command line tool that controls it while the program
+// runs. This carries out its commands one after the other, on a thread of its own.
 void ControlSocket::serveUntilStopped() const
 {
     for (;;)
     {
+        // Waits for the next command.
         const int connection = accept4 (listener, nullptr, nullptr, SOCK_CLOEXEC);
-        const bool isStopped = connection < 0 && errno == EINVAL;        // the destructor has shut the socket down
+
+        // To end this loop, the destructor shuts the socket down, which causes this error.
+        const bool isStopped = connection < 0 && errno == EINVAL;
         if (isStopped)
             return;
         if (connection >= 0)

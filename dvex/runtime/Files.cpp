@@ -17,11 +17,14 @@ namespace runtime
 {
 namespace fs = std::filesystem;
 
-// Makes a folder with its parents, unless it is there already. False: there is no such folder afterwards.
+// Makes a folder, and those around it that are missing. False: there is no such folder afterwards.
 bool makeFolder (const std::string& path, int mode)
 {
     std::error_code error;
-    if (fs::create_directories (path, error))
+
+    // Only a new folder gets these access rights. One that was there already keeps its own.
+    const bool isNew = fs::create_directories (path, error);
+    if (isNew)
         chmod (path.c_str(), static_cast<mode_t> (mode));
     return fs::is_directory (path, error);
 }
@@ -123,7 +126,8 @@ bool tryToAppendLine (const std::string& path, const std::string& line, size_t s
     return static_cast<bool> (out);
 }
 
-// Adds a line to a file of the library. The log tells if the line is lost.
+// Adds a line to a file. If the file has more than sizeLimit bytes, it is renamed, and the line begins a new one.
+// False: the line is lost, and the log tells so.
 bool appendLine (const std::string& path, const std::string& line, size_t sizeLimit)
 {
     const bool isAppended = tryToAppendLine (path, line, sizeLimit);

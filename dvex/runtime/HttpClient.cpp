@@ -31,11 +31,14 @@ struct HttpClient::Transfer
 HttpClient::HttpClient() = default;
 HttpClient::~HttpClient() { stop(); }
 
-// curl calls this with each part of an answer that arrives. When the result isn't the number of bytes, curl gives up the request.
+// curl, which sends requests to web servers, calls this with each part of an answer that arrives. `target` is the text
+// in which the parts are collected. When the result isn't byteCount, curl gives up the request.
 static size_t receive (char* bytes, size_t, size_t byteCount, void* target)
 {
     constexpr size_t largestBody = 20'000'000;
     auto& body = *static_cast<std::string*> (target);
+
+    // No server can fill up the memory by an endless answer.
     if (body.size() + byteCount > largestBody)
         return 0;
     body.append (bytes, byteCount);
@@ -215,22 +218,28 @@ void HttpClient::begin (std::unique_ptr<Transfer> transfer)
     runningTransfers[handle] = std::move (transfer);
 }
 
-// curl has finished a request, with an answer or an error.
+// The program sends requests to web servers by curl, which knows each request by a handle. curl has finished this one,
+// and its callback gets the answer.
 void HttpClient::transferEnded (void* handle, int result)
 {
     const auto transfer = std::move (runningTransfers.at (handle));
     runningTransfers.erase (handle);
     curl_multi_remove_handle (curlTransfers, handle);
+
+    // The server hasn't answered. An empty answer tells this to the callback.
     if (result != CURLE_OK)
     {
         log ("No answer from " + hostOf (transfer->request.url) + ": " + curl_easy_strerror (static_cast<CURLcode> (result)));
         return transfer->callback ({});
     }
+
+    // The server may have named another address for the content. Only a request that sends no data goes there.
     const char* newAddress = nullptr;
     curl_easy_getinfo (handle, CURLINFO_REDIRECT_URL, &newAddress);
     const bool isGet = ! transfer->request.body;
     if (isGet && newAddress != nullptr)
         return followRedirect (*transfer, newAddress);
+
     long status = 0;
     curl_easy_getinfo (handle, CURLINFO_RESPONSE_CODE, &status);
     transfer->callback ({ static_cast<int> (status), std::move (transfer->body) });

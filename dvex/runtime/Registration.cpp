@@ -66,10 +66,13 @@ bool Registration::deliver (const std::function<void()>& call)
     return true;
 }
 
-// Notes which thread calls the callback, because close() waits for the end of a call on another thread. False: the registration is closed.
+// A registration is a callback that the program has registered, for instance to hear of new prices. It is about to be
+// called. False: the registration is closed, and the callback mustn't be called any more.
 bool Registration::beginCall()
 {
     std::lock_guard lock (mutex);
+
+    // close() waits until a call on another thread has ended. So it has to know the thread.
     if (! closed)
         callingThread = std::this_thread::get_id();
     return ! closed;
@@ -106,11 +109,14 @@ void Registration::close()
     }
 }
 
-// Lets no further step begin, and returns the waiting steps. The caller destroys them after the lock is released, as their destructors may need it.
+// A registration is a callback that the program has registered, for instance to hear of new prices. Its calls are steps
+// that run one after the other. This cancels those that are still waiting, and lets no further ones begin.
 std::deque<std::function<void()>> Registration::cancelSteps()
 {
     std::lock_guard lock (mutex);
     closed = true;
+
+    // The caller destroys them after the lock is released, because their destructors may need it.
     return std::exchange (steps, {});
 }
 }

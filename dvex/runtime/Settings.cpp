@@ -23,14 +23,19 @@ template <typename Number> static bool readNumber (std::string_view text, Number
     return isAllowed;
 }
 
-// Reads how long the simulated servers take to answer, in milliseconds: "100", or "40-150" for a random time. False: the text is neither.
+// The program simulates the servers of a stock exchange. This reads from its settings how many milliseconds they take
+// to answer: "100", or "40-150" for a random time between the two. False: the text is neither.
 static bool readDelay (const std::string& text, Settings& settings)
 {
     constexpr int longestAllowed = 60'000;
     int shortest = 0;
+
+    // Without a dash, the whole text is read here.
     const auto dash = text.find ('-');
     if (! readNumber (text.substr (0, dash), shortest, 0, longestAllowed))
         return false;
+
+    // The number behind the dash mustn't be smaller than the one before it.
     int longest = shortest;
     const bool isRange = dash != std::string::npos;
     if (isRange && ! readNumber (text.substr (dash + 1), longest, shortest, longestAllowed))
@@ -40,11 +45,15 @@ static bool readDelay (const std::string& text, Settings& settings)
     return true;
 }
 
-// Reads the time at which the clock of the simulated exchange begins. Without a text, the exchange chooses the time. False: the text is no time.
+// The program simulates a stock exchange, which has a clock of its own. This reads from the settings at which time the
+// clock begins. False: the text is no time.
 static bool readStartTime (const std::string& text, Settings& settings)
 {
+    // Without a text, the exchange chooses the time itself.
     if (text.empty())
         return true;
+
+    // The result is 0 for a text that is no time.
     settings.market.start = market::parseTime (text);
     return settings.market.start != 0;
 }

@@ -155,21 +155,31 @@ json::Value visit (Library& library, const Fields& fields)
     return userRecord (library, visitor, "");
 }
 
+// Signs a user out on the device that asks for it. The token is the secret text that this device got when he signed in.
 json::Value logout (Library& library, const Fields& fields)
 {
     const auto& token = requiredField (fields, "token");
+
+    // Only hashes of the tokens are kept, so that nobody can sign in with a stolen file of accounts.
     const auto isSessionOfToken = [hash = hashOf (token)] (const Session& session) { return session.tokenHash == hash; };
+
+    // A token that is no longer valid belongs to no account, and there is nothing to end.
     if (const auto account = library.accounts.byToken (token))
         library.accounts.changeSessions (account->userid, [&] (auto& sessions) { std::erase_if (sessions, isSessionOfToken); });
     return json::Object();
 }
 
-// Sends a verification code to a phone, at most once a minute.
+// Sends a phone a verification code, with which the user proves that the number is his. The message is only simulated,
+// so the answer has a notice that tells the user where to read the code.
 json::Value sendCode (Library& library, const std::string& phone, const std::string& purpose)
 {
+    // Each phone gets at most one code a minute.
     if (! library.verificationCodes.issueCode (phone, purpose))
         throw Refusal { 429, "获取验证码过于频繁，请稍后再试" };
-    return json::Object { { "wait", 60 }, { "notice", "短信是模拟的：用程序文件夹里的 dvexctl codes 查看" } };
+
+    // After this time, the program lets the user ask for another code.
+    constexpr int secondsToWait = 60;
+    return json::Object { { "wait", secondsToWait }, { "notice", "短信是模拟的：用程序文件夹里的 dvexctl codes 查看" } };
 }
 
 json::Value sendRegistrationCode (Library& library, const Fields& fields)
@@ -323,10 +333,13 @@ std::string serviceEnd (const Library& library, const Account& account)
     return account.level < 4 ? "" : std::to_string (market::yearOf (library.exchange.now()) + 1) + "-12-31";
 }
 
-// A request has its fields in the body, as JSON or as a form, and in the address behind the question mark.
+// Reads the fields of a request to the account server, such as the phone number and the password of a user. They come
+// in the body of the request, and in the query: the part of the address behind the question mark.
 static Fields readFields (const std::string& body, const std::string& query)
 {
     Fields fields;
+
+    // The body is either JSON, such as {"phone":"123"}, or a form, such as phone=123&code=456.
     if (body.starts_with ('{'))
     {
         const auto root = json::parse (body);
@@ -336,19 +349,25 @@ static Fields readFields (const std::string& body, const std::string& query)
     }
     else
         fields = runtime::formFields (body);
+
+    // If a field is in both, that of the body stays.
     fields.merge (runtime::formFields (query));
     return fields;
 }
 
-// Answers a request to the simulated account server. The last part of the path names what the program wants.
+// The account server signs users in and keeps their accounts. Here it is simulated: this answers a request of the
+// program. The last part of the path names what the program wants, such as "login".
 std::string answerAccountRequest (Library& library, const std::string& path, const std::string& body)
 {
     const auto pathWithoutQuery = runtime::withoutQuery (path);
     const auto name = pathWithoutQuery.substr (pathWithoutQuery.rfind ('/') + 1);
+
+    // Each endpoint has the function that answers the requests of one name.
     const auto* endpoint = std::ranges::find (endpoints, name, &Endpoint::name);
     if (endpoint == std::end (endpoints))
         return refusal (404, "没有这项服务");
 
+    // A Refusal tells the user what is wrong, such as his password. The details of other errors only go to the log.
     const auto fields = readFields (body, runtime::queryOf (path));
     try { return json::Object { { "code", 200 }, { "msg", "成功" }, { "data", endpoint->answer (library, fields) } }.text(); }
     catch (const Refusal& refused) { return refusal (refused.code, refused.message); }

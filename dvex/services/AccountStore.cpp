@@ -58,13 +58,16 @@ std::string md5Of (const std::string& text) { return digestOf (text, EVP_md5());
 
 int64_t secondsNow() { return std::time (nullptr); }
 
-// Slow on purpose: whoever steals the file of accounts can't try many passwords.
+// Passwords aren't kept, only these hashes of them. The salt is a random text of each account, so that equal passwords
+// get different hashes.
 static std::string passwordHash (const std::string& password, const std::string& salt)
 {
+    // Slow on purpose: whoever steals the file of accounts can't try many passwords.
     constexpr int rounds = 200'000;
     unsigned char hash[32];
-    PKCS5_PBKDF2_HMAC (password.data(), static_cast<int> (password.size()), reinterpret_cast<const unsigned char*> (salt.data()),
-                       static_cast<int> (salt.size()), rounds, EVP_sha256(), sizeof (hash), hash);
+    const auto* saltBytes = reinterpret_cast<const unsigned char*> (salt.data());
+    PKCS5_PBKDF2_HMAC (password.data(), static_cast<int> (password.size()), saltBytes, static_cast<int> (salt.size()),
+                       rounds, EVP_sha256(), sizeof (hash), hash);
     return hexadecimal (hash, sizeof (hash));
 }
 
@@ -102,8 +105,10 @@ static std::string fileText (int64_t lastUserId, const std::vector<Account>& acc
     return json::Object { { "lastUserId", lastUserId }, { "accounts", list } }.text();
 }
 
+// Reads the account of a user from its entry in the file of accounts. What the entry lacks stays as in a new account.
 static Account readAccount (const rapidjson::Value& entry)
 {
+    // "password" is only a hash. The level decides which functions of the program the user may use.
     Account account {
         .userid = json::text (entry, "userid"), .username = json::text (entry, "username"), .phone = json::text (entry, "phone"),
         .nickName = json::text (entry, "nickName"), .portrait = json::text (entry, "portrait"), .unionid = json::text (entry, "unionid"),
@@ -112,24 +117,33 @@ static Account readAccount (const rapidjson::Value& entry)
         .unreadMessages = static_cast<int> (json::number (entry, "unreadMessages")),
         .unreadAnnouncements = static_cast<int> (json::number (entry, "unreadNotices")),
         .lastLookAtAnnouncements = json::number (entry, "unreadSince"), .hasAgreementToSign = json::truth (entry, "agreement") };
+
+    // Rights are exceptions from the level: they tell whether this user may use a single function.
     if (const auto* rights = json::member (entry, "rights"); rights != nullptr && rights->IsObject())
         for (const auto& right : rights->GetObject())
             if (right.value.IsString())
                 account.rights[right.name.GetString()] = right.value.GetString();
+
+    // Each session is a device on which the user is signed in. The token that proves this is kept as a hash, too.
     if (const auto* sessions = json::member (entry, "sessions"); sessions != nullptr && sessions->IsArray())
         for (const auto& session : sessions->GetArray())
-            account.sessions.push_back ({ json::text (session, "token"), json::text (session, "device"),
-                                          json::number (session, "until"), json::number (session, "since") });
+            account.sessions.push_back ({ .tokenHash = json::text (session, "token"), .device = json::text (session, "device"),
+                                          .validUntil = json::number (session, "until"), .signInTime = json::number (session, "since") });
     return account;
 }
 
+// Reads the accounts of all users from their file when they are first needed. The caller holds the lock.
 void AccountStore::loadOnce()
 {
     if (loaded)
         return;
     loaded = true;
     readAccounts();
+
+    // With the sample accounts, anybody can try the program. Their passwords are in a file of their own.
     readSamplePasswords();
+
+    // Makes only those that are missing.
     makeSamples();
 }
 
@@ -424,15 +438,18 @@ void AccountStore::setUserOfLatestCall (const std::string& useridOrToken, int ca
     currentUserId = account ? account->userid : "";
 }
 
-// The sample accounts with their passwords. The password is empty if a user has chosen another one.
+// Lists the sample accounts, with which anybody can try the program, and their passwords. If a user has chosen another
+// password for such an account, it stays secret, and the text is empty.
 std::vector<std::pair<Account, std::string>> AccountStore::samples()
 {
     std::lock_guard lock (mutex);
     loadOnce();
-    std::vector<std::pair<Account, std::string>> result;
+
+    // Only sample accounts have an entry in samplePasswords, under their phone number.
+    std::vector<std::pair<Account, std::string>> accountsWithPasswords;
     for (const auto& account : accounts)
         if (const auto sample = samplePasswords.find (account.phone); sample != samplePasswords.end())
-            result.emplace_back (account, sample->second);
-    return result;
+            accountsWithPasswords.emplace_back (account, sample->second);
+    return accountsWithPasswords;
 }
 }

@@ -201,6 +201,8 @@ bool Adviser::openRoom (RoomPurpose purpose, const Room& room, const std::string
     return true;
 }
 
+// An adviser of customer service can show a user his screen, or control the user's computer. For each of these
+// purposes, he waits in a "room" until the user connects. Finds the room for the user with this phone number.
 std::optional<Adviser::Room> Adviser::findWaitingRoom (RoomPurpose purpose, const std::string& phone)
 {
     const std::lock_guard lock (mutex);
@@ -210,7 +212,8 @@ std::optional<Adviser::Room> Adviser::findWaitingRoom (RoomPurpose purpose, cons
     return {};
 }
 
-// Closes the rooms in which the adviser waits for a user. This may take a moment, so the lock is free meanwhile.
+// An adviser of customer service can show a user his screen, or control the user's computer. For each of these
+// purposes, he waits in a "room" until the user connects. Closes the rooms for the user with this phone number.
 void Adviser::closeRooms (RoomPurpose purpose, const std::string& phone)
 {
     std::vector<std::unique_ptr<OpenRoom>> closedRooms;
@@ -218,7 +221,11 @@ void Adviser::closeRooms (RoomPurpose purpose, const std::string& phone)
     for (auto& room : rooms)
         if (room->isFor (purpose, phone))
             closedRooms.push_back (std::move (room));
+
+    // Removes the empty pointers that the closed rooms have left behind.
     std::erase (rooms, nullptr);
+
+    // To destroy a room may take a moment. Other threads needn't wait for this.
     lock.unlock();
     closedRooms.clear();
 }
@@ -261,11 +268,15 @@ std::shared_ptr<Adviser::UserScreen> Adviser::findControlledScreen()
     return userScreen != nullptr && userScreen->isShown ? userScreen : nullptr;
 }
 
+// An adviser of customer service can control a user's computer, if the user allows it. Clicks at a place on the user's
+// screen. False: no computer is under control.
 bool Adviser::click (int x, int y)
 {
     const auto screen = findControlledScreen();
     if (screen == nullptr)
         return false;
+
+    // Moves the pointer there, presses the left button and releases it.
     constexpr int noButton = 0, leftButton = 1;
     for (const int pressedButton : { noButton, leftButton, noButton })
         screen->viewer.movePointer (x, y, pressedButton);

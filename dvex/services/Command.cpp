@@ -58,7 +58,8 @@ static const Command* findCommand (const Arguments& typedWords)
     return longest;
 }
 
-// Runs what was typed after dvexctl. The first character of the result is dvexctl's exit code, the rest is printed.
+// With the command line tool dvexctl, one can test the program while it runs. This carries out the words typed after
+// "dvexctl". The first character of the result is the tool's exit code, and the rest is printed.
 std::string runCommand (const Arguments& words)
 {
     const std::string succeeded = "0", failed = "1";
@@ -71,10 +72,13 @@ std::string runCommand (const Arguments& words)
     if (command == nullptr)
         return failed + "Unknown command " + words[0] + "\n" + help();
 
+    // The name of a command may have two words, such as "elsewhere login". The arguments come after it.
     const auto wordsOfName = std::ranges::count (command->name, ' ') + 1;
     const Arguments arguments (words.begin() + wordsOfName, words.end());
     if (arguments.size() < command->fewestArguments)
         return failed + "dvexctl " + command->name + " " + command->usage;
+
+    // The command returns JSON, or throws what is wrong with its arguments.
     try
     {
         return succeeded + json::pretty (command->run (*library, arguments).text);

@@ -127,13 +127,16 @@ double netInflowPercent (Bars bars)
     return isKnown ? 100 * netInflow / amount : dvex::unknown;
 }
 
-// On how many days of the month large investors bought more than they sold.
+// One of the figures by which the program judges a share: on how many of the latest 20 trading days large investors
+// (the "main force") bought more of it than they sold.
 double daysWithInflow (const JudgedShare& share)
 {
+    // Each bar sums up the trade of one day. Of some shares, it isn't known who bought them.
     const auto bars = share.latest (month);
     if (! market::hasFlows (bars.back()))
         return dvex::unknown;
-    return static_cast<double> (std::ranges::count_if (bars, [] (const auto& bar) { return market::mainForceNetOf (bar) > 0; }));
+    const auto hasInflow = [] (const auto& bar) { return market::mainForceNetOf (bar) > 0; };
+    return static_cast<double> (std::ranges::count_if (bars, hasInflow));
 }
 
 // Compares how many shares are traded (the volume) when the price rises and when it falls: the average volume of the
@@ -168,9 +171,11 @@ double risingVolume (const JudgedShare& share)
     return averageWhenRising / averageWhenFalling;
 }
 
-// On how many days of the last two weeks the price fell by more than 1% while volume was half as high again as usual.
+// One of the figures by which the program judges a share: on how many of the last ten trading days the price fell by
+// more than 1%, while far more shares than usual were traded. It is a bad sign if many want to sell.
 double heavyFalls (const JudgedShare& share)
 {
+    // Each bar sums up one day. There is one more, as the first day is compared with the day before.
     const auto bars = share.latest (twoWeeks + 1);
     const double usualVolume = meanOf (share.latest (month), &v1::HisQuote::volume);
     int days = 0;
@@ -299,12 +304,15 @@ std::string textOf (double figure, Unit unit)
     return sign + fixedText (figure, notationOf (unit).decimals) + notationOf (unit).ending;
 }
 
-// A limit from which a figure gets points. Limits are written with fewer decimals than figures.
+// The program judges shares by some figures, and gives points for each from a certain limit on. Writes such a limit for
+// users, with fewer decimals than the figures themselves: "2%" instead of "2.00%".
 std::string limitText (double limit, Unit unit)
 {
     const bool isWhole = limit == std::round (limit);
     if (unit == Unit::percent || unit == Unit::change)
         return fixedText (limit, isWhole ? 0 : 1) + "%";
+
+    // "Times" are ratios, such as 1.1. Days, years and money are written like the figures.
     return unit == Unit::times ? fixedText (limit, 1) : textOf (limit, unit);
 }
 
@@ -365,9 +373,11 @@ Mark judge (const JudgedShare& share, const Rule& rule)
              .points = pointsFor (figure, rule), .mostPoints = rule.mostPoints, .isKnown = ! std::isnan (figure) };
 }
 
-// The points that the rules of one part of the diagnosis gave together. They are unknown if none of these rules could be applied.
+// The program judges a share in five parts, such as its trend or its results. In each part, several rules give points.
+// Adds up the points of one part: each mark is what one rule has found.
 int sumOfPoints (const std::vector<Mark>& marks)
 {
+    // If only some marks are unknown, they count as 0 points.
     if (std::ranges::none_of (marks, &Mark::isKnown))
         return unknownPoints;
     int sum = 0;
@@ -411,31 +421,41 @@ Diagnosis diagnose (const JudgedShare& share)
     return diagnosis;
 }
 
-// The median of a ratio in an industry. Companies with a loss don't count, and a single company has nothing to be compared with.
+// To judge whether a share is expensive, the program compares it with its industry. Finds the median of a ratio there,
+// such as the price of a company divided by its profit.
 double medianOfIndustry (const std::vector<JudgedShare>& shares, double JudgedShare::*ratio)
 {
+    // Companies with a loss have a ratio below 0, and don't count. Nor do shares that are examples of a rare event.
     std::vector<double> ratios;
     for (const auto& share : shares)
         if (share.countsInMedianOfIndustry && share.*ratio > 0)
             ratios.push_back (share.*ratio);
+
+    // A single company would only be compared with itself.
     return ratios.size() > 1 ? market::medianOf (std::move (ratios)) : dvex::unknown;
 }
 
-// Diagnoses the shares of an industry. The best come first.
+// Judges all shares of an industry by the rules of the program, and gives each a score. This is done for all at once,
+// as some rules compare a share with the others.
 std::shared_ptr<const IndustryDiagnosis> diagnoseIndustry (const Exchange& exchange, const std::vector<std::string>& codes, int64_t lastDay)
 {
+    // Collects the figures of the shares, on several threads.
     std::vector<JudgedShare> shares (codes.size());
     market::parallelFor (codes.size(), [&] (size_t i) { shares[i] = JudgedShare (exchange, codes[i], lastDay); });
 
+    // How expensive the companies usually are, compared with their profit and with what they own ("book value").
     auto industry = std::make_shared<IndustryDiagnosis>();
     industry->medianPriceToProfit = medianOfIndustry (shares, &JudgedShare::priceToProfit);
     const auto medianPriceToBook = medianOfIndustry (shares, &JudgedShare::priceToBook);
+
     for (auto& share : shares)
     {
         share.medianPriceToProfit = industry->medianPriceToProfit;
         share.medianPriceToBook = medianPriceToBook;
         industry->members.push_back (diagnose (share));
     }
+
+    // The best come first.
     std::ranges::stable_sort (industry->members, std::greater(), &Diagnosis::score);
     return industry;
 }

@@ -106,7 +106,8 @@ private:
         }
     }
 
-    // Sends the first bars of a new day, or ends the subscription if the chart has to load all bars again.
+    // Called when a new day begins while a chart of prices is open. Mostly, the chart only needs what is new. But if
+    // earlier prices or dates have changed, it has to load all again, and does so when its subscription ends.
     void sendNewDay() override
     {
         if (mustChartLoadAgain())

@@ -10,10 +10,13 @@
 
 namespace service
 {
-// The library between dvx_init and dvx_fini, and null otherwise. Never destroyed, as static objects may still ask for it when the program ends.
+// Holds the market data library while it runs: from dvx_init, which the program calls at its start, to dvx_fini at its
+// end. Otherwise, the pointer is null.
 static auto& current()
 {
     struct Current { std::mutex mutex; std::shared_ptr<Library> library; };
+
+    // Never destroyed, as static objects may still ask for the library when the program ends.
     static auto* const instance = new Current;
     return *instance;
 }
@@ -133,9 +136,11 @@ void Library::request (const std::string& name, const Arguments& arguments, std:
     }
 }
 
-// Answers a request after a while. If the connection is lost in the meantime, the request fails.
+// The library simulates a server, whose answer to a request takes a while. If the connection is lost in the meantime,
+// the request fails.
 void Library::answerIfStillConnected (Milliseconds wait, const Outcome& outcome, const std::function<void (const Outcome&)>& answer)
 {
+    // Each connection has its own number. So the request also fails if the connection was lost and has come back.
     const auto connectionBefore = connection.number();
     executor.postAfter (wait, [=, this]
     {
@@ -144,12 +149,14 @@ void Library::answerIfStillConnected (Milliseconds wait, const Outcome& outcome,
     });
 }
 
-// Answers a request after a while, as soon as there is a connection. If none comes, the request fails.
+// The library simulates a server. This answers a request that came while there was no connection: after a while, as
+// soon as there is one. If none comes, the request fails.
 void Library::answerOnceConnected (Milliseconds wait, const Outcome& outcome, const std::function<void (const Outcome&)>& answer, int retries)
 {
     constexpr Milliseconds pauseBetweenRetries { 20 };
     executor.postAfter (wait, [=, this]
     {
+        // The connection is blocked while a test simulates that the server can't be reached.
         if (connection.isConnected())
             answer (outcome);
         else if (retries == 0 || connection.isBlocked())

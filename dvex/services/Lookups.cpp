@@ -40,18 +40,20 @@ bool v1::QZdata_GetGoodsinfo (ObjInfo& out, const std::string& code, int step)
     return found != nullptr;
 }
 
-// The Chinese name of a security or a block.
-bool v1::QZdata_GetCNName (Minimal& out, const std::string& code)
+// Finds the Chinese name of a share or an index, or of a "block": a group or list of them. False: the code is unknown.
+bool v1::QZdata_GetCNName (Minimal& codeAndName, const std::string& code)
 {
-    out = {};
+    codeAndName = {};
     const auto library = Library::running();
     if (! library)
         return false;
+
+    // Some blocks are mere lists, and have an id instead of a code.
     if (const auto* security = library->exchange.find (code))
-        out = { security->code, security->name };
+        codeAndName = { security->code, security->name };
     else if (const auto* block = library->exchange.findBlock (code))
-        out = { block->code.empty() ? block->id : block->code, block->name };
-    return ! out.code.empty();
+        codeAndName = { block->code.empty() ? block->id : block->code, block->name };
+    return ! codeAndName.code.empty();
 }
 
 bool v1::QZdata_GetBlockInfo (const std::string& idOrCode, stBlock& out)
@@ -74,14 +76,15 @@ int v1::QZdata_GetBlockInfoWithType (eBlockType type, std::vector<stBlock>& out)
     return static_cast<int> (out.size());
 }
 
-// The industry, the region and the concepts that a share belongs to. Returns how many there are.
-int v1::QZdata_getRelationBlockWithObj (const std::string& code, std::vector<stBlock>& out)
+// Finds the groups ("blocks") to which a share belongs: the industry of the company, its region, and themes that it has
+// to do with. Returns how many there are.
+int v1::QZdata_getRelationBlockWithObj (const std::string& code, std::vector<stBlock>& blocks)
 {
-    out.clear();
+    blocks.clear();
     if (const auto library = Library::running())
         for (const auto* block : library->exchange.sectorsOf (code))
-            out.push_back (*block);
-    return static_cast<int> (out.size());
+            blocks.push_back (*block);
+    return static_cast<int> (blocks.size());
 }
 
 v1::stBlock dvex::QZdata_getIndustryBlockWithObj (const std::string& code)

@@ -31,10 +31,13 @@ private:
 
     void sendSnapshot (bool) override { deliverMinutes (exchange.minutes (code, today)); }
 
-    // Sends the new minutes, and the last one that was sent if it has changed since.
+    // The program draws today's prices of a share minute by minute. This sends it the new minutes. The last one that it
+    // got may not have been over then, and is sent again if it has changed.
     void sendChanges() override
     {
         auto day = exchange.minutes (code, today);
+
+        // Removes what the program has already.
         day.minutes.erase (day.minutes.cbegin(), firstNewOrChanged (day.minutes, lastSent));
         if (! day.minutes.empty())
             deliverMinutes (std::move (day));

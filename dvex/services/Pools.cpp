@@ -115,9 +115,11 @@ PoolUpdates::PoolUpdates (std::string feedName, std::set<std::string> namesOfPoo
       feed (std::move (feedName), [this] (Library& library, const Arguments&, CheckTimes) { announce (library); })
 { allPoolUpdates().push_back (this); }
 
-// Calls the callback whenever a pool is updated from now on.
+// Calls the callback whenever one of the pools that this object watches is updated from now on. A pool is a list of
+// shares that are picked by a rule.
 void PoolUpdates::subscribe (JsonCallback callback)
 {
+    // Otherwise, the callback would also hear of updates from before.
     if (const auto library = Library::running())
         skipUpdatesUntilNow (*library);
     feed.subscribe (Arguments(), std::move (callback));

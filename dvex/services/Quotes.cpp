@@ -26,12 +26,17 @@ private:
 
 using QuoteObject = service::Object<IFullQuoteStock, std::string>;
 
-// The live quote of a security; null if its code is unknown or the exchange isn't running.
+// Makes the object through which the program subscribes to the live quote of a security, such as a share: its price and
+// its trade. Null: there is no security with this code, or the simulated exchange (the library) isn't running.
 std::shared_ptr<IFullQuoteStock> IFullQuoteStock::get (const std::string& code)
 {
     const auto library = service::Library::running();
     const auto* security = library ? library->exchange.find (code) : nullptr;
-    return security == nullptr ? nullptr : std::make_shared<QuoteObject> (QuoteObject { {}, security->code });
+    if (security == nullptr)
+        return nullptr;
+
+    // The interface itself has no data, hence the `{}`. QuoteObject is derived from it, and keeps the code as its `label`.
+    return std::make_shared<QuoteObject> (QuoteObject { {}, security->code });
 }
 
 // Sends the quote to `callback` now and after each change. The result is the key that removes the callback again.

@@ -145,14 +145,16 @@ static v1::ObjInfo securityRecord (const Library& library, const std::string& co
 
 using service::Library;
 
-// The securities that the user browsed last, at most `max`. Returns how many there are in `out`.
-int v1::QZdata_getRecentBrowse (std::vector<ObjInfo>& out, int max)
+// Finds the securities, such as shares, that the user looked at last, at most `maxCount`. Returns how many were found.
+int v1::QZdata_getRecentBrowse (std::vector<ObjInfo>& foundSecurities, int maxCount)
 {
-    out.clear();
+    foundSecurities.clear();
+
+    // The library is the simulated exchange. It has remembered only codes and names, and looks up the rest.
     if (const auto library = Library::running())
-        for (const auto& security : library->remembered.recentlyBrowsed() | std::views::take (std::max (max, 0)))
-            out.push_back (service::securityRecord (*library, security.code, security.name));
-    return static_cast<int> (out.size());
+        for (const auto& security : library->remembered.recentlyBrowsed() | std::views::take (std::max (maxCount, 0)))
+            foundSecurities.push_back (service::securityRecord (*library, security.code, security.name));
+    return static_cast<int> (foundSecurities.size());
 }
 
 void v1::QZdata_putRecentBrowseInfo (const std::vector<ObjInfo>& securities)
@@ -164,7 +166,8 @@ void v1::QZdata_putRecentBrowseInfo (const std::vector<ObjInfo>& securities)
         library->remembered.setRecentlyBrowsed (std::move (codesAndNames));
 }
 
-// The names of the watch lists that were kept for a user. Returns how many there are.
+// Finds the names of the watch lists that are kept for a user on this machine. In such a list, he has the shares that he
+// follows. Returns how many there are.
 int v1::QZdata_getMyStockGroups (const std::string& user, std::vector<std::string>& names)
 {
     names.clear();

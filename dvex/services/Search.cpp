@@ -129,12 +129,15 @@ Search::Entry Search::entryOf (Kind kind, const std::string& shortCode, const st
                                      initialsWithoutQuotes (name) }, .info = info };
 }
 
-// Sets which functions or which indicators of the program users can find.
+// The search field also finds functions of the program, and indicators, which are curves for charts. This sets all
+// entries of one of these kinds. Each short code belongs to the name at the same place.
 void Search::setEntries (Kind kind, const std::vector<std::string>& shortCodes, const std::vector<std::string>& names)
 {
     std::vector<Entry> entries;
     for (size_t i = 0; i < std::min (shortCodes.size(), names.size()); ++i)
         entries.push_back (entryOf (kind, shortCodes[i], names[i]));
+
+    // Searches on other threads wait only for the swap: the former entries are destroyed after the lock is released.
     const std::unique_lock lock (mutex);
     functionsAndIndicators[kind].swap (entries);
 }
@@ -158,9 +161,11 @@ std::vector<Search::Found> Search::findSecurities (const std::string& text, int 
     return found;
 }
 
-// How well a key fits the typed text with which it begins. The end of a name, such as 茅台 in 贵州茅台, is the weakest match.
+// Users find a share by typing the beginning of one of its keys, such as its name or its code. This tells how well the
+// key fits what they have typed.
 Search::Match Search::matchOf (const Key& key, const std::string& typedText)
 {
+    // Users may leave out the beginning of a name, and find 贵州茅台 by 茅台. This is the weakest match.
     if (key.isEndOfName)
         return endOfName;
     return key.text == typedText ? whole : beginning;

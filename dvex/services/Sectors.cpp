@@ -6,9 +6,10 @@
 
 namespace service
 {
-// The quotes of the shares that were traded on this day.
+// Reads the prices and the trade of these shares on a day. Shares that weren't traded on it are left out.
 static std::vector<v1::Dyna> tradedOn (const market::Exchange& exchange, std::span<const std::string> codes, int64_t day)
 {
+    // Without trade, the last price is 0.
     auto quotes = exchange.quotesOn (codes, day);
     std::erase_if (quotes, [] (const v1::Dyna& quote) { return ! (quote.last > 0); });
     return quotes;
@@ -36,18 +37,23 @@ double Sector::change() const { return changeOf (bars.back()); }
 double Sector::change5Days() const { return 100 * (bars.back().close / latestWeek (*this).front().previousClose - 1); }
 double Sector::netPurchases() const { return market::mainForceNetOf (bars.back()); }
 
-// What large investors paid for shares of the sector in the latest five days, less what they got by selling.
+// What large investors paid for shares of this sector in the latest five trading days, less what they got by selling. A
+// sector is a group of shares, such as an industry.
 double Sector::netPurchases5Days() const
 {
+    // Each bar holds the trade of one day.
     double sum = 0;
     for (const auto& bar : latestWeek (*this))
         sum += market::mainForceNetOf (bar);
     return sum;
 }
 
-// Counts a share as rising or falling. The exchange's made-up examples of rare events aren't counted.
+// A sector is a group of shares, such as an industry. Counts one of its shares as rising or falling, or as neither if
+// the price hasn't changed.
 static void countMove (Sector& sector, const market::Exchange& exchange, const v1::Dyna& share)
 {
+    // Some shares only show rare events, such as a suspension. What happens to them depends on the day on which the
+    // simulated exchange was started, so they are never counted.
     if (exchange.showsRareEvent (share.code))
         return;
     if (share.changePercent > 0)
@@ -87,9 +93,11 @@ std::vector<Sector> readSectors (const SharesOfDay& shares, v1::eBlockType type,
     return sectors;
 }
 
-// The tiles of a heat map: coloured by the change of a sector, and as large as its turnover.
+// A heat map shows each sector as a tile. The colour tells by how many percent the sector has changed, and the size for
+// how much money its shares were traded. A sector is a group of shares, such as an industry.
 json::Array heatMapOf (const std::vector<Sector>& sectors)
 {
+    // Each of the `bars` holds the prices and the trade of one day, the last one those of the latest day.
     json::Array tiles;
     for (const auto& sector : sectors)
         if (! sector.bars.empty())

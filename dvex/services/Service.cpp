@@ -68,20 +68,24 @@ static json::Value emptied (const rapidjson::Value& value)
     return object;
 }
 
-// Counts the messages so far that can change the answer to a request. For `qzxg::get`, they come from all feeds whose names begin with "qzxg".
+// Counts how often the data that a request asks for have changed so far. If the number grows while the answer is being
+// computed, the answer is out of date.
 static uint64_t countChangesOfData (const std::string& request)
 {
-    const auto beginning = request.substr (0, request.find (':'));
+    // Changes are announced by feeds. Those that concern the request "qzxg::get" have names that begin with "qzxg".
+    const auto beginningOfName = request.substr (0, request.find (':'));
     uint64_t count = 0;
     for (const auto* feed : Feed::all())
-        if (feed->name.starts_with (beginning))
+        if (feed->name.starts_with (beginningOfName))
             count += feed->changeCount;
     return count;
 }
 
-// Computes the answer to a request. If its data changed meanwhile, the answer is computed again.
+// Computes the answer to a request. If the data change meanwhile, it is computed again: the program hears of the change
+// at once, and must not get an older state after that.
 static std::string computeUpToDate (const std::string& request, const Compute& compute, Library& library)
 {
+    // Data that change all the time must not delay the answer for ever.
     constexpr int mostAttempts = 3;
     std::string answer;
     for (int attempt = 0; attempt < mostAttempts; ++attempt)
@@ -182,10 +186,14 @@ public:
     void connectionLost() override { end(); }
     bool needsChecks() const override { return feed.pushNews && ! ended; }
 
-    // Is called each second, and pushes what is new since the last push.
+    // Is called each second, and sends the subscriber what is new since the last time. `isUrgent`: somebody has changed
+    // the simulated market by hand, to test the program, and the subscriber should hear of it at once.
     void checkForChanges (runtime::Clock::time_point now, bool isUrgent) override
     {
+        // Unless it is urgent, about three seconds must pass between two messages.
         const bool isTooEarly = now < nextPushTime.load() && ! isUrgent;
+
+        // The subscriber may still be busy with an earlier message, or have ended its subscription.
         if (isTooEarly || isBusy() || ! needsChecks())
             return;
         nextPushTime = now + leastPause;

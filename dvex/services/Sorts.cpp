@@ -97,10 +97,13 @@ public:
 private:
     void sendSnapshot (bool) override { deliver (rankMembers (exchange, codes, wantedOrder)); }
 
-    // Sends the ranking anew if the members are in another order. New values alone aren't sent.
+    // The receiver shows shares in the order of some value, such as the price. It gets the ranking again when this order
+    // has changed, but not for new values alone.
     void sendChanges() override
     {
         const auto ranking = rankMembers (exchange, codes, wantedOrder);
+
+        // Each `code` is a pointer into the same list, so the same share always has the same pointer.
         const bool isSameOrder = std::ranges::equal (ranking, sentRanking, {}, &RankedMember::code, &RankedMember::code);
         if (! isSameOrder)
             deliver (ranking);
@@ -112,13 +115,16 @@ private:
         send (sortMessage (exchange, ranking), Status::data);
     }
 
-    // A number that changes each second during trade, and whenever somebody changes the market by hand.
+    // A ranking of shares is computed again when this number has changed. It does so each second during trade, and
+    // whenever somebody changes the simulated market by hand, to test the program.
     uint64_t changeCount() const override
     {
         const auto now = exchange.now();
         const auto changesByHand = library.registrations.countChangesByHand();
         if (! exchange.isTrading (now))
             return changesByHand;
+
+        // Each second has many numbers of its own, so that a change by hand isn't taken for a later second.
         constexpr uint64_t numbersForEachSecond = 65536;
         return static_cast<uint64_t> (now) * numbersForEachSecond + changesByHand;
     }

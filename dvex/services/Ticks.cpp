@@ -18,14 +18,22 @@ public:
     using Watch::Watch;
 
 private:
-    // Sends all trades of the day in several batches. The newest come first, as the user sees them first.
+    // Sends all trades of the day in a share ("ticks") to a receiver that has subscribed to them. They come in several
+    // batches, the newest first, as the user sees these first.
     void sendSnapshot (bool receiverHasOldData) override
     {
+        // After a lost connection, the receiver still has the trades from before.
         if (receiverHasOldData)
             clearReceiver();
+
+        // The last price of the day before goes with each batch.
         previousClose = exchange.snapshot (code).quote.previousClose;
+
+        // Later messages bring the trades after this time.
         const auto ticks = exchange.ticks (code);
         lastSentTime = ticks.empty() ? 0 : ticks.back().time;
+
+        // takeLast() removes the batch from `unsent`. The receiver may end its subscription between two batches.
         constexpr size_t sizeOfFirstBatch = 200, sizeOfLaterBatches = 1000;
         std::span unsent (ticks);
         bool isSubscribed = deliverTicks (takeLast (unsent, sizeOfFirstBatch));
@@ -50,10 +58,13 @@ private:
         deliverTicks (std::move (ticks));
     }
 
-    // Replaces the trades of the day before by those of the new day.
+    // A new day has begun at the exchange. The receiver forgets the trades of the day before, and gets those of today.
     void sendNewDay() override
     {
+        // This price, the last one of the day before, goes with each of the messages below.
         previousClose = exchange.snapshot (code).quote.previousClose;
+
+        // sendChanges() sends the trades after this time: now all of today.
         lastSentTime = 0;
         clearReceiver();
         sendChanges();

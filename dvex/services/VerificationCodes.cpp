@@ -56,12 +56,14 @@ bool VerificationCodes::acceptCode (const std::string& phone, const std::string&
     return std::erase_if (codes, isThisCode) > 0;
 }
 
-// Who has asked for several codes within an hour must first type the digits of a picture.
+// Users get codes by text message, for instance to sign in. After three within an hour, a user must type the digits of a
+// picture to get another: a program that asks again and again can't easily read the picture.
 bool VerificationCodes::needsPictureCode (const std::string& phone)
 {
+    // This also forgets the codes that are older than an hour.
     const auto lock = lockAndForgetOld();
-    const auto times = timesOfCodes.find (phone);
-    return times != timesOfCodes.end() && times->second.size() >= codesWithoutPicture;
+    const auto timesOfThisPhone = timesOfCodes.find (phone);
+    return timesOfThisPhone != timesOfCodes.end() && timesOfThisPhone->second.size() >= codesWithoutPicture;
 }
 
 // Makes the digits of a picture for the owner of this phone. If he has asked for several codes by text message, he must
@@ -127,13 +129,18 @@ json::Value VerificationCodes::listWeChatCodes()
     return records;
 }
 
-// All valid codes. Testers read them here, as no real message is sent.
+// Lists all codes by which users can now prove who they are. The simulated exchange sends no real messages, so whoever
+// tries the program reads the codes here.
 json::Value VerificationCodes::listAll()
 {
     const auto lock = lockAndForgetOld();
     json::Array messages, pictures;
+
+    // Codes that a real exchange would send by text message. The purpose is, for instance, to sign in.
     for (const auto& code : codes)
         messages.add (json::Object { { "phone", code.phone }, { "type", code.purpose }, { "code", code.text } });
+
+    // Digits that a picture shows to the user.
     for (const auto& code : pictureCodes)
         pictures.add (json::Object { { "phone", code.phone }, { "picture", code.text } });
     return json::Object { { "messages", messages }, { "pictures", pictures }, { "wechat", listWeChatCodes() } };

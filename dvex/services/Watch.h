@@ -34,11 +34,16 @@ public:
         library.executor.postAfter (wait, [self = this->shared_from_this(), this, testOutcome] { startSending (testOutcome); });
     }
 
-    // Sends what has changed since the last message, unless that was only just sent.
+    // Is called each second, and sends the receiver of live data what has changed since the last message. `isUrgent`:
+    // somebody has changed the simulated market by hand, to test the program.
     void checkForChanges (Clock::time_point now, bool isUrgent) override
     {
+        // Mostly, about three seconds must pass between two messages. The receiver isn't ready while it is busy with an
+        // earlier one, or before it has got all data for the first time.
         if (isTooEarly (now, isUrgent) || ! isReadyForUpdate())
             return;
+
+        // replaceIfNew() also notes the present value as the one that was sent, so both calls are always needed.
         const bool isNewDay = replaceIfNew (sentDay, exchange.currentDay());
         const bool hasNewData = replaceIfNew (sentChangeCount, changeCount());
         if (! isNewDay && ! hasNewData)

@@ -102,13 +102,14 @@ void offerWeChatCodes (Library& library)
         library.verificationCodes.issueWeChatCode (weChatUser->unionid, weChatUser->username);
 }
 
-// Gives the present user an agreement to sign, or marks it as signed.
+// Some users have an agreement to sign, of which the program reminds them. To test this, gives one to the user who is
+// signed in now, or marks it as signed.
 static json::Value setAgreement (Library& library, bool hasToSign)
 {
-    const auto account = presentAccount (library);
-    library.accounts.change (account.userid, [hasToSign] (Account& a) { a.hasAgreementToSign = hasToSign; });
-    announceAccountChange (account);
-    return json::Object { { "userid", account.userid }, { "agreement", hasToSign } };
+    const auto user = presentAccount (library);
+    library.accounts.change (user.userid, [hasToSign] (Account& account) { account.hasAgreementToSign = hasToSign; });
+    announceAccountChange (user);
+    return json::Object { { "userid", user.userid }, { "agreement", hasToSign } };
 }
 
 static const Command accountCommands[] {
@@ -193,11 +194,14 @@ void dvex::QZdata_getPermission (const std::string& token, const std::string& de
     });
 }
 
-// Whether an agreement waits for the user's signature.
+// Some users have an agreement to sign. Tells the program whether one waits for the user who is signed in.
 void dvex::QZdata_hasAgreement (const std::string& token, const std::string& userName, const std::string& phone, JsonCallback callback)
 {
-    service::answer ("dvex::QZdata_hasAgreement", service::ForLog { masked (token), userName, phone }, std::move (callback), [token] (auto& library)
+    // The token proves who the user is, so the log of calls mustn't show it.
+    const service::ForLog argumentsForLog { masked (token), userName, phone };
+    service::answer ("dvex::QZdata_hasAgreement", argumentsForLog, std::move (callback), [token] (auto& library)
     {
+        // Without an account, the token is no longer valid: the user has to sign in again.
         const auto account = library.accounts.byToken (token);
         if (! account)
             return service::refusal (401, "登录已失效，请重新登录");

@@ -36,13 +36,15 @@ std::vector<std::string> sharesOf (const market::Exchange& exchange, const std::
 
 int64_t lastTimeOfIndicators (Library& library) { return Pool::find ("TeSeZhiBiao")->updateTime (library); }
 
-// Answers with these shares. Those of which large investors bought most on this day come first.
+// Lists shares for the program. Those of which large investors (the "main force") bought most on this day come first.
 std::string listByInflow (const market::Exchange& exchange, std::vector<std::string> codes, int64_t day)
 {
+    // What they bought less what they sold, in yuan. A share without trade on this day has no entry, and counts as 0.
     std::unordered_map<std::string, int64_t> inflows;
     for (const auto& flow : exchange.periodFlows().ofShares (day, day))
         inflows[flow.code] = flow.mainForceNet;
     std::ranges::stable_sort (codes, std::greater(), [&] (const std::string& code) { return inflows[code]; });
+
     json::Array list;
     for (const auto& code : codes)
         list.add (json::Object { { "marketCode", code } });

@@ -202,13 +202,14 @@ private:
         return company->get();
     }
 
-    // A figure of a share's quote. The first call reads it for all shares at once.
+    // Returns one figure of a share, such as its price. The first call reads this figure for all shares, as that is
+    // faster than one by one. `share` is a place in `codes`.
     double quoteOf (const QuoteField& field, size_t share)
     {
-        auto& figures = quotes[field.field];
-        if (figures.empty())
-            figures = exchange.fieldValues (codes, field.field);
-        return figures[share];
+        auto& figuresOfAllShares = quotes[field.field];
+        if (figuresOfAllShares.empty())
+            figuresOfAllShares = exchange.fieldValues (codes, field.field);
+        return figuresOfAllShares[share];
     }
 
     const Exchange& exchange;

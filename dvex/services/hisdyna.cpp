@@ -25,7 +25,7 @@ int64_t findTradingDay (const Library& library, const std::string& date)
 using Quotes = std::unordered_map<std::string, v1::Dyna>;                // by code
 using DayBars = std::span<const v1::HisQuote>;
 
-// Lists the shares among these codes, and the shares of the sectors among them, each once.
+// Some of these codes stand for a share, others for a sector, which is a group of shares. Lists all shares, each once.
 std::vector<std::string> listShares (const market::Exchange& exchange, const std::vector<std::string>& codes)
 {
     std::unordered_set<std::string> shares;
@@ -129,7 +129,8 @@ v1::Dyna quoteOfSector (const market::Exchange& exchange, const v1::stBlock& sec
     return quote;
 }
 
-// The figure that the program wants a list to be sorted by. It names the figure by a number.
+// The program wants lists of shares to be sorted by one of their figures, and names it by a number. Reads the figure
+// with this number from the quote of a share. An unknown number stands for the change of the price in percent.
 double fieldOf (const v1::Dyna& quote, int fieldId)
 {
     switch (fieldId)

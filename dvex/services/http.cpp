@@ -55,12 +55,14 @@ void forwardToHost (const std::string& call, const Arguments& arguments, runtime
         library->http.send (std::move (request), [answer] (const runtime::HttpAnswer& received) { answerWithContent (received, answer); });
 }
 
-// Reads a file below market/www/. Its path comes from a web address, so hidden files and ways out of the folder are refused.
+// The program shows pages of simulated websites, whose files are in market/www/. Reads one of them. `path` has the
+// parts of a web address, and `ending` is added to the last one, such as ".html".
 static std::optional<std::string> readWebFile (const std::string& host, const std::vector<std::string>& path, const std::string& ending = {})
 {
     std::string file = "market/www/" + host;
     for (const auto& part : path)
     {
+        // Refuses hidden files and ways out of the folder: "..", a slash in a name, or a zero, which ends a path.
         const auto name = runtime::decoded (part);
         if (name.starts_with ('.') || name.find ('/') != std::string::npos || name.find ('\0') != std::string::npos)
             return {};
@@ -97,16 +99,23 @@ static void insertSharedFiles (std::string& page, const std::string& beforeName,
     }
 }
 
-// Completes a page: adds the beginning that all pages have in common, and puts shared styles and scripts into the page itself.
+// The files of web pages lack what all pages have in common. This adds it: the beginning of the page, and the styles
+// and scripts that several pages share.
 static std::string withSharedParts (std::string page)
 {
-    const auto body = page.find ("<body");
-    const bool lacksBeginning = body != std::string::npos && ! page.starts_with ("<!DOCTYPE");
+    // A text without a body is only a part of a page, and needs no beginning.
+    const auto placeOfBody = page.find ("<body");
+    const bool lacksBeginning = placeOfBody != std::string::npos && ! page.starts_with ("<!DOCTYPE");
     if (lacksBeginning)
     {
-        page.insert (page.find ('>', body) + 1, "<script src=\"/common.js\"></script>");
+        // The common script comes first in the body, as the scripts of the page use it.
+        page.insert (page.find ('>', placeOfBody) + 1, "<script src=\"/common.js\"></script>");
+
+        // This moves all that follows, so `placeOfBody` is no longer right.
         page.insert (0, "<!DOCTYPE html><html lang=\"zh-CN\"><meta charset=\"utf-8\"><link rel=\"stylesheet\" href=\"/common.css\">");
     }
+
+    // Puts the shared files themselves in the place of the references to them.
     insertSharedFiles (page, "<link rel=\"stylesheet\" href=\"/", "\">", "style");
     insertSharedFiles (page, "<script src=\"/", "\"></script>", "script");
     return page;
@@ -139,12 +148,18 @@ static std::optional<std::string> findPage (const std::string& host, std::vector
 
 static bool isFileAddress (const std::string& address) { return address.find ('.') != std::string::npos; }
 
-// Finds a file of a simulated website. Films are the same on all websites.
+// The program shows pages of simulated websites, which are files in a folder for each host. Finds the file with this
+// address, such as a picture or a film.
 static std::optional<std::string> findFile (const std::string& host, const std::string& address)
 {
     if (! isFileAddress (address))
         return {};
-    auto file = readWebFile (address.starts_with ("/films/") ? "shared" : host, runtime::split (address, "/"));
+
+    // Films are the same on all websites.
+    const auto folder = address.starts_with ("/films/") ? "shared" : host;
+    auto file = readWebFile (folder, runtime::split (address, "/"));
+
+    // The files of pages lack what all pages have in common.
     if (file && address.ends_with (".html"))
         file = withSharedParts (std::move (*file));
     return file;

@@ -10,13 +10,16 @@ namespace service
 {
 static const json::Value done = json::Object { { "done", true } };
 
-// Counts the subscriptions of the program, by their interface and by the security or the list that they are about.
+// The program subscribes to data that change, such as the prices of a share. To test this, counts its subscriptions by
+// their interface and by what they are about: {"IMinStock":{"SH600000":2}}.
 static json::Object countSubscriptions (Library& library)
 {
     std::map<std::string, std::map<std::string, int>> countsByInterface;
     for (const auto& subscription : library.registrations.all())
         if (! subscription->ended)
             ++countsByInterface[subscription->interfaceName][subscription->label];
+
+    // Writes the counts as JSON.
     json::Object subscriptions;
     for (const auto& [interfaceName, counts] : countsByInterface)
     {
@@ -40,14 +43,18 @@ static json::Value status (Library& library, const Arguments&)
                           { "user", library.accounts.presentUserId() }, { "registrations", countSubscriptions (library) }, { "calls", calls } };
 }
 
-// Adds which signals a share gave lately, in which pools it is, and who bought it.
+// Adds to the description of a share why the program may recommend it: signs that its price may rise ("signals"), lists
+// of chosen shares on which it stands ("pools"), and who bought it lately.
 static void addSignalsAndBuyers (json::Object& result, Library& library, const std::string& code)
 {
     const auto signals = RecentSignals::at (library, timeOfLatestSignals (library))->signalsOf (code);
+
     std::vector<std::string> pools;
     for (auto* pool : Pool::all())
         if (pool->codes (library).contains (code))
             pools.push_back (pool->name);
+
+    // "Seats" are the branches of brokers, and the "main force" are large investors.
     json::Array buyers;
     constexpr std::pair<market::Buyer, const char*> kinds[] {
         { market::Buyer::executives, "executives" }, { market::Buyer::brokers, "seats" }, { market::Buyer::largeInvestors, "main force" } };
@@ -55,6 +62,7 @@ static void addSignalsAndBuyers (json::Object& result, Library& library, const s
         for (const auto& purchase : library.exchange.buyers().latestPurchases (kind, library.exchange.now()))
             if (purchase.code == code)
                 buyers.add (json::Object { { "who", name }, { "day", market::dateText (purchase.day) }, { "money", purchase.money } });
+
     result.add ("signals", json::Array (signals)).add ("pools", json::Array (pools)).add ("buyers", buyers);
 }
 
@@ -164,17 +172,20 @@ static int readNumber (const std::string& text, const std::string& name, int64_t
     return static_cast<int> (std::clamp (numberFrom (text, name), least, most));
 }
 
-// Replaces the next answers to a request, to test how the program copes with late, missing or wrong ones.
+// Replaces the next answers to a request, to test how the program copes with late, missing or wrong ones. The words are
+// the name of the request, and options such as "delay=300" or "fail".
 static json::Value mock (Library& library, const Arguments& words)
 {
     using Kind = runtime::Outcome::Kind;
-    constexpr int hour = 3'600'000, mostTimes = 1'000'000;
+    constexpr int millisecondsPerHour = 3'600'000, mostTimes = 1'000'000;
     const auto& request = words[0];
     runtime::Outcome answer;
     int times = 1;
+
+    // "garbage" is JSON that breaks off, with bytes that are no text. The value of "json" is the text of the answer.
     for (const auto& [option, value] : options (words, 1))
     {
-        if (option == "delay")        answer.delay = readNumber (value, "delay", 0, hour);
+        if (option == "delay")        answer.delay = readNumber (value, "delay", 0, millisecondsPerHour);
         else if (option == "times")   times = readNumber (value, "times", 1, mostTimes);
         else if (option == "fail")    answer.kind = Kind::failed;
         else if (option == "empty")   answer.kind = Kind::empty;
@@ -222,7 +233,8 @@ static json::Value trade (Library& library, const Arguments& words)
     return done;
 }
 
-// Moves the exchange's clock forward: "clock nextday", "clock 2024-05-10" or "clock 2024-05-10 10:30:00". A number after the time is the new speed.
+// Moves the clock of the simulated exchange forward, to try the program at another time. The words after "clock" are
+// "nextday", "2024-05-10" or "2024-05-10 10:30:00". A number after the time is the new speed of the clock.
 static json::Value clock (Library& library, const Arguments& words)
 {
     auto& exchange = library.exchange;
@@ -232,10 +244,14 @@ static json::Value clock (Library& library, const Arguments& words)
     {
         const bool hasTimeOfDay = words.size() > 1 && words[1].find (':') != std::string::npos;
         const auto time = market::parseTime (hasTimeOfDay ? words[0] + " " + words[1] : words[0]);
+
+        // 0 means that the text is no time.
         if (time == 0)
             throw CommandError ("A time, please: 2024-05-10 10:30:00");
         if (time < exchange.now())
             throw CommandError ("The clock only goes forward; it is " + market::timeText (exchange.now()));
+
+        // How many seconds pass at the exchange in a real one. Without a number, the speed stays.
         std::optional<double> speed;
         constexpr int64_t highestSpeed = 100'000;
         const size_t placeOfSpeed = hasTimeOfDay ? 2 : 1;
@@ -243,6 +259,8 @@ static json::Value clock (Library& library, const Arguments& words)
             speed = static_cast<double> (std::clamp<int64_t> (numberFrom (words[placeOfSpeed], "The speed"), 0, highestSpeed));
         exchange.moveClock (time, speed);
     }
+
+    // The program shows the new prices at once.
     library.registrations.sendChangesNow();
     return json::Object { { "clock", market::timeText (exchange.now()) } };
 }

@@ -104,7 +104,8 @@ struct MarginTrading
     std::map<std::string, std::optional<MarginFigures>> knownShares {};
 };
 
-// The rows of a ranking of shares or sectors by margin trading.
+// Margin trading is to buy shares with borrowed money, or to sell borrowed shares. Makes the rows of a list that shows
+// how much of this was done with some shares, or with all shares of a sector.
 std::vector<Row> marginRows (const market::Exchange& exchange, const std::vector<std::string>& codes)
 {
     MarginTrading marginTrading { exchange };
@@ -113,6 +114,8 @@ std::vector<Row> marginRows (const market::Exchange& exchange, const std::vector
     {
         const auto* sector = exchange.findBlock (code);
         const auto margin = sector != nullptr ? marginTrading.ofSector (*sector) : marginTrading.ofShare (code);
+
+        // Many shares can't be traded in this way, and get no row.
         if (margin)
             rows.push_back (marginRow (code, *margin));
     }
@@ -204,13 +207,15 @@ void dvex::QZdata_getMTSSRank (const std::string& listId, const std::string& sec
     });
 }
 
-// Ranks shares by one of the figures on what northbound investors hold and have bought.
+// Northbound investors are those who buy Chinese shares through Hong Kong. Ranks shares by what they hold or have
+// bought of them. `key` is the name of the figure that decides.
 void dvex::QZdata_getGeGuJiHui (const std::string& key, bool ascending, JsonCallback callback)
 {
     service::answer ("dvex::QZdata_getGeGuJiHui", ForLog { key, ascending ? "ascending" : "descending" }, std::move (callback), [=] (Library& library)
     {
         auto rows = northboundRows (library.exchange);
-        sortBy (rows, key, ! ascending);
+        const bool descending = ! ascending;
+        sortBy (rows, key, descending);
 
         json::Array data;
         for (const auto& row : rows)

@@ -5,12 +5,15 @@
 
 #include "services/Service.h"
 
-// The days in the chart of a security: its last 260 days before today, and today.
+// The chart of a share marks the days on which there was news. Lists the days that the chart has, the latest last.
 static std::vector<int64_t> daysOfChart (const market::Exchange& exchange, const std::string& code)
 {
+    constexpr size_t daysBeforeToday = 260;
     const auto today = exchange.currentDay();
+
+    // Each bar has the prices of one day. They end before today.
     std::vector<int64_t> days;
-    for (const auto& bar : exchange.dayBars (code, 260, today))
+    for (const auto& bar : exchange.dayBars (code, daysBeforeToday, today))
         days.push_back (bar.time);
     days.push_back (today);
     return days;

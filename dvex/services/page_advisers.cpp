@@ -179,13 +179,18 @@ json::Object averageLeadsOverIndex (const std::vector<Paper>& papers)
 }
 }
 
-// A table of an adviser's newest papers, with what became of each share. `papers` begins with the newest.
+// Makes a table of the newest research papers by one author. Each paper is about a share, and the table shows how its
+// price has changed since. `papers` begins with the newest.
 static FigureTable tableOfNewest (const std::vector<Paper>& papers)
 {
+    // Date, paper, industry, price at that time, latest price, change since, and its lead over the index.
     FigureTable table;
     table.columns = { { "日期" }, { "研报" }, { "行业" }, { "起计价", Kind::price }, { "最新价", Kind::price }, { "至今涨跌", Kind::percent },
                       { "相对沪深300", Kind::percent } };
-    for (const auto& paper : papers | std::views::take (60))
+
+    // A very new paper has no result yet, and its cells stay empty.
+    constexpr int mostRows = 60;
+    for (const auto& paper : papers | std::views::take (mostRows))
     {
         const auto& article = paper.article;
         table.rows.push_back ({ article.code, article.name, article.link,
@@ -216,7 +221,8 @@ static json::Value adviserRecord (const std::string& name, const std::vector<Pap
         { "changes", changesSincePapers (papers) }, { "course", averageLeadsOverIndex (papers) }, { "latest", tableOfNewest (papers).toJson() } };
 }
 
-// All who wrote research papers on the latest 60 trading days, each with the results of his papers.
+// Advisers write research papers, each about one share. For a web page, lists all who wrote any on the latest 60
+// trading days, and how these shares have done since.
 json::Value makeAdvisers (Library& library)
 {
     constexpr int days = 60;

@@ -107,12 +107,14 @@ json::Object articleCard (const market::Article& article)
              { "source", article.source }, { "author", article.author }, { "link", article.link } };
 }
 
-// "某某股份：业绩增长" becomes "业绩增长". It is for lists that show the name of the company in a column of its own.
+// The title of an article may begin with the name of a company and a colon. Some lists show this name in a column of
+// its own, and the title without it: "某某股份：业绩增长" becomes "业绩增长".
 std::string titleWithoutName (const market::Article& article)
 {
+    // This is the Chinese colon, which has several bytes.
     constexpr std::string_view colon = "：";
-    const auto place = article.title.find (colon);
-    return place == std::string::npos ? article.title : article.title.substr (place + colon.size());
+    const auto placeOfColon = article.title.find (colon);
+    return placeOfColon == std::string::npos ? article.title : article.title.substr (placeOfColon + colon.size());
 }
 
 // The next part of a page's list of articles, after those that the page has already. It gets at most 200 at once.

@@ -61,17 +61,21 @@ std::string profitText (const v1::Financial& report)
     return (isWorse ? "净利润同比下降" : "净利润同比增长") + change;
 }
 
-// "2026年报，净利润同比增长12.00%": a company's latest report with the change of its profit. Older reports, and those to come, are only named.
+// Companies publish a report on each quarter. Writes its name for a calendar. If it is the company's latest one, it
+// also tells how the profit has changed within a year: "2026年报，净利润同比增长12.00%".
 std::string reportText (const Exchange& exchange, const CompanyEvent& event)
 {
+    // The reports on the four quarters, and the last day of each quarter.
     constexpr std::array names { "一季报", "半年报", "三季报", "年报" };
     constexpr std::array lastDays { "-03-31", "-06-30", "-09-30", "-12-31" };
     const auto quarter = static_cast<size_t> (event.quarter - 1);
     const auto year = std::to_string (event.year);
     const auto name = year + names[quarter];
-    const auto latest = exchange.financial (event.code);
-    const bool isLatest = latest != nullptr && latest->supplement()->period == year + lastDays[quarter];
-    return isLatest ? name + "，" + profitText (*latest) : name;
+
+    // The period of a report is written as its last day.
+    const auto latestReport = exchange.financial (event.code);
+    const bool isLatest = latestReport != nullptr && latestReport->supplement()->period == year + lastDays[quarter];
+    return isLatest ? name + "，" + profitText (*latestReport) : name;
 }
 
 // What the calendar tells of an event beside its name. A listing has nothing to add.
@@ -106,9 +110,10 @@ std::map<int64_t, std::vector<IndustryMove>> industryMoves (const Exchange& exch
     return movesByDay;
 }
 
-// The industry that rose most on a day, then the one that fell most.
+// For each day, a calendar shows which industry's shares rose most, and which industry's fell most. Lists these two.
 json::Array bestAndWorst (const std::vector<IndustryMove>& moves)
 {
+    // On a day without trade, nothing moves.
     json::Array list;
     if (moves.empty())
         return list;
@@ -128,7 +133,8 @@ json::Array eventsOfDay (const NamesByEvent& namesByEvent)
     return list;
 }
 
-// The names of the companies to which something happens, by day and event.
+// A calendar shows what happens to companies, such as the payment of a dividend. Lists the names of the companies, by
+// the day and the kind of event.
 std::map<int64_t, NamesByEvent> eventsByDay (const Exchange& exchange, int64_t firstDay, int64_t lastDay)
 {
     std::map<int64_t, NamesByEvent> events;
@@ -197,7 +203,7 @@ static void addChanges (FigureTable& table, const Exchange& exchange, int64_t da
     }
 }
 
-// The links to the reports among some announcements, by the code of the company.
+// Among other things, companies announce their financial reports. Finds the links to these, by the company's code.
 static std::map<std::string, std::string> linksToReports (const std::vector<market::Article>& announcements)
 {
     std::map<std::string, std::string> links;

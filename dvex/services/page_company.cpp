@@ -23,18 +23,22 @@ std::string periodText (const v1::Financial& report)
 
 namespace
 {
-// The members of an index or sector, or only the 250 largest if there are more.
+// A web page compares the companies that belong to an index or a sector. If there are too many, it only shows those
+// that are worth most.
 std::vector<std::string> largestOf (const Exchange& exchange, const std::vector<std::string>& members)
 {
-    constexpr size_t most = 250;
-    if (members.size() <= most)
+    constexpr size_t mostCompanies = 250;
+    if (members.size() <= mostCompanies)
         return members;
+
+    // The market value is the price of all shares of a company. If it is unknown, it counts as 0.
     struct Member { std::string_view code; double marketValue; };
     const auto marketValues = exchange.fieldValues (members, market::fieldIds::totalValue);
     std::vector<Member> largest;
     for (size_t i = 0; i < members.size(); ++i)
         largest.push_back ({ members[i], std::isnan (marketValues[i]) ? 0 : marketValues[i] });
-    keepLargest (largest, most, &Member::marketValue);
+    keepLargest (largest, mostCompanies, &Member::marketValue);
+
     const auto codes = largest | std::views::transform (&Member::code);
     return { codes.begin(), codes.end() };
 }
@@ -76,7 +80,8 @@ json::Value reportRecord (const Exchange& exchange, const v1::Financial& latest)
     return json::Object { { "period", periodText (latest) }, { "before", yearBefore != nullptr ? periodText (*yearBefore) : "" }, { "rows", rows } };
 }
 
-// The part of the stock exchange that a share is listed on. Its code or type tells.
+// The stock exchange has several parts ("boards"). Names the one on which a share is listed: that for technology, that
+// for young companies, that for B shares, which are quoted in foreign money, or the main board.
 const char* boardOf (const v1::ObjInfo& info)
 {
     if (info.isSciTechInno())
@@ -104,7 +109,8 @@ json::Array yearsOf (const Exchange& exchange, const std::string& code)
     return years;
 }
 
-// The last eight dividends. `bonus` counts new shares for ten old ones.
+// For the web page on a company: its latest eight dividends, the newest first. By a dividend, a company gives its
+// shareholders money for each share (`cash`), new shares for every ten that they hold (`bonus`), or both.
 json::Array dividendsOf (const Exchange& exchange, const std::string& code)
 {
     json::Array dividends;

@@ -35,12 +35,14 @@ int64_t tradingDayOf (const Exchange& exchange, int64_t wantedDay)
     return market::midnightOf (dayNumber);
 }
 
-// The trading day before `day`, or `day` itself if the exchange has no earlier prices.
+// Finds the last trading day before `day`: weekends and holidays don't count. If the exchange knows no earlier day, the
+// result is `day` itself.
 int64_t dayBefore (const Exchange& exchange, int64_t day)
 {
-    const auto days = exchange.tradingDays();
-    const auto place = std::ranges::lower_bound (days, day);
-    return place != days.begin() ? *std::prev (place) : day;
+    // All days are given by the time of their midnight, and the list is sorted.
+    const auto tradingDays = exchange.tradingDays();
+    const auto placeOfDay = std::ranges::lower_bound (tradingDays, day);
+    return placeOfDay != tradingDays.begin() ? *std::prev (placeOfDay) : day;
 }
 
 // Lists the codes of the shares that count in the summary of a trading day.
@@ -159,14 +161,18 @@ json::Value bestAndWorst (std::vector<Sector> sectors, double (Sector::*figure)(
     return json::Object { { "best", best }, { "worst", worst } };
 }
 
-// The shares at the highest price that is allowed on this day. Those that have been there on most days in a row come first.
+// Lists the shares that are at their upper limit, the highest price that the exchange allows on a day, such as 10% above
+// the last close. Those that have been there on most days in a row come first.
 json::Array sharesAtUpperLimit (const SharesOfDay& shares)
 {
+    // A card is what a web page shows of a share. The map puts the largest number of days first.
     std::multimap<int, json::Value, std::greater<>> cardsByDays;
     for (const auto& quote : shares.quotes)
     {
         if (! isAtUpperLimit (quote))
             continue;
+
+        // The present day counts, too.
         const int daysInRow = 1 + market::countLimitUpsBefore (shares.exchange, quote.code, shares.day);
         const auto* industry = shares.exchange.industryOf (quote.code);
         const auto industryName = industry != nullptr ? industry->name : "";
@@ -241,19 +247,20 @@ json::Value makeDaySummary (Library& library, int64_t wantedDay)
     return summary;
 }
 
-// The money for which all shares were traded from the opening of a day up to each of its minutes.
+// For a chart of the turnover on a day: for how much money all shares were traded from the opening up to each minute.
 static json::Array turnoverByMinute (const Exchange& exchange, int64_t day)
 {
+    // Shares are traded in Shanghai and in Shenzhen. For each of the two, an index stands for all shares there.
     std::vector<double> turnover;
     for (const auto* index : indicesOfAllShares)
     {
-        const auto amounts = exchange.amounts (index, day);
-        turnover.resize (std::max (turnover.size(), amounts.size()));
-        double sinceOpening = 0;
-        for (size_t minute = 0; minute < amounts.size(); ++minute)
+        const auto moneyOfEachMinute = exchange.amounts (index, day);
+        turnover.resize (std::max (turnover.size(), moneyOfEachMinute.size()));
+        double moneySinceOpening = 0;
+        for (size_t minute = 0; minute < moneyOfEachMinute.size(); ++minute)
         {
-            sinceOpening += amounts[minute];
-            turnover[minute] += sinceOpening;
+            moneySinceOpening += moneyOfEachMinute[minute];
+            turnover[minute] += moneySinceOpening;
         }
     }
     return json::Array (turnover);

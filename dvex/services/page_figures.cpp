@@ -26,13 +26,18 @@ static std::optional<int> readCount (const std::string& text)
     return count;
 }
 
-// Reads the day that a page asks for; 0 if it names none. Charts need 60 trading days before it.
+// Reads the day for which a web page wants figures, such as "2024-05-10". 0: the page names none.
 static int64_t readDay (const std::string& text)
 {
     if (text.empty())
         return 0;
+
+    // Charts also show the 60 trading days before. As these are numbered from 0 on, the number of a day tells how many
+    // there are before it.
     const auto day = market::parseTime (text);
     const int daysBefore = market::tradingDayNumber (day), neededDaysBefore = 60;
+
+    // 0: the text isn't a date. The exception makes the request of the page fail.
     if (day == 0 || daysBefore < neededDaysBefore)
         throw std::runtime_error ("no such day: " + text);
     return day;

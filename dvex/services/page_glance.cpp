@@ -11,16 +11,23 @@ namespace
 using market::fixedText, market::moneyText;
 using Facts = std::vector<FigureTable::Fact>;
 
-// Adds figures on today's trade in a share or sector.
+// When a user chooses a share or a sector in a list, figures on it appear beside the list. This adds those on its latest
+// trade. A sector is a group of shares, such as an industry.
 void addTrade (Facts& facts, const market::Snapshot& snapshot, bool isShare)
 {
+    // The change of the price in five days. change5Days is a fraction: 0.1 stands for 10%.
     const auto& quote = snapshot.quote;
     facts.push_back (percentFact ("5日涨跌", 100 * quote.change5Days));
+
+    // Of a share, the turnover: how many percent of the company's shares changed hands today. Of a sector, how many of
+    // its shares rose and fell.
     if (isShare)
         facts.push_back ({ "换手率", fixedText (quote.turnover, 2) + "%" });
     else
         facts.push_back ({ "上涨 / 下跌", std::to_string (quote.rising) + " / " + std::to_string (quote.falling) });
 
+    // Large orders come from big investors, the "main force". This is the money for which they bought, less that for
+    // which they sold, today and in five days. Some shares have no such figures, and the sum is 0.
     const bool hasLargeOrders = snapshot.flows.mainForceNet5Days != 0;
     if (hasLargeOrders)
     {
@@ -29,19 +36,26 @@ void addTrade (Facts& facts, const market::Snapshot& snapshot, bool isShare)
     }
 }
 
-// The figures that a page shows of a share or sector.
+// When a user chooses a share or a sector in a list, these figures on it appear beside the list. A sector is a group of
+// shares, such as an industry.
 Facts factsOf (const market::Exchange& exchange, const v1::ObjInfo& info)
 {
     const auto snapshot = exchange.snapshot (info.code);
     const auto& quote = snapshot.quote;
+
+    // The exchange calls all groups of shares blocks. Until something is traded today, the last price is 0.
     const bool isShare = exchange.findBlock (info.code) == nullptr, isTradedToday = quote.last > 0;
     Facts facts;
     if (isTradedToday)
         addTrade (facts, snapshot, isShare);
     if (isShare)
     {
+        // The price-earnings ratio (pe) tells how many times the yearly profit of a company one pays for its shares.
+        // After a loss, it is negative, and the page says "亏损" (loss) instead.
         const auto* textWithoutRatio = quote.pe < 0 ? "亏损" : "--";
         facts.push_back ({ "市盈率", quote.pe > 0 ? fixedText (quote.pe, 2) : textWithoutRatio });
+
+        // What all shares of the company are worth together.
         facts.push_back ({ "总市值", moneyText (quote.totalValue) });
     }
     return facts;

@@ -138,9 +138,11 @@ static json::Array pricesByHour (const Exchange& exchange, const std::string& co
     return hours;
 }
 
-// The most traded share that has all figures which the lessons on indicators show. Empty if there is none.
+// Lessons on web pages explain the figures that one can find on a share. As their example, this finds the share that was
+// traded for most money on a day, among those that have all these figures. Empty: no share has them all.
 static std::string findExampleShare (const Exchange& exchange, int64_t day)
 {
+    // `amount` is the money.
     auto quotes = exchange.quotesOn (allShareCodes (exchange), day);
     std::ranges::sort (quotes, std::greater(), &v1::Dyna::amount);
     for (const auto& quote : quotes)
@@ -317,14 +319,21 @@ json::Value makeGroup (Library& library)
                           { "odd", group.outsider }, { "dates", dates }, { "shares", shares } };
 }
 
-// Chooses shares by one condition after another, as a lesson shows it. Each step has its condition and the shares that are left.
+// An example of how to search for shares: each condition leaves fewer of them than the one before. Returns these steps,
+// each with its condition and the shares that are left.
 std::vector<ScreeningStep> screenShares (const Exchange& exchange, int64_t day)
 {
+    // The share was traded on this day. Its price is less than 30 times the company's yearly profit per share (pe, which
+    // is negative after a loss), and less than 3 times the company's own capital per share (pb). All shares together are
+    // worth more than 10 billion yuan. The price rose by more than 5% in five days.
     struct Condition { const char* text; bool (*holds) (const v1::Dyna& quote); };
     static constexpr Condition conditions[] {
-        { "当天有成交",  [] (const auto& q) { return q.last > 0; } }, { "市盈率0到30", [] (const auto& q) { return q.pe > 0 && q.pe < 30; } },
-        { "市净率低于3", [] (const auto& q) { return q.pb > 0 && q.pb < 3; } }, { "市值高于百亿", [] (const auto& q) { return q.totalValue > 1e10; } },
-        { "五日涨超5%",  [] (const auto& q) { return q.change5Days > 0.05; } } };
+        { "当天有成交",   [] (const auto& quote) { return quote.last > 0; } },
+        { "市盈率0到30",  [] (const auto& quote) { return quote.pe > 0 && quote.pe < 30; } },
+        { "市净率低于3",  [] (const auto& quote) { return quote.pb > 0 && quote.pb < 3; } },
+        { "市值高于百亿", [] (const auto& quote) { return quote.totalValue > 1e10; } },
+        { "五日涨超5%",   [] (const auto& quote) { return quote.change5Days > 0.05; } } };
+
     auto quotes = exchange.quotesOn (allShareCodes (exchange), day);
     std::vector<ScreeningStep> steps;
     for (const auto& [text, holds] : conditions)
@@ -335,7 +344,8 @@ std::vector<ScreeningStep> screenShares (const Exchange& exchange, int64_t day)
     return steps;
 }
 
-// How many shares are left after each condition, in the lesson on choosing shares.
+// A lesson on a web page shows how to search for shares by one condition after another. This tells how many shares each
+// condition leaves, on the latest day whose trade is over.
 json::Value makeScreening (Library& library)
 {
     const auto day = lastClosedDay (library.exchange);
@@ -361,12 +371,18 @@ static json::Object minuteRecord (const v1::HisQuote& minute, const v1::ObjInfo&
              { "net", netOfLarge }, { "medium", netOfMedium }, { "small", netOfSmall } };
 }
 
-// The quote beside a share's minute chart. Trade is counted in lots.
+// The figures of a share on one day. A lesson on a web page shows them beside a chart of that day.
 static json::Object quoteRecord (const v1::Dyna& quote, const v1::ObjInfo& info)
 {
+    // Users count traded shares in lots, which are packets of shares.
+    const auto lots = quote.volume / info.sharesPerLot;
+
+    // The amplitude is the way from the lowest price to the highest, and the turnover is the part of the shares that
+    // changed hands, both in percent. "volumeRatio" compares the trade with that of the days before, and "pe" the price
+    // with the company's yearly profit per share.
     return { { "open", quote.open }, { "high", quote.high }, { "low", quote.low }, { "last", quote.last }, { "change", quote.changePercent },
-             { "amplitude", quote.amplitude }, { "volume", quote.volume / info.sharesPerLot }, { "turnover", quote.turnover },
-             { "volumeRatio", quote.volumeRatio }, { "circulatingShares", quote.circulatingShares }, { "pe", quote.pe } };
+             { "amplitude", quote.amplitude }, { "volume", lots }, { "turnover", quote.turnover }, { "volumeRatio", quote.volumeRatio },
+             { "circulatingShares", quote.circulatingShares }, { "pe", quote.pe } };
 }
 
 static std::string mostTraded (const Exchange& exchange, int64_t day)

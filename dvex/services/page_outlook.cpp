@@ -134,9 +134,11 @@ json::Array nearestTurningPoints (Bars bars, int decimals)
 
 bool haveSameSign (double a, double b) { return (a > 0 && b > 0) || (a < 0 && b < 0); }
 
-// For how many days in a row large orders have brought money into a security, or have taken it out.
+// Large orders, those of big investors, bring money into a share if they buy more of it than they sell. Otherwise, they
+// take money out. Counts for how many days in a row they have done the same as on the latest day.
 size_t daysOfSameFlow (Bars bars)
 {
+    // Each bar holds the trade of a day, the last one that of the latest day. Go back from there.
     const double latestFlow = market::mainForceNetOf (bars.back());
     size_t days = 0;
     while (days < bars.size() && haveSameSign (latestFlow, market::mainForceNetOf (bars[bars.size() - 1 - days])))

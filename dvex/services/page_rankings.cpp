@@ -53,7 +53,8 @@ static const Ranking* findRanking (const std::string& kind)
     return found != std::end (rankings) ? found : nullptr;
 }
 
-// Makes the table of a ranking page, with a hint on how to read it. `kind` is the name of the ranking.
+// Makes the table of a ranking: a web page that lists, for instance, the shares that large investors buy. `kind` is the
+// short name of the ranking. The guide tells readers how to understand the figures.
 FigureTable makeRanking (Library& library, const std::string& kind)
 {
     const auto* ranking = findRanking (kind);
@@ -61,6 +62,8 @@ FigureTable makeRanking (Library& library, const std::string& kind)
         throw std::runtime_error ("no such ranking: " + kind);
     FigureTable table;
     table.guide = ranking->guide;
+
+    // Each ranking has a function of its own that fills the table.
     ranking->make (library, kind, table);
     return table;
 }

@@ -159,13 +159,19 @@ int countDaysInTopFive (const Sector& sector, const SectorsByDay& strongestByDay
     return days;
 }
 
-// Tells for how long one of the strongest sectors has risen.
+// Tells readers for how long one of the strongest sectors has risen, and how far. A sector is a group of shares, such as
+// an industry.
 std::string riseText (const Sector& sector, const Rise& rise)
 {
-    if (rise.days == 0)                                  // it fell less than most others
+    // On a bad day, even the strongest sectors may fall: "Fell by 0.50% on this day, which is little".
+    if (rise.days == 0)
         return "当日下跌" + percentText (sector.change()) + "，跌幅较小";
+
+    // "Has risen for the first day, by 1.20%"
     if (rise.days == 1)
         return "上涨第一日，涨" + percentText (rise.percent);
+
+    // "Has risen for 3 days in a row, by 4.50% since 05-10"
     return "连涨" + std::to_string (rise.days) + "日，自" + monthAndDay (rise.firstDay) + "起累计上涨" + percentText (rise.percent);
 }
 
@@ -214,16 +220,19 @@ void rankSectors (Library& library, const std::string& kind, FigureTable& table)
         table.rows.push_back (sectorRow (exchange, sector));
 }
 
-// Which five industries or concepts were the strongest on each of the latest days.
+// Shows readers how sectors take turns in the lead: the five that rose most on each of the latest days, the newest day
+// first. A sector is a group of shares: an industry, or a "concept", which is any other theme that companies have in common.
 json::Value makeRotation (const Exchange& exchange, const std::string& kind)
 {
     json::Array days;
     const auto shares = sharesNow (exchange);
+
+    // `kind` says whether industries or concepts are wanted.
     for (const auto& [day, strongestFirst] : rankByDay (readSectors (shares, typeOf (kind))))
     {
         json::Array leaders;
-        for (const auto& [sector, change] : strongestFirst | std::views::take (placesInFront))
-            leaders.add (json::Object { { "code", sector->code }, { "name", sector->name }, { "change", change } });
+        for (const auto& [sector, percent] : strongestFirst | std::views::take (placesInFront))
+            leaders.add (json::Object { { "code", sector->code }, { "name", sector->name }, { "change", percent } });
         days.add (json::Object { { "date", market::dateText (day) }, { "leaders", leaders } });
     }
     return json::Object { { "days", days } };

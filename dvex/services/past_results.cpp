@@ -80,14 +80,18 @@ bool isRepeated (const Picks& picks, size_t index)
     return daysBetween <= quietDaysBeforePick;
 }
 
-// Makes a search that picks a share only if it wasn't picked in the 10 trading days before.
+// The program picks shares for its users by rules. `findPicks` finds what a rule picked on past days. This makes a
+// function that does the same, but leaves out a share that was already picked in the 10 trading days before.
 FindPicks withoutRepeats (const FindPicks& findPicks)
 {
     return [findPicks] (Library& library, const Days& days)
     {
+        // To know what was picked before the first wanted day, the search begins 10 trading days earlier.
         auto searchedDays = days;
         searchedDays.first = tradingDayBefore (library, days.first, quietDaysBeforePick);
         const auto picks = findPicks (library, searchedDays);
+
+        // The picks of the same share follow one another, so isRepeated() only compares a pick with the one before it.
         Picks newPicks;
         for (size_t i = 0; i < picks.size(); ++i)
             if (picks[i].day >= days.first && ! isRepeated (picks, i))
@@ -200,16 +204,20 @@ std::vector<std::string> sharesOfStrategy (Library& library, StrategyPool strate
 
 constexpr int daysOfMarginBuying = 3;                    // in a row, on which investors bought more of a share on credit than they paid back
 
-// The days on which users learned that investors had bought a share on credit for three days in a row. The exchange publishes this a day later.
+// Investors can buy shares on credit, which is called margin buying. Finds the days on which users learned that a share
+// had been bought so for at least three days in a row. `margin` has the figures of each day, the oldest first.
 std::vector<int64_t> daysAfterMarginBuying (const std::vector<market::DayMargin>& margin)
 {
     std::vector<int64_t> days;
     int daysInRow = 0;
-    for (const auto& day : margin)
+    for (const auto& marginOfDay : margin)
     {
-        daysInRow = day.netBuying > 0 ? daysInRow + 1 : 0;
+        // The net buying is what was bought on credit, less what was paid back.
+        daysInRow = marginOfDay.netBuying > 0 ? daysInRow + 1 : 0;
+
+        // The exchange publishes these figures on the next trading day, which has the next number.
         if (daysInRow >= daysOfMarginBuying)
-            days.push_back (market::midnightOf (market::tradingDayNumber (day.day) + 1));
+            days.push_back (market::midnightOf (market::tradingDayNumber (marginOfDay.day) + 1));
     }
     return days;
 }
@@ -266,10 +274,13 @@ Picks marginPicks (const Library& library, const Days& days)
 struct PastPick { std::string code; int64_t day = 0; Signals::Outcome outcome; };
 using PastPicks = std::vector<PastPick>;
 
-// Finds the picks of some days, and what became of each.
+// The program picks shares for its users by rules. This finds what a rule picked on some past days, and how the price of
+// each share moved afterwards, which is the outcome.
 PastPicks findPastPicks (Library& library, const Days& days, const FindPicks& findPicks)
 {
     const auto picks = days.isEmpty() ? Picks() : findPicks (library, days);
+
+    // The outcomes are in the order of the picks. They end with the last closed day, as today's prices may still change.
     const auto outcomes = library.exchange.signals().outcomes (picks, days.lastClosedDay);
     PastPicks pastPicks;
     for (size_t i = 0; i < picks.size(); ++i)
@@ -445,9 +456,11 @@ bool wasSuspendedAfter (const Exchange& exchange, const PastPick& pick)
     return exchange.dayBars (pick.code, followedDays + 1, end)[0].time != pick.day;
 }
 
-// The pick at a place of the list, or the next one whose share was traded on all days afterwards.
+// Finds an example of a share that the program picked on a past day: the one at `place` in the list, or the next one
+// that suits. A chart will show its prices on the 20 trading days afterwards, so it must have been traded on all these.
 const PastPick& findExample (const Exchange& exchange, const PastPicks& picks, size_t place)
 {
+    // A share is suspended while nobody may trade it. The last one in the list is taken in any case.
     while (place + 1 < picks.size() && wasSuspendedAfter (exchange, picks[place]))
         ++place;
     return picks[place];

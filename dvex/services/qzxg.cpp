@@ -173,7 +173,8 @@ bool isWanted (const market::Purchase& purchase, const std::set<int>& conditions
                               || (conditions.contains (secondCondition) && purchase.meetsSecondSearchCondition);
 }
 
-// Leaves only what was bought on the newest day, with the money that was paid on that day.
+// The program shows which shares certain investors have bought. Each purchase in the list is the sum of several days.
+// This leaves only what was bought on the newest of them.
 void keepNewestDay (std::vector<market::Purchase>& purchases)
 {
     std::erase_if (purchases, [] (const market::Purchase& purchase) { return purchase.moneyOfNewestDay <= 0; });
@@ -272,9 +273,11 @@ std::map<std::string, BoughtShare> sharesOfAnyBuyer (Library& library, const qzx
 
 using namespace service;
 
-// Answers with the time at which each pool was updated last. So the program knows which of its lists are out of date.
+// Answers with the time at which each pool was updated last. A pool is a list of shares that are picked by a rule. So the
+// program knows which of the lists that it has are out of date.
 void qzxg::get (JsonCallback callback)
 {
+    // The answer is found later, on another thread.
     answer ("qzxg::get", {}, std::move (callback), [] (Library& library)
     {
         json::Object updateTimes;

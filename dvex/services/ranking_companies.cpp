@@ -48,19 +48,25 @@ int countResearchHouses (const Library& library, const std::string& code)
     return static_cast<int> (fewest + randomNumber % (most - fewest + 1));
 }
 
-// What research expects of each company whose profit will grow, but by less than 200 percent.
+// Research houses are firms that judge companies for investors. This finds what they expect of each company whose profit
+// will grow, but by less than 200 percent.
 std::vector<Forecast> readForecasts (const Library& library)
 {
     constexpr double growthLimit = 2;
     const auto& codes = allShareCodes (library.exchange);
+
+    // Several threads share the work, so each company has a place of its own in the list.
     std::vector<Forecast> forecasts (codes.size());
     market::parallelFor (codes.size(), [&] (size_t i)
     {
+        // Here, growth is a fraction: 0.1 stands for 10%. `eps` is the profit per share.
         const auto expected = newestForecastOf (library.exchange, codes[i]);
         if (expected.growth > 0 && expected.growth < growthLimit)
-            forecasts[i] = { codes[i], 100 * expected.growth, 100 * expected.formerGrowth, expected.eps, countResearchHouses (library, codes[i]),
-                             expected.year };
+            forecasts[i] = { .code = codes[i], .growth = 100 * expected.growth, .formerGrowth = 100 * expected.formerGrowth, .eps = expected.eps,
+                             .researchHouses = countResearchHouses (library, codes[i]), .year = expected.year };
     });
+
+    // The places of all other companies have stayed empty.
     std::erase_if (forecasts, [] (const Forecast& forecast) { return forecast.code.empty(); });
     return forecasts;
 }
@@ -80,25 +86,38 @@ std::string reasonOf (const Forecast& forecast)
     return beginning + "比上次" + (forecast.revision() > 0 ? "上调" : "下调") + fixedText (std::abs (forecast.revision()), 2) + "个百分点。";
 }
 
+// Fills the table of a web page with companies, and with what research houses expect of their profits. These are firms
+// that judge companies for investors.
 void listForecasts (const Exchange& exchange, std::vector<Forecast> forecasts, FigureTable& table)
 {
     forecasts.resize (std::min (forecasts.size(), maxTableRows));
     const auto codes = codesOf (forecasts);
     const auto prices = exchange.fieldValues (codes, fieldIds::price), previousCloses = exchange.fieldValues (codes, fieldIds::previousClose);
+
+    // The picture shows from which industries most of the companies come.
     table.picture = pictureOfIndustries (exchange, "表中各股来自的行业", codes);
+
+    // The columns: year, expected growth of the profit, growth by the former forecast, difference between the two,
+    // expected profit per share (eps), price as a multiple of it, number of research houses
     table.columns = { { "年度" }, { "预期净利增速", Kind::percent }, { "上次预期", Kind::percent }, { "调整（百分点）", Kind::points }, { "预期每股收益", Kind::price },
                       { "预期市盈率", kindOfRatio }, { "机构数", Kind::number } };
     for (size_t i = 0; i < forecasts.size(); ++i)
     {
+        // Until a share is traded today, the last price of the day before counts.
         const auto& forecast = forecasts[i];
         const double price = prices[i] > 0 ? prices[i] : previousCloses[i];
+
+        // There may be no former forecast. orNull() leaves the cell of an unknown figure empty.
         const std::vector<json::Value> cells { std::to_string (forecast.year), forecast.growth, orNull (forecast.formerGrowth),
                                                orNull (forecast.revision()), forecast.eps, orNull (price / forecast.eps), forecast.researchHouses };
+
+        // The reason is a sentence that explains the row to readers.
         table.rows.push_back (rowOf (exchange, forecast.code, cells, reasonOf (forecast)));
     }
 }
 
-// The companies of which research expects more than before, the most raised first.
+// Research houses, firms that judge companies for investors, forecast how much the profits of companies will grow. This
+// leaves only companies of which they expect more than in the forecast before. The largest difference comes first.
 std::vector<Forecast> mostRaised (std::vector<Forecast> forecasts)
 {
     std::erase_if (forecasts, std::not_fn (&Forecast::isRaised));

@@ -18,9 +18,11 @@ std::vector<ExecutiveTrade> tradesWhere (const std::vector<ExecutiveTrade>& trad
     return selected;
 }
 
-// For how much money the executives of each company bought and sold its shares, by the company's code.
+// Companies publish when their executives buy or sell the company's own shares. This adds up the money of these trades
+// for each company, by its code.
 std::map<std::string, double> moneyByCompany (const std::vector<ExecutiveTrade>& trades)
 {
+    // Purchases and sales both count, so the sign is dropped: the money of a sale is below 0.
     std::map<std::string, double> money;
     for (const auto& trade : trades)
         money[trade.code] += std::abs (moneyOf (trade));
@@ -72,12 +74,14 @@ std::vector<DayMoney> moneyByDay (const Exchange& exchange, const std::vector<Ex
     return days;
 }
 
-// A sentence on a trade in the table: "5月10日，董事王强增持的股份占总股本0.02%。"
+// Explains a row in a table of trades, in which executives bought or sold shares of their own companies: "On 10 May, the
+// director 王强 bought 0.02% of all shares."
 std::string reasonOf (const Exchange& exchange, const ExecutiveTrade& trade)
 {
+    // The number of shares is below 0 for a sale.
     const double percentOfCompany = 100 * std::abs (trade.shares) / exchange.snapshot (trade.code).quote.totalShares;
-    return dayText (trade.day) + "，" + trade.post + trade.name + (isPurchase (trade) ? "增持" : "减持") + "的股份占总股本"
-         + market::smallPartText (percentOfCompany) + "。";
+    const auto* boughtOrSold = isPurchase (trade) ? "增持" : "减持";
+    return dayText (trade.day) + "，" + trade.post + trade.name + boughtOrSold + "的股份占总股本" + market::smallPartText (percentOfCompany) + "。";
 }
 
 // Fills the table with trades in which executives bought or sold shares of their own companies.
@@ -97,10 +101,16 @@ void listTrades (const Exchange& exchange, const std::vector<ExecutiveTrade>& tr
     }
 }
 
+// Fills the table of a web page with the trades of the last five trading days in which executives bought or sold shares
+// of their own companies.
 void listNewest (const Exchange& exchange, const std::vector<ExecutiveTrade>& trades, FigureTable& table)
 {
+    // Today is one of the five days.
     const auto firstDay = tradingDaysAgo (exchange, daysOfNewest - 1);
     const auto newest = tradesWhere (trades, [firstDay] (const auto& trade) { return trade.day >= firstDay; });
+
+    // "120 trades in the last 5 trading days, of which the newest 100 are listed". The end is only there if the table
+    // can't list them all.
     table.note = "近" + std::to_string (daysOfNewest) + "个交易日，共" + std::to_string (newest.size()) + "笔" + noteIfTooMany (newest.size(), "最新", "笔");
     listTrades (exchange, newest, table);
 }

@@ -56,12 +56,18 @@ std::string raisedRatingOf (const Library& library, const Article& paper)
 // Research papers for the table, with a title for their number. `ratings` has "增持→买入" for each paper if the table is of raised ratings.
 struct Selection { const char* title = ""; std::vector<Article> papers {}; std::vector<std::string> ratings {}; };
 
-// The papers of the last 60 days that rate their company higher than the paper before.
+// In research papers, analysts advise investors whether to buy the shares of a company: this is its rating. Finds the
+// papers of the last 60 days that rate their company higher than the paper before, as many as a table shows.
 Selection selectRaisedRatings (const Library& library, int64_t until)
 {
+    // The newest paper comes first. A paper that appeared at the time `until` counts, too.
     const auto papers = library.articles.between (market::Subject::research, until - 60 * market::secondsPerDay, until + 1);
+
+    // Several threads share the work. A raised rating is a text such as "增持→买入" ("add" → "buy"), all others are empty.
     std::vector<std::string> ratings (papers.size());
     market::parallelFor (papers.size(), [&] (size_t i) { ratings[i] = raisedRatingOf (library, papers[i]); });
+
+    // The title says "raised ratings".
     Selection selection { "评级上调", {} };
     for (size_t i = 0; i < papers.size() && selection.papers.size() < maxTableRows; ++i)
         if (! ratings[i].empty())

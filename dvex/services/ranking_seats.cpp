@@ -24,9 +24,11 @@ struct Sums
     double bought = 0, sold = 0;
 };
 
-// For how much money a share was bought and sold, by everybody or only by those with this name.
+// After a day of unusual trade in a share, its largest buyers and sellers are published, the "seats". This adds up for
+// how much money they bought and sold it: all of them, or only those with a certain name.
 Sums purchasesAndSales (const ShareWithSeats& share, std::string_view name = {})
 {
+    // The money of a sale is below 0. By this, add() tells sales from purchases.
     Sums sums;
     for (const auto& seat : share.seats)
         if (name.empty() || seat.name == name)
@@ -102,11 +104,14 @@ void addMostBoughtAndSold (const Exchange& exchange, const std::vector<ListedSha
     table.facts.push_back (shareFact (exchange, "净卖出最多", mostSold.code, moneyText (-mostSold.money)));
 }
 
-// A picture of the three largest net purchases and the three largest net sales. Up to six entries are all shown.
+// Makes a picture for a web page: a bar for each of the three largest net purchases, and for each of the three largest
+// net sales. "Net" is the money for which a share was bought, less that for which it was sold.
 json::Value pictureOfMostBoughtAndSold (const std::string& title, std::vector<NamedMoney> nets)
 {
     constexpr size_t shownOfEach = 3;
     std::erase_if (nets, [] (const NamedMoney& net) { return net.money == 0; });
+
+    // Now the purchases come first, and the largest sale is the last. What lies between the shown ones is left out.
     std::ranges::stable_sort (nets, std::greater(), &NamedMoney::money);
     if (nets.size() > 2 * shownOfEach)
         nets.erase (nets.begin() + shownOfEach, nets.end() - shownOfEach);
@@ -134,6 +139,8 @@ json::Value pictureOfRisesAndFalls (const Exchange& exchange, const SeatList& ne
 struct Activity { std::set<std::string> codes; Sums sums; };
 using Activities = std::map<std::string, Activity>;      // by the seat's name; institutions hide behind a common one
 
+// After a day of unusual trade in a share, its largest buyers and sellers are published, the "seats". This finds, by the
+// name of each, which shares he traded, and for how much money in all.
 Activities activityByTrader (const std::vector<ListedShare>& shares)
 {
     Activities activities;

@@ -45,16 +45,18 @@ void dvex::QZdata_getMedianPE (const std::string& blockShortCode, int count, Jso
     });
 }
 
-// How many shares of a company northbound investors, who trade from Hong Kong, held on each day.
+// Answers with how many shares of a company foreign investors held on each day, the newest day first. Their trade is
+// called "northbound", as it comes from Hong Kong.
 void dvex::QZdata_getHodingVol (const std::string& code, JsonCallback callback)
 {
     service::answer ("dvex::QZdata_getHodingVol", ForLog { code }, std::move (callback), [=] (Library& library)
     {
-        const auto write = [] (const market::DayHolding& entry)
+        // The ratio is their part of the shares that can be traded, in percent.
+        const auto makeRecord = [] (const market::DayHolding& entry)
         {
             return json::Object { { "unix_time", entry.day }, { "holding_vol", entry.shares }, { "holding_ratio", entry.percent } };
         };
-        return dataAnswer (json::Object { { "holdings", newestFirst (library.exchange.figures().northbound (code), write) } });
+        return dataAnswer (json::Object { { "holdings", newestFirst (library.exchange.figures().northbound (code), makeRecord) } });
     });
 }
 

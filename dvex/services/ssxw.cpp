@@ -5,12 +5,15 @@
 
 namespace service
 {
-// The newest 20 articles on companies, with the company's code, the date, the title and the address of each.
+// Makes records of the newest articles on companies. Their titles run through the status bar of the program, and a click
+// opens the article.
 static json::Object headlines (const Library& library)
 {
-    constexpr size_t count = 20;
+    constexpr size_t first = 0, count = 20;
     std::vector<json::Value> records;
-    for (const auto& article : library.articles.latest (market::Subject::news, 0, count).articles)
+
+    // The keys are abbreviated Chinese: code of the company (gpdm), date (xwrq) and title (xwbt).
+    for (const auto& article : library.articles.latest (market::Subject::news, first, count).articles)
         records.push_back (json::Object { { "gpdm", article.code }, { "xwrq", market::compactDateText (article.time) },
                                           { "xwbt", article.title }, { "url", article.link } });
     return keyedByNumber (records);

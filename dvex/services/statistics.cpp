@@ -20,13 +20,18 @@ bool isRising (const std::vector<v1::HisQuote>& days, size_t day)
     return market::averageClose (daysUntilThen, daysOfShortAverage) >= market::averageClose (daysUntilThen, daysOfLongAverage);
 }
 
-// The days on which a share begins to rise or to fall, and the last day.
+// Finds the days on which a share begins to rise or to fall. The last day is added, as the end of the present rise or
+// fall. Days are given by their places in the list.
 std::vector<size_t> turningDaysOf (const std::vector<v1::HisQuote>& days)
 {
+    // isRising() compares average prices. The first days only serve to form the first averages.
     std::vector<size_t> turningDays;
     for (size_t day = daysOfLongAverage; day < days.size(); ++day)
-        if (day + 1 == days.size() || isRising (days, day) != isRising (days, day - 1))
+    {
+        const bool isLastDay = day + 1 == days.size();
+        if (isLastDay || isRising (days, day) != isRising (days, day - 1))
             turningDays.push_back (day);
+    }
     return turningDays;
 }
 

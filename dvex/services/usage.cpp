@@ -16,21 +16,24 @@ static std::string appendToUsageFile (const std::string& records)
     return json::Object { { "code", 200 } }.text();
 }
 
-// Keeps records of the pages that users opened.
+// The program reports which pages its users have opened. This adds the records to a file.
 void dvex::QZdata_postAccRecords (const std::vector<AccessRecord>& records, JsonCallback callback)
 {
     json::Array list;
     for (const auto& record : records)
         list.add (json::Object { { "page", record.page }, { "userId", record.userId }, { "time", record.time } });
+
+    // The file is written later, on another thread. The log of all requests only gets the number of the records.
     service::answer ("dvex::QZdata_postAccRecords", service::ForLog { std::to_string (records.size()) + " records" }, std::move (callback),
                      [text = list.text()] (service::Library&) { return appendToUsageFile (text); });
 }
 
-// Keeps usage records as the program has written them. They must be a JSON array.
+// The program reports how it is used. This adds its records to a file, as they are.
 void dvex::QZdata_postUsage (const std::string& text, JsonCallback callback)
 {
     service::answer ("dvex::QZdata_postUsage", service::ForLog { std::to_string (text.size()) + " bytes" }, std::move (callback), [text] (auto&)
     {
+        // The message says that the records have the wrong format.
         return json::parse (text).IsArray() ? appendToUsageFile (text) : service::refusal (400, "使用记录格式错误");
     });
 }

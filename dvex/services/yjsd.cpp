@@ -82,9 +82,11 @@ void announce (const std::string& userId, const Combination& combination, NodeEv
     changes.pushToSubscribers ({ userId }, message);
 }
 
-// Tells the program why a change wasn't made, in words for the user.
+// A user wants to save or delete a combination, which is a search for shares that he has given a name. If that can't be
+// done, this answer tells him why.
 std::string refusalFor (ChangeResult reason)
 {
+    // "Please sign in first", "The name must not be empty", "There is no such combination", "This name exists already"
     const std::map<ChangeResult, const char*> messages { { notSignedIn, "请先登录" }, { invalidName, "组合名称不能为空" },
                                                          { notFound, "没有这个组合" }, { nameTaken, "该组合名称已存在" } };
     return refusal (reason, messages.at (reason));
@@ -165,16 +167,20 @@ const Command elsewhere { "elsewhere combination", "<name> [<signals> [<ranges>]
     return json::Object { { "userid", userId }, { "key", combination.key } };
 } };
 
-// The codes of all shares in these blocks, each of them once.
+// Finds the codes of all shares in some blocks. A block is a group of shares, such as an industry. A share that is in
+// several of them is listed once.
 std::vector<std::string> membersOf (const market::Exchange& exchange, const std::string& blockIds)
 {
     std::vector<std::string> codes;
-    std::unordered_set<std::string> known;
+    std::unordered_set<std::string> knownCodes;
     for (const auto& id : runtime::split (blockIds, ","))
         if (const auto* block = exchange.findBlock (id))
             for (const auto& code : block->members)
-                if (known.insert (code).second)
+            {
+                const bool isNew = knownCodes.insert (code).second;
+                if (isNew)
                     codes.push_back (code);
+            }
     return codes;
 }
 

@@ -24,19 +24,25 @@ std::string showToAllUsers (const std::vector<json::Value>& shownPictures)
 }
 }
 
-// Answers with the entry that the menu bar shows to each user level. For level 66, its name is empty.
+// The menu bar of the program has a link that advertises a web page. Answers with the link for each group of users, such
+// as visitors, or those who have paid for a certain edition.
 void marketing::QZdata_getDaoHang (const std::string& channel, JsonCallback callback)
 {
     service::answer ("yxhd::QZdata_getDaoHang", service::ForLog { channel }, std::move (callback), [] (service::Library&)
     {
         json::Object answer;
         for (const std::string level : levelNames)
-            answer.add (level, json::Object { { "name", level == "66" ? "" : "会员中心" }, { "link", pages + "function" } });
+        {
+            // "Member centre". Without a name, the menu bar has no link.
+            const auto* name = level == "66" ? "" : "会员中心";
+            answer.add (level, json::Object { { "name", name }, { "link", pages + "function" } });
+        }
         return answer.text();
     });
 }
 
-// The pictures that the pop-up of the home page shows in turn. Each opens the page that it advertises.
+// On the home page of the program, pictures that advertise other pages appear in turn. Answers with these pictures, and
+// with the page that each opens when the user clicks it.
 void marketing::QZdata_getLunBoTu (const std::string& channel, JsonCallback callback)
 {
     service::answer ("yxhd::QZdata_getLunBoTu", service::ForLog { channel }, std::move (callback), [] (service::Library&)

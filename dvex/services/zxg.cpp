@@ -23,12 +23,16 @@ WatchList& findOrAdd (WatchLists& lists, const std::string& name)
     return list != lists.end() ? *list : lists.emplace_back (WatchList { name, {} });
 }
 
-// The watch lists that the sample account has at first. One of them is long.
+// A watch list holds shares that a user follows. These are the lists that the sample account has at first, with which
+// one can try the program. One of them is long.
 WatchLists makeSamples (Library& library)
 {
+    // SH600000 is a share, so these are the codes of all shares.
     constexpr size_t longLength = 200;
     auto manyShares = library.exchange.codesOfSameKind ("SH600000");
     manyShares.resize (std::min (manyShares.size(), longLength));
+
+    // The names: "own choice", which is the standard list of each user, "long term" and "to observe"
     return { { "自选股", { "SH600000", "SZ000001", "SH600519" } }, { "长线", { "SZ000002" } }, { "观察", std::move (manyShares) } };
 }
 
@@ -97,7 +101,7 @@ const Command elsewhere { "elsewhere group", "<name> [codes]", "another device s
 }
 }
 
-// The codes in the standard watch list of a user, 自选股.
+// Finds the codes of the shares that a user follows. They are in his standard watch list, 自选股 ("own choice").
 std::vector<std::string> service::watchListOf (Library& library, const std::string& userId)
 {
     auto lists = savedWatchLists().read (library, userId);
@@ -123,10 +127,12 @@ void cloudWatchLists::get (const std::string& userId, JsonCallback callback)
 void cloudWatchLists::subscribe (const std::string& userId, JsonCallback callback) { changes.subscribe ({ userId }, std::move (callback)); }
 void cloudWatchLists::unsubscribe (const std::string& userId) { changes.unsubscribe ({ userId }); }
 
-// Adds an empty watch list. If the user already has a list of this name, it stays as it is.
-void cloudWatchLists::add (const std::string& userId, const std::string& list, JsonCallback callback)
+// Adds an empty watch list, in which the user can keep shares that he follows. If he already has a list of this name, it
+// stays as it is.
+void cloudWatchLists::add (const std::string& userId, const std::string& encodedName, JsonCallback callback)
 {
-    changeWatchLists ("zxg::add", { userId, list }, std::move (callback), [] (WatchLists& lists, const std::string& name)
+    // changeWatchLists() decodes the name, calls this function with the user's lists, and then saves them.
+    changeWatchLists ("zxg::add", { userId, encodedName }, std::move (callback), [] (WatchLists& lists, const std::string& name)
     {
         findOrAdd (lists, name);
         return successAnswer();

@@ -78,9 +78,11 @@ int createRecordFile()
     return open (path.text, O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600);
 }
 
-// Where each library lies in memory: with this list, the addresses of the calls can be read later.
+// Adds to the record of a crash where each library lies in memory. The record names the calls that led to the crash
+// only by their addresses, and with this list, a developer can find out later which functions they were.
 void writeMemoryMap (int record)
 {
+    // The system offers the list as a file, which is copied piece by piece.
     const int map = open ("/proc/self/maps", O_RDONLY | O_CLOEXEC);
     char buffer[4096];
     ssize_t length = read (map, buffer, sizeof (buffer));
@@ -89,36 +91,46 @@ void writeMemoryMap (int record)
     close (map);
 }
 
-// Writes the record of a crash: the signal, the calls and the memory map. This runs in a signal handler, which may not allocate memory.
+// Writes a file that helps developers to find the cause of a crash. This runs in a signal handler, where the program
+// must not allocate memory, so all texts have a fixed size.
 void writeRecord (int signal, int code)
 {
     const int record = createRecordFile();
     if (record < 0)
         return;
+
+    // The code is negative if a program has sent the signal. That doesn't matter here, so the sign is left out.
     FixedText reason;
     reason.add ("signal ");
     reason.addNumber (signal);
     reason.add (" code ");
-    reason.addNumber (std::abs (code));                  // negative if a program has sent the signal, which doesn't matter here
+    reason.addNumber (std::abs (code));
     reason.add ("\n");
     reason.add (versionLine);
     writeText (record, reason.text);
-    void* calls[64];
-    backtrace_symbols_fd (calls, backtrace (calls, 64), record);
+
+    // The function calls that led to the crash, the latest one first.
+    constexpr int mostCalls = 64;
+    void* calls[mostCalls];
+    const int callCount = backtrace (calls, mostCalls);
+    backtrace_symbols_fd (calls, callCount, record);
     writeText (record, "\n");
     writeMemoryMap (record);
     close (record);
 }
 
-// The program has crashed. After the record, the crash takes its usual course: by now the signal has no handler any more.
+// The system calls this when the program crashes. It writes a record of the crash, and then lets the program end.
 void onCrash (int signal, siginfo_t* information, void*)
 {
+    // Writing the record may crash, too, and lead here again. Then there is no second attempt.
     static volatile sig_atomic_t hasCrashedBefore = 0;
-    if (! hasCrashedBefore)                              // writing the record may crash, too
+    if (! hasCrashedBefore)
     {
         hasCrashedBefore = 1;
         writeRecord (signal, information->si_code);
     }
+
+    // The system calls this function only once for each signal. So this time, the signal ends the program as usual.
     raise (signal);
 }
 
@@ -146,14 +158,20 @@ static void catchCrashes()
         sigaction (signal, &action, nullptr);
 }
 
-// From now on, a crash writes a record of what happened into the folder dump.
+// From now on, a crash of the program leaves a file in the folder "dump", which helps developers to find the cause.
 void installCrashRecord (int build, const juce::String& version)
 {
     const auto folder = juce::File::getCurrentWorkingDirectory().getChildFile ("dump");
     folder.createDirectory();
     removeOldRecords (folder);
+
+    // A crashed program can't allocate memory any more. So the beginning of the file's path, and the line with the
+    // version, are prepared now, in buffers of fixed size.
     (folder.getFullPathName() + "/dump_" + juce::String (build) + "-").copyToUTF8 (pathStart, sizeof (pathStart));
     ("version " + version + "\n").copyToUTF8 (versionLine, sizeof (versionLine));
+
+    // The record also lists the function calls that led to the crash. The library that finds them is loaded now,
+    // because a crashed program can't do that, either.
     prepareBacktrace();
     catchCrashes();
 }

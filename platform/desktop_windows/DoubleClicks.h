@@ -10,9 +10,11 @@ namespace platform
 class DoubleClicks
 {
 public:
-    // Takes over the time for a double click that the user has set for his desktop: slow hands need a longer one than the toolkit's own.
+    // Two clicks only count as a double click if the second one comes soon enough. Users with slow hands can set a
+    // longer time for this on their desktop. The toolkit has a time of its own, so this tells it that of the user.
     static void useTimeSetForDesktop()
     {
+        // 0 means that no time is set.
         const int milliseconds = readDesktopSetting ("Net/DoubleClickTime");
         if (milliseconds > 0)
             juce::MouseEvent::setDoubleClickTimeout (milliseconds);
@@ -60,10 +62,12 @@ private:
         return { x, y };
     }
 
-    // Notes a click, also in a property of the screen, where the process that shows the web pages reads it.
+    // Notes a click, so that the next one can be recognised as the second half of a double click.
     void noteClick (const XButtonEvent& click)
     {
         latestClick = click;
+
+        // Another process shows the web pages, and reads time and place of the click from this property of the screen.
         const auto x = static_cast<unsigned long> (click.x_root), y = static_cast<unsigned long> (click.y_root);
         setWindowProperty (DefaultRootWindow (getDisplay()), pressProperty, XA_CARDINAL, { click.time, x, y });
     }

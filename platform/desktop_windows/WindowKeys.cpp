@@ -89,9 +89,11 @@ static juce::ComponentPeer* findWaitingDialog()
     return dialog != nullptr && ! isPopUp (*dialog) ? dialog : nullptr;
 }
 
-// The window that the user was in last, if it belongs to this dialog, or else the dialog itself.
+// The user must answer this dialog before he can use other windows, so the keyboard goes to the dialog. But if he was
+// last in a window that was opened from the dialog, it goes to that window. This finds out which of the two it is.
 static juce::ComponentPeer& findWindowInUse (juce::ComponentPeer& dialog, Window lastUsedWindow)
 {
+    // A "peer" is the toolkit's object for a window. It is null if the window has closed.
     auto* lastUsedPeer = findPeer (lastUsedWindow);
     const bool belongsToDialog = lastUsedPeer != nullptr && belongsTo (lastUsedWindow, getWindow (dialog));
     return belongsToDialog ? *lastUsedPeer : dialog;
@@ -127,9 +129,11 @@ void WindowKeys::keyboardArrived (Window window, Window lastUsedWindow)
     });
 }
 
-// The server tells its time only with an event. So this changes a property of a window of its own, and waits for the event that reports it.
+// Returns the present time by the clock of the X server, which some requests to the server must name. The server tells
+// the time only in its events. So this changes something, and waits for the event that reports the change.
 static Time getServerTime()
 {
+    // The change is made to the name of a window that never appears. It is enough to add nothing to the name.
     static const Window clock = XCreateSimpleWindow (getDisplay(), DefaultRootWindow (getDisplay()), 0, 0, 1, 1, 0, 0, 0);
     XSelectInput (getDisplay(), clock, PropertyChangeMask);
     XChangeProperty (getDisplay(), clock, XA_WM_NAME, XA_STRING, 8, PropModeAppend, nullptr, 0);
@@ -198,11 +202,14 @@ static bool doesReturnEndText()
     return editor != nullptr && ! editor->getReturnKeyStartsNewLine();
 }
 
-// Whether a key carries out a command, such as pressing a button, deleting a row or ending a text, and writes nothing.
+// Whether a key carries out a command, such as pressing a button or deleting a row of a table, and writes nothing.
 static bool isCommand (KeySym symbol)
 {
+    // In a text field, only Return can be a command: it ends the text, unless it starts a new line there.
     if (isUserInText())
         return isReturn (symbol) && doesReturnEndText();
+
+    // `KP` is the keypad with the numbers, which has a Delete key of its own.
     return isReturn (symbol) || symbol == XK_space || symbol == XK_Delete || symbol == XK_KP_Delete;
 }
 

@@ -33,10 +33,14 @@ juce::String getStart (const FileQuestion& question)
 
 juce::String describe (const FileKind& kind) { return kind.name + " (" + kind.patterns.replaceCharacter (';', ' ') + ")"; }
 
-// The command that opens the file dialog of KDE.
+// The desktop's file dialog is a program of its own. This makes the command that starts it if it is "kdialog". The user
+// wants to open or save a file, and `opener` is the part of this program that has asked for it.
 juce::StringArray makeKdialogCommand (const juce::Component& opener, const FileQuestion& question)
 {
+    // kdialog gets the number of the opener's window, so that the dialog belongs to this window.
     const juce::String openerWindow (reinterpret_cast<juce::pointer_sized_int> (opener.getWindowHandle()));
+
+    // The user can choose which kinds of files he sees. The command has a line for each kind.
     juce::StringArray kinds;
     for (const auto& kind : question.kinds)
         kinds.add (describe (kind));
@@ -44,43 +48,56 @@ juce::StringArray makeKdialogCommand (const juce::Component& opener, const FileQ
              question.toSave ? "--getsavefilename" : "--getopenfilename", getStart (question), kinds.joinIntoString ("\n") };
 }
 
-// The command that opens the file dialog of GNOME and other desktops.
+// The desktop's file dialog is a program of its own. This makes the command that starts it if it is "zenity". The user
+// wants to open or save a file.
 juce::StringArray makeZenityCommand (const FileQuestion& question)
 {
     juce::StringArray command { "zenity", "--file-selection", "--title=" + question.title, "--filename=" + getStart (question) };
     if (question.toSave)
         command.addArray ({ "--save", "--confirm-overwrite" });
+
+    // The user can choose which kinds of files he sees. Each kind has patterns for their names, such as "*.jpg;*.png".
     for (const auto& kind : question.kinds)
     {
-        const auto patterns = kind.patterns + " " + kind.patterns.toUpperCase();                 // for zenity, IMG.JPG doesn't match *.jpg
+        // For zenity, IMG.JPG doesn't match *.jpg, so each pattern is also there in capital letters.
+        const auto patterns = kind.patterns + " " + kind.patterns.toUpperCase();
         command.add ("--file-filter=" + describe (kind) + " | " + patterns.replaceCharacter (';', ' '));
     }
     return command;
 }
 
-// The command that opens the desktop's file dialog; empty: the desktop has none.
+// Returns the command that opens the desktop's own file dialog, or nothing if the desktop has none. Two programs can
+// show such a dialog: kdialog suits the KDE desktop, and zenity all others.
 juce::StringArray makeCommand (const juce::Component& opener, const FileQuestion& question)
 {
     const bool hasZenity = isInstalled ("zenity"), isKde = juce::SystemStats::getEnvironmentVariable ("KDE_FULL_SESSION", {}) == "true";
+
+    // Where one of the two is missing, the other one has to do.
     if (isInstalled ("kdialog") && (isKde || ! hasZenity))
         return makeKdialogCommand (opener, question);
     return hasZenity ? makeZenityCommand (question) : juce::StringArray();
 }
 
-// The process that has started another one. The system tells both in a text like "56 (zenity) S 12", where 12 has started 56.
+// Returns the number of the process that has started this one.
 int getParentProcess (unsigned long process)
 {
-    const auto status = juce::File ("/proc/" + juce::String (process) + "/stat").loadFileAsString();
-    const auto stateAndParent = status.fromLastOccurrenceOf (") ", false, false);
-    return stateAndParent.substring (2).getIntValue();
+    // The system describes process 56 in a text like "56 (zenity) S 12": its name, its state, and 12 as the process
+    // that has started it. The name may contain brackets, too, so the last one counts.
+    const auto description = juce::File ("/proc/" + juce::String (process) + "/stat").loadFileAsString();
+    const auto stateAndParent = description.fromLastOccurrenceOf (") ", false, false);
+    constexpr int startOfParent = 2;
+    return stateAndParent.substring (startOfParent).getIntValue();
 }
 
-// Whether a window is a file dialog that this program has started, and that has no owner yet.
+// Whether a window is a file dialog that has just opened. The desktop's file dialog is a program that this one starts.
 bool isNewFileDialog (Window window)
 {
+    // A dialog that has an owner, the window above which it lies, isn't new any more.
     const bool isOwnWindow = findPeer (window) != nullptr;
     if (isOwnWindow || getOwner (window) != 0)
         return false;
+
+    // The window itself names the process that it belongs to, but not all windows do so.
     const auto process = getWindowProperty (window, "_NET_WM_PID", XA_CARDINAL);
     return ! process.empty() && getParentProcess (process[0]) == getpid();
 }
@@ -160,9 +177,10 @@ FileDialog::FileDialog (const juce::Component& itsOpener, const FileQuestion& qu
         openToolkitDialog (question);
 }
 
-// Opens the toolkit's own file dialog, on a desktop that has none.
+// Opens the toolkit's own file dialog, because the desktop has none.
 void FileDialog::openToolkitDialog (const FileQuestion& question)
 {
+    // The user sees only files whose names match one of these patterns, such as "*.txt".
     juce::StringArray patterns;
     for (const auto& kind : question.kinds)
         patterns.add (kind.patterns);
@@ -172,11 +190,14 @@ void FileDialog::openToolkitDialog (const FileQuestion& question)
     const int saveOrOpen = question.toSave ? Browser::saveMode | Browser::warnAboutOverwriting : Browser::openMode;
     toolkitDialog->launchAsync (saveOrOpen | Browser::canSelectFiles, [this] (const juce::FileChooser& chooser)
     {
+        // The file is empty if the user has cancelled. `onChosen` is moved out, because it may delete this object.
         const auto file = chooser.getResult();
         if (file != juce::File())
             callBack (std::move (onChosen), file);
     });
-    letUserTypeName (juce::Component::getCurrentlyModalComponent());             // the dialog that has just opened
+
+    // The modal component is the dialog that has just opened.
+    letUserTypeName (juce::Component::getCurrentlyModalComponent());
 }
 
 FileDialog::~FileDialog()
@@ -187,9 +208,11 @@ FileDialog::~FileDialog()
     dialogProcess.waitForProcessToFinish (1000);
 }
 
-// Puts the desktop's dialog above the opener's window once it is there, and takes the chosen file from it once the user has closed it.
+// The desktop's file dialog is a program of its own. While it runs, this is called again and again, and once more after
+// the user has closed the dialog.
 void FileDialog::timerCallback()
 {
+    // The dialog appears some time after its program has started. Then it is put above the window that opened it.
     if (dialogProcess.isRunning())
     {
         if (! isAboveOpener)
@@ -197,6 +220,9 @@ void FileDialog::timerCallback()
         return;
     }
     stopTimer();
+
+    // The dialog has written the path of the chosen file as its output, or no path if the user has cancelled it.
+    // `onChosen` is moved out, because it may delete this object.
     const auto chosenPath = dialogProcess.readAllProcessOutput().trimCharactersAtEnd ("\n");
     if (chosenPath.startsWithChar ('/'))
         callBack (std::move (onChosen), juce::File (chosenPath));

@@ -114,19 +114,26 @@ bool safe_file::replace (const std::string& path, std::string_view content, int 
     return false;
 }
 
-// Renames a damaged file to <name>.bad, .bad2 and so on, or else remembers that it is damaged. False, with errno: it isn't renamed.
+// A file is damaged, but somebody may still need what is left in it. So this gives it another name, and no new file
+// overwrites it. Returns false if that isn't possible, and errno tells why.
 bool safe_file::setAside (const std::string& path)
 {
+    // The new name ends in .bad or, if there is such a file already, in .bad2, .bad3 and so on.
     auto newPath = path + ".bad";
     for (int number = 2; ::access (newPath.c_str(), F_OK) == 0; ++number)
         newPath = path + ".bad" + std::to_string (number);
     const bool isRenamed = ::rename (path.c_str(), newPath.c_str()) == 0;
     const int error = isRenamed ? 0 : errno;
+
+    // A damaged file that keeps its name is remembered, so that it isn't overwritten later. ENOENT means that it
+    // doesn't exist any more.
     const std::lock_guard lock (damagedFilesMutex);
     if (isRenamed || error == ENOENT)
         damagedFiles.erase (path);
     else
         damagedFiles.insert (path);
+
+    // Other calls may have changed errno meanwhile.
     errno = error;
     return isRenamed;
 }

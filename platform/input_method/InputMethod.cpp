@@ -24,29 +24,39 @@ public:
     explicit AnswerLimit (Window anyWindow) : hiddenWindow (anyWindow) {}
     ~AnswerLimit() override { stopTimer(); }
 
-    // Calls a function that waits for the input method. A timer counts the seconds, and ends the wait if it takes too long. False: it took too long.
+    // Calls a function that waits for the input method, the program that makes Chinese characters of keys. If there is
+    // no answer for too long, a timer ends the wait, and this returns false.
     template <typename Function> bool call (Function function)
     {
         startTimeLimit();
         function();
         stopTimeLimit();
+
+        // The timer has counted the seconds.
         return secondsWaited <= longestWait;
     }
 
 private:
-    // From now on, the timer counts how many seconds the program waits for the input method.
+    // This program is about to wait for the input method, the program that makes Chinese characters of keys. A timer
+    // counts the seconds from now on, and ends the wait if it takes too long.
     void startTimeLimit()
     {
+        // The timer has a thread of its own.
         const std::scoped_lock lock (mutex);
         isWaitingForInputMethod = true;
         secondsWaited = 0;
+
+        // The timer may still run since an earlier wait. To stop it and start it anew would take longer.
+        constexpr int oneSecond = 1000;
         if (! isTimerRunning())
-            startTimer (1000);                           // once a second; it isn't stopped after a wait, because to start it anew takes longer
+            startTimer (oneSecond);
     }
 
     void stopTimeLimit() { const std::scoped_lock lock (mutex); isWaitingForInputMethod = false; }
 
-    // Called once a second, on a thread of its own. Ends a wait for the input method that takes too long.
+    // A timer calls this once a second, on a thread of its own. The program may be waiting for the input method, the
+    // program that makes Chinese characters of keys. If that takes too long, this ends the wait, so that the program
+    // can go on.
     void hiResTimerCallback() override
     {
         const std::scoped_lock lock (mutex);
@@ -173,11 +183,14 @@ struct InputMethod::Bridge : private juce::Timer
     // Whether an event holds text from the input method. Such text comes as a key without a number.
     static bool isTextFromInputMethod (const XEvent& event) { return event.type == keyPress && event.xkey.keycode == 0; }
 
-    // Connects with the input method when it answers, and looks for another one when it closes.
+    // Looks whether an event tells something about the input method, the program that makes Chinese characters of keys.
     void updateConnection (const XEvent& event)
     {
+        // The input method was asked whether it works. This is its answer, so it is safe to connect with it.
         if (inputMethod == nullptr && event.type == SelectionNotify && isAnswer (event.xselection))
             connect();
+
+        // The input method has ended. It may start again, or another one may take its place.
         if (isEndOfMethod (event))
             lookForMethodAgain();
     }
@@ -251,7 +264,9 @@ struct InputMethod::Bridge : private juce::Timer
         return true;
     }
 
-    // Has Xlib report the latest key again: it has opened a text field, and is now typed there. False: no key, text field or input method is there.
+    // The user has pressed a key that opened a text field, and its letter belongs in this field. So the key is reported
+    // once more: now the input method, the program that makes Chinese characters of keys, can use it.
+    // Returns false if that isn't possible.
     bool repeatLatestKey()
     {
         const bool isInTextField = findEditorForInputMethod (juce::Component::getCurrentlyFocusedComponent()) != nullptr;
@@ -261,13 +276,17 @@ struct InputMethod::Bridge : private juce::Timer
         return true;
     }
 
-    // Calls a function that waits for the input method. If the method doesn't answer, it is left alone for a minute.
+    // Calls a function that waits for the input method, the program that makes Chinese characters of keys. If it
+    // doesn't answer in time, it is left alone for a minute, so that it doesn't hold up this program again and again.
     template <typename Function>
     void callWithTimeLimit (Function function)
     {
-        if (answerLimit.call (function))
+        const bool hasAnswered = answerLimit.call (function);
+        if (hasAnswered)
             return;
         forgetMethod();
+
+        // `instance` is this object, or null if it has been deleted by then.
         juce::Timer::callAfterDelay (pauseAfterSilence, [] { if (instance != nullptr) instance->lookForMethodAgain(); });
     }
 
@@ -281,21 +300,26 @@ struct InputMethod::Bridge : private juce::Timer
         contextWindow = windowWithTextField = noWindow;
     }
 
-    // Puts text from the input method into the focused editor. False: the event holds no text.
+    // The input method, the program that makes Chinese characters of keys, has finished a text, and sends it as an
+    // event. This puts the text into the field that the user is in. Returns false if the event holds no text.
     bool insertText (XEvent& event)
     {
+        // Without a context, the input method doesn't know of any text field.
         if (context == nullptr)
             return false;
         std::string text (256, 0);
         KeySym symbol = 0;
         Status status = 0;
         int length = Xutf8LookupString (context, &event.xkey, text.data(), static_cast<int> (text.size()), &symbol, &status);
+
+        // The text needs more room, and `length` says how much.
         if (status == XBufferOverflow)
         {
             text.resize (static_cast<size_t> (length));
             length = Xutf8LookupString (context, &event.xkey, text.data(), static_cast<int> (text.size()), &symbol, &status);
         }
-        if (status != XLookupChars && status != XLookupBoth)
+        const bool hasText = status == XLookupChars || status == XLookupBoth;
+        if (! hasText)
             return false;
         if (auto* editor = findEditorForInputMethod (juce::Component::getCurrentlyFocusedComponent()))
             editor->insertTextAtCaret (juce::String::fromUTF8 (text.data(), length));
@@ -355,18 +379,23 @@ struct InputMethod::Bridge : private juce::Timer
         return {};
     }
 
-    // Looks for the desktop's input method once a second. Asks each new one whether it works, and the X server to report when it closes.
+    // Looks for an input method, the program that makes Chinese characters of keys. A new one is first asked whether it
+    // works, because to connect with one that hangs would block this program. When it answers, connect() follows.
     void lookForMethod()
     {
         if (! canUserType() || ! isTimeToLook())
             return;
         lastLookTime = juce::Time::getMillisecondCounter();
+
+        // While an input method runs, X knows a window that belongs to it.
         const Atom methodId = findMethodId();
         const Window methodWindow = XGetSelectionOwner (display, methodId);
         const bool isNewMethod = methodWindow != noWindow && methodWindow != askedMethodWindow;
         if (! isNewMethod)
             return;
         askedMethodWindow = methodWindow;
+
+        // When that window closes, the input method has ended, and the program looks for another one.
         requestReportWhenClosed (methodWindow);
         askWhetherItWorks (methodId);
     }
@@ -389,14 +418,19 @@ struct InputMethod::Bridge : private juce::Timer
         XConvertSelection (display, methodId, languages, languages, hiddenWindow, CurrentTime);
     }
 
-    // Connects with the input method, and asks Xlib to report when the method closes.
+    // Connects this program with the input method, the program that makes Chinese characters of keys.
     void connect()
     {
+        // Xlib, the library of X, only does this while the program's locale uses UTF-8.
         const ScopedUtf8Locale locale;
+
+        // By this, Xlib knows which input method to open.
         XSetLocaleModifiers (findMethodName().toRawUTF8());
         callWithTimeLimit ([this] { inputMethod = XOpenIM (display, nullptr, nullptr, nullptr); });
         if (inputMethod == nullptr)
             return;
+
+        // When the input method ends, Xlib calls methodEnded().
         static XIMCallback callWhenClosed { nullptr, methodEnded };
         callWithTimeLimit ([this] { XSetIMValues (inputMethod, XNDestroyCallback, &callWhenClosed, nullptr); });
     }
@@ -408,23 +442,30 @@ struct InputMethod::Bridge : private juce::Timer
             instance->forgetMethod();
     }
 
-    // Tells the input method when the user enters or leaves a text field.
+    // The input method, the program that makes Chinese characters of keys, is only needed in text fields. This tells it
+    // when the user has gone to a text field in another window, or is in none any more.
     void tellInputMethodAboutFocus()
     {
         const Window window = findWindowWithTextField();
         if (inputMethod == nullptr || window == windowWithTextField)
             return;
         windowWithTextField = window;
+
+        // The user isn't in a text field any more.
         if (window == noWindow)
             return callWithTimeLimit ([this] { leaveContext(); });
+
+        // Xlib, the library of X, may overlook the first key in a text field. With this mark, it is tried twice.
         isNewField = true;
         callWithTimeLimit ([&] { enterContext (window); });
         tellPlaceOfCaret();
     }
 
-    // The window in which a text field has the focus, or noWindow.
+    // Finds the window in which the user types into a text field. There, the input method can make Chinese characters
+    // of his keys. Returns noWindow if he is elsewhere, or in a field without such characters, as for a password.
     static Window findWindowWithTextField()
     {
+        // The focused component gets what the user types. A "peer" is the toolkit's object for the window around it.
         auto* focused = juce::Component::getCurrentlyFocusedComponent();
         const auto* peer = findEditorForInputMethod (focused) != nullptr ? focused->getPeer() : nullptr;
         return peer != nullptr ? getWindow (*peer) : noWindow;
@@ -432,16 +473,19 @@ struct InputMethod::Bridge : private juce::Timer
 
     void leaveContext() const { if (context != nullptr) XUnsetICFocus (context); }
 
-    // Tells the input method that the user is in a text field of this window.
+    // Tells the input method, the program that makes Chinese characters of keys, that the user is in a text field of
+    // this window. The input method has a "context" for each window.
     void enterContext (Window window)
     {
-        const bool isOpen = context != nullptr && contextWindow == window;
-        if (! isOpen)
+        const bool isContextOfWindow = context != nullptr && contextWindow == window;
+        if (! isContextOfWindow)
         {
             leaveContext();
             closeContextsOfClosedWindows();
             contextWindow = window;
             context = getContext (window);
+
+            // In the new context, the input method must also be told where the caret (the text cursor) is.
             toldPlaceOfCaret = {};
         }
         if (context != nullptr)
@@ -460,25 +504,35 @@ struct InputMethod::Bridge : private juce::Timer
         });
     }
 
-    // Each window has a context of its own, in which the input method remembers whether the user types Chinese there.
+    // The input method, the program that makes Chinese characters of keys, has a "context" for each window. There, it
+    // remembers for instance whether the user types Chinese. This returns the context of a window, and makes it if
+    // there is none.
     XIC getContext (Window window)
     {
         if (contexts[window] == nullptr)
         {
+            // Xlib, the library of X, only makes a context while the program's locale uses UTF-8.
             const ScopedUtf8Locale locale;
+
+            // The two styles called "Nothing" mean that this program doesn't show unfinished text. The input method
+            // does that itself.
             contexts[window] = XCreateIC (inputMethod, XNInputStyle, XIMPreeditNothing | XIMStatusNothing,
                                           XNClientWindow, window, XNFocusWindow, window, nullptr);
         }
         return contexts[window];
     }
 
-    // Tells the input method where the caret is, so that its list of Chinese characters opens there.
+    // Tells the input method, the program that makes Chinese characters of keys, where the caret (the text cursor) is.
+    // There, it opens the list from which the user chooses a character.
     void tellPlaceOfCaret()
     {
+        // Without a context, the input method doesn't know of any text field.
         const auto place = context != nullptr ? findCaret() : std::nullopt;
         if (! place.has_value() || place == toldPlaceOfCaret)
             return;
         toldPlaceOfCaret = *place;
+
+        // Xlib takes the place only in a list of settings.
         XPoint point { static_cast<short> (place->x), static_cast<short> (place->y) };
         auto* settings = XVaCreateNestedList (0, XNSpotLocation, &point, nullptr);
         if (settings == nullptr)

@@ -3,15 +3,20 @@
 #include <X11/Xlib.h>
 #include <X11/extensions/shape.h>
 
-// The program's own window that a web page has been put into; 0: the page isn't in any window yet.
+// A web page is shown by another program, whose window is put into a window of this program. This finds the window
+// around the page. 0: the page isn't in any window yet.
 static Window findWindowAround (Display* display, Window page)
 {
     Window root = 0, parent = 0, *children = nullptr;
     unsigned childCount = 0;
     if (XQueryTree (display, page, &root, &parent, &children, &childCount) == 0)
         return 0;
+
+    // X also lists the windows within the page. Nobody needs the list, but it must be freed.
     if (children != nullptr)
         XFree (children);
+
+    // `root` is what X calls the whole screen. It is the parent of all windows that aren't within another one.
     return parent == root ? 0 : parent;
 }
 
@@ -23,12 +28,15 @@ static void closeHoles (Display* display, Window window)
     XShapeCombineRectangles (display, window, ShapeBounding, 0, 0, &everything, 1, ShapeSet, Unsorted);
 }
 
-// Cuts holes into the window around a web page, so that what the program draws there can be seen. Former holes are closed.
+// A web page has a window of its own, which covers what the program draws at the same place, such as an open menu. So
+// this cuts holes where the program's own parts should be seen. Former holes are closed.
 void platform::cutOutOfPage (unsigned long pageWindow, const std::vector<WindowPart>& parts)
 {
     static Display* display = XOpenDisplay (nullptr);
     if (display == nullptr || pageWindow == 0)
         return;
+
+    // The holes are cut into the program's window around the page, and so into the page. 0: it is in no window yet.
     const auto window = findWindowAround (display, pageWindow);
     if (window == 0)
         return;
@@ -38,6 +46,8 @@ void platform::cutOutOfPage (unsigned long pageWindow, const std::vector<WindowP
         holes.push_back ({ static_cast<short> (part.x), static_cast<short> (part.y),
                            static_cast<unsigned short> (part.width), static_cast<unsigned short> (part.height) });
     closeHoles (display, window);
-    XShapeCombineRectangles (display, window, ShapeBounding, 0, 0, holes.data(), static_cast<int> (holes.size()), ShapeSubtract, Unsorted);
+    const int holeCount = static_cast<int> (holes.size());
+    constexpr int noShift = 0;
+    XShapeCombineRectangles (display, window, ShapeBounding, noShift, noShift, holes.data(), holeCount, ShapeSubtract, Unsorted);
     XFlush (display);
 }

@@ -23,7 +23,8 @@ bool isAlive (int process)
     return status.isNotEmpty() && ! status.contains ("\nState:\tZ");
 }
 
-// Waits until all of these processes have ended. False: some still run after this time.
+// Some processes, such as those of another copy of this program, have been told to end. This waits until all of them
+// have done so. False: some still run after the given time.
 bool waitForEndOf (const std::vector<int>& processes, int milliseconds)
 {
     constexpr int pause = 20;
@@ -36,9 +37,11 @@ bool waitForEndOf (const std::vector<int>& processes, int milliseconds)
 constexpr std::array quitSignals { SIGTERM, SIGINT, SIGHUP };
 int quitSignalEvent = -1;                                // can be read once such a signal has come
 
-// A signal may interrupt any function, so its handler does next to nothing: it wakes the message thread, which ends the program.
+// The system calls this when a signal, such as SIGTERM, asks the program to quit. That may interrupt any function, so
+// hardly anything is allowed here. This only wakes the message thread, which handles all windows and ends the program.
 void handleQuitSignal (int)
 {
+    // The interrupted function may still need its `errno`, which eventfd_write() can change.
     const int errorOfInterruptedFunction = errno;
     eventfd_write (quitSignalEvent, 1);
     errno = errorOfInterruptedFunction;
@@ -76,16 +79,25 @@ std::vector<int> findOtherProcessesOf (const juce::File& program)
 
 enum class FolderLock { ours, ofAnotherCopy, none };
 
-// Locks the program's folder until the program ends, unless another copy has locked it. Copies that can't write there need no lock.
+// Two running copies of the program would write the same files in its folder. So the first copy locks the folder until
+// it ends. This tries to do so, and tells who has the lock.
 static FolderLock tryToLockRunFolder()
 {
+    // The lock lasts as long as the folder is open. So it is never closed, and processes that the program starts don't
+    // inherit it (O_CLOEXEC), as they may outlive the program.
     const auto path = runFolder().getFullPathName();
-    static const int folderUntilProgramEnds = open (path.toRawUTF8(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    static const int openFolder = open (path.toRawUTF8(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+
+    // A copy that can't write there needs no lock.
     const bool mayWrite = access (path.toRawUTF8(), W_OK) == 0;
     if (! mayWrite)
         return FolderLock::none;
-    if (flock (folderUntilProgramEnds, LOCK_EX | LOCK_NB) == 0)
+
+    // This also succeeds if this copy has the lock already.
+    if (flock (openFolder, LOCK_EX | LOCK_NB) == 0)
         return FolderLock::ours;
+
+    // Any other error means that this folder can't be locked at all.
     return errno == EWOULDBLOCK ? FolderLock::ofAnotherCopy : FolderLock::none;
 }
 
@@ -113,16 +125,21 @@ bool isAnotherInstanceRunning()
     return hasUserStartedAnother || doesAnotherCopyKeepLock();
 }
 
-// Asks processes to quit, and kills those that still run after this time. False: some can't be ended.
-bool endProcesses (const std::vector<int>& processes, int milliseconds)
+// Asks processes to quit, so that they can save their data, and kills those that still run after the given time. False:
+// some of them can't be ended.
+bool endProcesses (const std::vector<int>& processes, int millisecondsToQuit)
 {
+    // kill() only sends a signal: SIGTERM asks a process to quit. A stopped process does so only after SIGCONT, which
+    // lets it go on.
     for (const int process : processes)
     {
         kill (process, SIGTERM);
-        kill (process, SIGCONT);                         // A stopped process quits only after it has been continued.
+        kill (process, SIGCONT);
     }
-    if (waitForEndOf (processes, milliseconds))
+    if (waitForEndOf (processes, millisecondsToQuit))
         return true;
+
+    // SIGKILL really ends a process, but even that takes a moment.
     for (const int process : processes)
         if (isAlive (process))
             kill (process, SIGKILL);
@@ -165,10 +182,15 @@ QuitRequests::QuitRequests (std::function<void()> onQuit)
         std::signal (quitSignal, handleQuitSignal);
 }
 
+// So far, signals that ask the program to quit, such as SIGTERM, have woken the message thread through
+// `quitSignalEvent`, so that the program could end in good order. From now on, they end it at once.
 QuitRequests::~QuitRequests()
 {
+    // This comes first, so that no signal uses the event after it has been closed.
     for (const int number : quitSignals)
         std::signal (number, SIG_DFL);
+
+    // The message thread stops waiting for the event.
     watch = nullptr;
     close (quitSignalEvent);
     quitSignalEvent = -1;

@@ -30,15 +30,18 @@ static void addPriceChange (Figure& figure, const FigureInput& input, float text
         figure.addLabel (formatFixed (difference / firstPrice * 100, 2) + "%", isFirstUpper ? lowerPlace : upperPlace);
 }
 
-// A box that tells how many bars it spans, and how much the price changes between its corners.
+// Draws a box that the user has placed on a chart. It tells how many bars it spans, and how much the price changes from
+// one corner to the other. A bar is one period of the chart, such as a day.
 Figure timePriceBox (const FigureInput& input)
 {
+    // The left and the right side look as the user has chosen. The upper and the lower side are dashed.
     const auto a = input.at (0), b = input.at (1);
     Figure figure (Line (a, { a.x, b.y }));
     figure.addLine ({ { b.x, a.y }, b });
     figure.addLine ({ a, { b.x, a.y } }, Figure::Stroke::dashed);
     figure.addLine ({ { a.x, b.y }, b }, Figure::Stroke::dashed);
 
+    // The number of bars stands in the middle, below the upper side. Adding 0.5 rounds it.
     const float textHeight = input.data.style.font.getHeight();
     const int bars = static_cast<int> (std::abs (a.x - b.x) / input.chart.barStep + 0.5f);
     figure.addLabel (formatBarCount (bars), { (a.x + b.x) / 2, std::min (a.y, b.y), Figure::widthOfText, textHeight }, juce::Justification::centred);
@@ -46,12 +49,15 @@ Figure timePriceBox (const FigureInput& input)
     return figure;
 }
 
-// Makes a box exactly as high as the bars in it, from their lowest price to their highest.
+// Fits a box that the user has drawn on a chart to the bars in it: it reaches exactly from their lowest price to their
+// highest. Each bar shows the prices of a day or another period.
 void fitBox (Points& points, const FigureChart& chart)
 {
     const auto bars = barsAlong ({ points[0].x, points[0].y, points[1].x, points[1].y }, chart);
     if (bars.empty())
         return;
+
+    // The left one of the user's two points becomes the upper left corner, and the other one the lower right corner.
     auto *upperLeft = &points[0], *lowerRight = &points[1];
     if (upperLeft->x > lowerRight->x)
         std::swap (upperLeft, lowerRight);
@@ -95,13 +101,15 @@ static juce::Rectangle<float> findTextPlace (const juce::Rectangle<float>& box, 
     return place.constrainedWithin (chart);
 }
 
-// A box between two points, with a text about the bars in it.
+// Draws a box that the user has placed on a chart. A text tells about the bars in it, for instance how much the price
+// has changed from the first to the last. Each bar shows the prices of a day or another period.
 Figure boxWithText (const FigureInput& input)
 {
     auto figure = rectangle (input);
     const auto bars = barsAlong ({ input.at (0), input.at (1) }, input.chart);
     if (bars.size() < 2)
         return figure;
+
     const auto text = describeBars (bars, input);
     const auto& font = input.data.style.font;
     const float textWidth = std::ceil (getExactTextWidth (font, text)) + 1;
@@ -118,17 +126,19 @@ Figure triangle (const FigureInput& input)
     return Figure ({ input.at (0), input.at (1), input.at (2), input.at (0) });
 }
 
-// The user places three corners; the fourth one follows from them. Before the third is placed, only the first side is shown.
+// Draws a parallelogram on the chart. The user places three of its corners, and the fourth one follows from them.
 Figure parallelogram (const FigureInput& input)
 {
+    // Before the third corner comes, only the first side is shown.
     if (input.numPoints() < 3)
         return segment (input);
-    const auto a = input.at (0), b = input.at (1), c = input.at (2);
-    const auto fourthCorner = a + c - b;
-    return Figure ({ a, b, c, fourthCorner, a });
+    const auto first = input.at (0), second = input.at (1), third = input.at (2);
+    const auto fourth = first + third - second;
+    return Figure ({ first, second, third, fourth, first });
 }
 
-// How high the turning points of a wave pattern stand after its first wave, which goes from 0 to 1.
+// A wave pattern is a zigzag line on a chart. The user only draws its first wave, and the others follow from it. This
+// tells at which heights they end: 0 is where the first wave begins, and 1 where it ends.
 static const std::vector<float>& getTurnHeights (int tool)
 {
     static const std::map<int, std::vector<float>> heights
@@ -142,12 +152,15 @@ static const std::vector<float>& getTurnHeights (int tool)
     return heights.at (tool);
 }
 
-// Completes a wave pattern. The user has placed the start and the end of the first wave, and all waves are equally wide.
+// Completes a wave pattern: a zigzag line on a chart. The user has only placed the start and the end of its first wave.
+// The others follow from it, and are equally wide.
 Points completeWaves (const FigureInput& input)
 {
     auto points = input.points;
     const auto start = input.at (0), end = input.at (1);
     const float waveWidth = end.x - start.x, waveHeight = end.y - start.y;
+
+    // The kind of pattern says at which heights the other waves end. The first one goes from 0 to 1.
     float x = end.x;
     for (const float height : getTurnHeights (input.data.id))
     {
@@ -257,13 +270,16 @@ Bubble makeBubbleBeside (Point tip, Point pointerStart, float width, float heigh
                          { oppositeSideX, bottom }, { pointerSideX, bottom }, pointerBottom } };
 }
 
-// Moves the box of a speech bubble onto the chart, unless the user has scrolled the whole bubble out of view.
+// The user can add notes to a chart. Each is a speech bubble: a box with a pointer, whose tip touches what the note is
+// about. If the box reaches beyond the chart, it is moved back, but the tip stays where it is.
 void keepOnChart (Bubble& bubble, const FigureChart& figureChart)
 {
+    // The user may have scrolled the whole bubble out of view. Then it stays there.
     const auto chart = juce::Rectangle<float> (figureChart.width, figureChart.height).reduced (1);
     const bool isOutOfView = ! bubble.box.intersects (chart) && ! chart.contains (bubble.tip);
     if (isOutOfView)
         return;
+
     const auto shift = bubble.box.constrainedWithin (chart).getPosition() - bubble.box.getPosition();
     bubble.box += shift;
     for (auto& point : bubble.pointsOnBox)
@@ -289,22 +305,29 @@ Bubble makeBubble (Point tip, Point pointerStart, const juce::StringArray& lines
 }
 }
 
-// The user's text in a speech bubble that points at the first point.
+// Draws a note on a chart: the user's text in a speech bubble, whose tip touches what the note is about.
 Figure note (const FigureInput& input)
 {
     const auto& font = input.data.style.font;
     const float lineHeight = font.getHeight() * 1.1f;
     const auto lines = wrapText (input.data.text, font);
-    auto bubble = makeBubble (input.at (0), input.lastPoint(), lines, font, lineHeight);
+    const auto tip = input.at (0), startOfPointer = input.lastPoint();
+    auto bubble = makeBubble (tip, startOfPointer, lines, font, lineHeight);
     keepOnChart (bubble, input.chart);
 
+    // The outline runs from the tip around the box, and back to the tip.
     std::vector<Point> outline { bubble.tip };
     outline.insert (outline.end(), bubble.pointsOnBox.begin(), bubble.pointsOnBox.end());
     outline.push_back (bubble.tip);
     Figure figure (std::move (outline), Figure::Stroke::solid, Figure::Fill::backgroundColour);
+
+    // The lines of the text stand below each other. `margin` is the space around them.
     const auto textStart = bubble.box.getPosition() + Point (margin, margin);
     for (int i = 0; i < lines.size(); ++i)
-        figure.addLabel (lines[i], { textStart.x, textStart.y + static_cast<float> (i) * lineHeight, Figure::widthOfText, lineHeight });
+    {
+        const float y = textStart.y + static_cast<float> (i) * lineHeight;
+        figure.addLabel (lines[i], { textStart.x, y, Figure::widthOfText, lineHeight });
+    }
     return figure;
 }
 }

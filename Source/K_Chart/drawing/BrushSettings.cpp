@@ -12,7 +12,8 @@ const juce::Colour textColour (0xff333333);
 class Set_Brush final : public juce::Component
 {
 public:
-    // Controls for the colour and width of the free-hand brush, whose strokes show each choice at once.
+    // Makes the controls for the colour and width of the free-hand brush, with which the user draws on a chart. What he
+    // has drawn shows each choice at once.
     explicit Set_Brush (Brush& edited) : brush (&edited), style (edited.getStyle())
     {
         for (auto* label : { &colourLabel, &widthLabel })
@@ -28,25 +29,29 @@ public:
             restyleBrush();
         };
         addAndMakeVisible (colour);
-        constexpr int groupOfWidths = 1;                 // choosing a width turns off the others of its group
+
+        // Choosing a width turns off the others of its group.
+        constexpr int groupOfWidths = 1;
         for (size_t i = 0; i < widths.size(); ++i)
         {
-            auto& width = widths[i];
-            const int pixels = (int) i + 1;
-            width.setButtonText (LineWidthNames[i]);
-            width.setRadioGroupId (groupOfWidths);
-            width.setColour (juce::ToggleButton::textColourId, textColour);
-            width.setColour (juce::ToggleButton::tickColourId, textColour);
-            width.setToggleState (juce::roundToInt (style.thick) == pixels, juce::dontSendNotification);
-            width.onClick = [this, &width, pixels]
+            auto& button = widths[i];
+            const int thickness = (int) i + 1;
+            button.setButtonText (LineWidthNames[i]);
+            button.setRadioGroupId (groupOfWidths);
+            button.setColour (juce::ToggleButton::textColourId, textColour);
+            button.setColour (juce::ToggleButton::tickColourId, textColour);
+            button.setToggleState (juce::roundToInt (style.thick) == thickness, juce::dontSendNotification);
+            button.onClick = [this, &button, thickness]
             {
-                if (width.getToggleState())
-                    style.thick = (float) pixels;
+                // The toolkit also calls this for the width that was turned off.
+                if (button.getToggleState())
+                    style.thick = (float) thickness;
                 restyleBrush();
             };
-            addAndMakeVisible (width);
+            addAndMakeVisible (button);
         }
-        addDialogButtons (*this, ok, cancel, 18);
+        constexpr float fontHeight = 18;
+        addDialogButtons (*this, ok, cancel, fontHeight);
         setSize (300, 170);
     }
 

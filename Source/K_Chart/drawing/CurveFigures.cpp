@@ -25,7 +25,8 @@ std::vector<Point> ellipsePoints (Point centre, float radiusX, float radiusY, fl
     return points;
 }
 
-// The curve y = yAt (x) between two x, with a point for each pixel. It ends a pixel outside the chart.
+// Draws the curve y = yAt (x) from one x to another, with a point for each pixel. Parts that are more than a pixel
+// outside the chart are left out.
 template <typename Function> Figure plot (float fromX, float toX, const FigureChart& chart, Function yAt)
 {
     const float first = std::max (fromX, -1.0f), last = std::min (toX, chart.width + 1);
@@ -38,13 +39,17 @@ template <typename Function> Figure plot (float fromX, float toX, const FigureCh
 bool haveSameXOrY (Point a, Point b) { return a.x == b.x || a.y == b.y; }        // then no ellipse fits between them
 }
 
-// An ellipse through two points. The first stands straight above or below its centre, and the second beside the centre.
+// Draws an ellipse through the user's two points. The first one is straight above or below its centre, and the second
+// one straight left or right of it.
 Figure ellipse (const FigureInput& input)
 {
-    const Point a = input.at (0), b = input.at (1), centre (a.x, b.y);
-    if (haveSameXOrY (a, b))
+    const Point first = input.at (0), second = input.at (1), centre (first.x, second.y);
+
+    // If they have the same x or y, no ellipse fits between them.
+    if (haveSameXOrY (first, second))
         return {};
-    return Figure (ellipsePoints (centre, std::abs (a.x - b.x), std::abs (a.y - b.y)), Figure::Stroke::solid);
+    const float radiusX = std::abs (first.x - second.x), radiusY = std::abs (first.y - second.y);
+    return Figure (ellipsePoints (centre, radiusX, radiusY), Figure::Stroke::solid);
 }
 
 // Half an ellipse that begins at an angle.
@@ -82,17 +87,21 @@ Figure arc (const FigureInput& input)
     return halfEllipse (leftHalf, centreAboveOrBelowStart, radiusX, radiusY);
 }
 
-// Ellipses around one centre, in sizes of the Fibonacci ratios. The first point is above or below the centre, and the second beside it.
+// Draws ellipses around one centre on a chart. Their sizes are the Fibonacci ratios, such as 0.618 and 1.618, at which
+// some traders expect prices to turn. The ellipse of size 1 goes through the two points that the user has placed.
 Figure fibonacciEllipses (const FigureInput& input)
 {
     const auto a = input.at (0), b = input.at (1);
     if (haveSameXOrY (a, b))
         return {};
+
+    // The first point is above or below the centre, and the second beside it. Dashed lines join the centre to both.
     const Point centre (a.x, b.y);
     Figure figure (Line (a, centre), Figure::Stroke::dashed);
     figure.addLine ({ centre, b }, Figure::Stroke::dashed);
+    const float radiusX = std::abs (a.x - b.x), radiusY = std::abs (a.y - b.y);
     for (const float ratio : fibonacciRatios)
-        figure.addPath (ellipsePoints (centre, ratio * std::abs (a.x - b.x), ratio * std::abs (a.y - b.y)), Figure::Stroke::solid);
+        figure.addPath (ellipsePoints (centre, ratio * radiusX, ratio * radiusY), Figure::Stroke::solid);
     return figure;
 }
 
@@ -150,7 +159,8 @@ Figure curveOfThree (const FigureInput& input)
     return plot (std::min ({ a.x, b.x, c.x }), input.chart.width, input.chart, yAt);
 }
 
-// A sine wave over the whole chart. It crosses its middle line at the first point, and has its next crest or trough at the second point.
+// Draws a sine wave over the whole chart, from two points that the user has placed. The wave crosses its middle line at
+// the first point, and has its next crest or trough at the second.
 Figure sine (const FigureInput& input)
 {
     const auto middle = input.at (0), crest = input.at (1);
@@ -158,6 +168,7 @@ Figure sine (const FigureInput& input)
         return {};
     return plot (0, input.chart.width, input.chart, [&] (float x)
     {
+        // From the middle line to the crest, a wave takes a quarter of its period.
         const float quarterPeriods = (x - middle.x) / (crest.x - middle.x);
         return middle.y + (crest.y - middle.y) * std::sin (quarterPeriods * pi / 2);
     });

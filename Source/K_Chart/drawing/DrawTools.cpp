@@ -30,7 +30,8 @@ juce::Image cutIcon (const PaletteEntry& entry, int pictureOfAllIcons)
 class CDrawLineTools::CDrawItem final : public juce::Component, public juce::SettableTooltipClient
 {
 public:
-    // A palette button for one tool or a group of tools. It shows the tool that was chosen last, at first the first one. An arrow offers the others.
+    // Makes a button of the palette with which the user draws on a chart. The button is for one tool, or for a group of
+    // tools: then it shows the one chosen last, at first the first one, and an arrow on it offers the others.
     CDrawItem (CDrawLineTools& palette, std::vector<PaletteEntry> group) : owner (palette), entries (std::move (group))
     {
         setMouseCursor (juce::MouseCursor::PointingHandCursor);
@@ -64,13 +65,17 @@ public:
     void mouseEnter (const juce::MouseEvent&) override { repaint(); }
     void mouseExit (const juce::MouseEvent&) override { repaint(); }
 
-    // Presses or releases the button. A click on its arrow opens a menu instead.
+    // The user has clicked this button on the palette of drawing tools, which presses or releases it. If the button
+    // stands for several tools, it has an arrow, and a click on that opens a menu of the others.
     void mouseDown (const juce::MouseEvent& event) override
     {
+        // The arrow is right of the icon. A little of the icon counts for it, too.
         const bool isOnArrow = event.x >= iconSize - 2;
         if (isOnArrow && entries.size() > 1)
             return showMenu();
-        platform::DesktopWindows::ignoreRestOfDoubleClick();                     // a second click would undo the first
+
+        // The second click of a double click would undo the first.
+        platform::DesktopWindows::ignoreRestOfDoubleClick();
         setPressed (! isPressed);
         owner.buttonClicked (*this);
     }
@@ -119,12 +124,14 @@ private:
     PaletteEntry current;
 };
 
-// The entries of the palette by buttons: the tools of a group share a button.
+// Sorts the entries of the palette of drawing tools by its buttons. The tools of a group share a button. Only the
+// entries of `singleGroup` have a button each.
 static std::vector<std::vector<PaletteEntry>> getEntriesOfButtons()
 {
     std::vector<std::vector<PaletteEntry>> buttons;
     for (const auto& entry : getPaletteEntries())
     {
+        // The tools of a group come one after the other, so only the last button may be theirs.
         const bool sharesButton = entry.group != singleGroup && ! buttons.empty() && buttons.back().front().group == entry.group;
         if (! sharesButton)
             buttons.emplace_back();
@@ -153,9 +160,11 @@ CDrawLineTools::~CDrawLineTools()
     clearSingletonInstance();
 }
 
-// Shows the palette on the page of a chart, whose drawings it serves from now on. What the user has begun on another chart is given up.
+// Shows the palette of drawing tools on the page of a chart. There is only one palette, which moves from chart to
+// chart. From now on, it serves the drawings of this one.
 void CDrawLineTools::openOver (juce::Component& page, CLine_Manager& drawings, juce::Point<int> position)
 {
+    // When the palette leaves another chart, an unfinished drawing there is given up, and no tool stays chosen.
     if (target != &drawings)
     {
         setVisible (false);
@@ -166,7 +175,8 @@ void CDrawLineTools::openOver (juce::Component& page, CLine_Manager& drawings, j
     placeOnPage (position);
     updateHideButton (drawings);
     setVisible (true);
-    toFront (false);
+    constexpr bool takesKeyboard = false;
+    toFront (takesKeyboard);
 }
 
 // The tool whose button is pressed. The button 隐藏|显示 (hide|show) is no tool, and stays pressed while the drawings are hidden.
@@ -318,21 +328,29 @@ void CDrawLineTools::showBrush (bool shown)
     findItem (freeBrush)->setPressed (shown);
 }
 
-// Lets the user change the colour and width of the brush, and then shows them in the panel beside the palette.
+// Lets the user change the colour and width of the free-hand brush in a dialog. Then a small panel beside the palette
+// of drawing tools shows them, too.
 void CDrawLineTools::changeBrushStyle()
 {
     letUserChangeStyle (*brush);
+
+    // The brush may have been closed while the dialog was open.
     const bool isBrushStillOpen = brushPanel != nullptr;
     if (isBrushStillOpen)
         brushPanel->showStyle();
+
+    // While the brush is open, its button shall be pressed. The click that opened the dialog has released it.
     updateBrushButton();
 }
 
-// Deletes all strokes of the brush if the user agrees. The brush may be closed while he is asked.
+// Deletes all that the user has drawn with the free-hand brush, if he agrees.
 void CDrawLineTools::askToClearBrush()
 {
+    // The brush may be closed while he is asked.
     if (askToDeleteAllLines() && brush != nullptr)
         brush->clearStrokes();
+
+    // While the brush is open, its button shall be pressed. The click on the button for deleting has released it.
     updateBrushButton();
 }
 
@@ -343,7 +361,8 @@ void CDrawLineTools::closeBrush()
     updateBrushButton();
 }
 
-// Places the panel for the width and colour of the brush beside the palette, on the side that has room.
+// The palette for drawing on a chart has a button for a free-hand brush. While the brush is open, a panel beside the
+// palette sets its width and colour. This places the panel next to the button, on the side that has room.
 void CDrawLineTools::placeBrushPanel()
 {
     if (brushPanel == nullptr)
@@ -351,6 +370,8 @@ void CDrawLineTools::placeBrushPanel()
     const auto button = findItem (freeBrush)->getPosition();
     const auto page = getParentComponent()->getLocalBounds();
     auto place = brushPanel->getBounds();
+
+    // The panel stands right of an upright palette, and below a level one. If the page ends there, it changes sides.
     if (isUpright)
     {
         place.setPosition (getRight(), getY() + button.y);
@@ -375,11 +396,17 @@ void CDrawLineTools::placeOnPage (juce::Point<int> position)
     setBounds (bounds);
 }
 
+// The page of the chart, on which the palette of drawing tools lies, has got another size.
 void CDrawLineTools::parentSizeChanged()
 {
-    placeOnPage (getPosition());                         // keeps the palette within the page
+    // The palette stays where it is, unless it would reach beyond the page.
+    placeOnPage (getPosition());
+
+    // With the free-hand brush, the user can draw anywhere on the page.
     if (brush != nullptr)
-        brush->setBounds (getParentComponent()->getLocalBounds());               // the user can draw anywhere on the page
+        brush->setBounds (getParentComponent()->getLocalBounds());
+
+    // The panel for the brush's colour and width stays beside the palette.
     placeBrushPanel();
 }
 
@@ -413,24 +440,29 @@ int CDrawLineTools::getPreferredWidth() const
 
 int CDrawLineTools::getPreferredHeight() const { return isUpright ? titleHeight + uprightRowHeight * (((int) items.size() + 1) / 2) : 70; }
 
-// An upright palette has two columns of buttons, a level one has a single row.
+// Places the buttons on the palette of drawing tools. The user can turn the palette: when it is upright, it has two
+// columns of buttons, otherwise a single row.
 void CDrawLineTools::resized()
 {
     constexpr int top = titleHeight + 8, leftColumn = 6, rightColumn = 45;
     int xInSingleRow = 8;
     for (int i = 0; i < (int) items.size(); ++i)
     {
-        auto& item = *items[(size_t) i];
-        const int widthWithGap = item.getPreferredWidth() + gap;                 // the gap takes clicks for the button, too
-        const int row = i / 2, column = i % 2 == 0 ? leftColumn : rightColumn;
+        auto& button = *items[(size_t) i];
+
+        // The gap behind a button belongs to it, so that a click there counts, too.
+        const int widthWithGap = button.getPreferredWidth() + gap;
+        const int rowIfUpright = i / 2, xIfUpright = i % 2 == 0 ? leftColumn : rightColumn;
         if (isUpright)
-            item.setBounds (column, top + uprightRowHeight * row, widthWithGap, iconSize);
+            button.setBounds (xIfUpright, top + uprightRowHeight * rowIfUpright, widthWithGap, iconSize);
         else
-            item.setBounds (xInSingleRow, top, widthWithGap, iconSize);
+            button.setBounds (xInSingleRow, top, widthWithGap, iconSize);
         xInSingleRow += widthWithGap;
     }
-    const int side = getEmbeddedImage (closePicture).getWidth();
-    closeButton.setBounds (getWidth() - side - 1, 1, side, side);
+
+    // The button that closes the palette is a square in the upper right corner, as large as its picture.
+    const int closeButtonSize = getEmbeddedImage (closePicture).getWidth();
+    closeButton.setBounds (getWidth() - closeButtonSize - 1, 1, closeButtonSize, closeButtonSize);
 }
 
 void CDrawLineTools::lookAndFeelChanged() { setPictures (closeButton, getEmbeddedImage (closePicture), getEmbeddedImage (litClosePicture)); }

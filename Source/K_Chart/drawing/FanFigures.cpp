@@ -58,11 +58,14 @@ void addParallels (Figure& figure, const Line& line, Point point, const FigureCh
 }
 }
 
-// A ray from the first point through the second, and a fan of steeper and flatter rays from the first point.
+// Draws a fan of rays on the chart. All begin at the user's first point, and one goes through his second point. Each
+// slope factor adds a ray that is so many times as steep as this one.
 static Figure rayWithFan (const FigureInput& input, std::initializer_list<float> slopeFactors, Figure::Stroke strokeOfFan)
 {
     const Line line (input.at (0), input.at (1));
     Figure figure (extendRay (line, input.chart));
+
+    // A horizontal or vertical line has no slope that could be multiplied.
     if (isSlanted (line))
         addFan (figure, line, slopeFactors, strokeOfFan, input.chart);
     return figure;

@@ -38,13 +38,17 @@ std::optional<Line> clip (const Line& line, juce::Rectangle<float> area)
     return Line (line.getPointAlongLineProportionally (inside.getStart()), line.getPointAlongLineProportionally (inside.getEnd()));
 }
 
-// Continues the path along a line. The toolkit paints a long flat line much faster in short pieces.
+// Continues a path by a straight line. This consists of short pieces, because the toolkit paints a long flat line much
+// faster that way.
 void continueAlong (juce::Path& path, const Line& line)
 {
     constexpr float pieceLength = 50;
-    const int pieces = juce::jmax (1, static_cast<int> (line.getLength() / pieceLength));
-    for (int piece = 1; piece <= pieces; ++piece)
-        path.lineTo (line.getStart() + (line.getEnd() - line.getStart()) * (static_cast<float> (piece) / static_cast<float> (pieces)));
+    const int numPieces = juce::jmax (1, static_cast<int> (line.getLength() / pieceLength));
+    for (int piece = 1; piece <= numPieces; ++piece)
+    {
+        const float partOfLine = static_cast<float> (piece) / static_cast<float> (numPieces);
+        path.lineTo (line.getStart() + (line.getEnd() - line.getStart()) * partOfLine);
+    }
 }
 
 void addSeparateLine (juce::Path& path, const Line& line) { path.startNewSubPath (line.getStart()); continueAlong (path, line); }
@@ -96,7 +100,8 @@ void addVisibleParts (juce::Path& path, const std::vector<Point>& points, juce::
     }
 }
 
-// The lengths of the dashes and of the gaps behind them, in turn. A solid line has none.
+// Tells how a line of the user's drawing is dashed: the lengths of the dashes and of the gaps behind them, in turn. A
+// solid line has none. Some lines are always dashed or always solid, and the others follow the user's choice.
 std::initializer_list<float> getDashes (Figure::Stroke stroke, LineMode chosenByUser)
 {
     static constexpr std::initializer_list<float> solid {}, dashed { 2, 4 }, dashDot { 2, 4, 8, 4 };
@@ -141,23 +146,28 @@ void paintLine (juce::Graphics& g, const Figure::Piece& line, const LineOption& 
         strokeLine (g, path, juce::PathStrokeType (style.thick));
 }
 
-// Paints a line, a filled shape, or a shape with an outline.
-void paintPiece (juce::Graphics& g, const Figure::Piece& piece, const LineOption& style, juce::Colour colour, juce::Rectangle<float> visible)
+// Paints one piece of a drawing that the user has made on the chart: a line or a shape.
+void paintPiece (juce::Graphics& g, const Figure::Piece& piece, const LineOption& style, juce::Colour lineColour, juce::Rectangle<float> visibleArea)
 {
+    // A shape in the colour of the lines needs no outline.
     if (piece.fill == Figure::Fill::lineColour)
-        return fillShape (g, piece, colour);
+        return fillShape (g, piece, lineColour);
+
+    // A shape in the background colour gets an outline. A line isn't filled at all.
     if (piece.fill == Figure::Fill::backgroundColour)
         fillShape (g, piece, juce::Colour (style.backgroundColour));
-    paintLine (g, piece, style, colour, visible);
+    paintLine (g, piece, style, lineColour, visibleArea);
 }
 }
 
-// Makes each label as wide as its text. The text stays at the left, in the middle or at the right of the label's former area.
+// Makes the area of each label of a drawing, such as a price beside a line, as wide as its text. The text doesn't move:
+// it stays at the left, in the middle or at the right of the former area, as the label's justification says.
 void Figure::fitLabels (const juce::Font& font)
 {
     for (auto& label : labels)
     {
-        const auto fittedArea = label.area.withWidth (std::ceil (getExactTextWidth (font, label.text)) + 1);
+        const float neededWidth = std::ceil (getExactTextWidth (font, label.text)) + 1;
+        const auto fittedArea = label.area.withWidth (neededWidth);
         label.area = label.justification.appliedToRectangle (fittedArea, label.area);
     }
 }
@@ -174,15 +184,19 @@ juce::Rectangle<float> Figure::getBounds() const
     return bounds;
 }
 
-// Whether a place is inside a filled shape of the figure, or no farther from one of its lines than the tolerance.
+// Tells whether a place, such as that of the mouse, is on the user's drawing: inside a filled shape, or no farther from
+// a line than the tolerance.
 bool Figure::contains (Point place, float tolerance) const
 {
     for (const auto& piece : pieces)
     {
         if (piece.fill != Fill::none && outlineOf (piece).contains (place))
             return true;
+
+        // Lines join the points of a piece.
         for (size_t i = 1; i < piece.points.size(); ++i)
         {
+            // Some points are computed, and may be infinitely far away. Lines to them aren't painted, either.
             const Line line (piece.points[i - 1], piece.points[i]);
             Point unusedNearestPoint;
             if (isFinite (line) && line.getDistanceFromPoint (place, unusedNearestPoint) <= tolerance)
@@ -244,12 +258,20 @@ Line extendRay (const Line& line, const FigureChart& chart)
     return lengthsToEdge > 0 ? Line (start, start + way * lengthsToEdge) : line;
 }
 
-// The point of the endless line that is nearest to the place: the foot of the perpendicular.
+// Finds the point of a line that is nearest to a place. The line counts as endless in both directions.
 static Point nearestOn (const Line& line, Point place)
 {
-    const auto start = line.getStart(), way = line.getEnd() - start;
-    const float squaredLength = way.getDotProduct (way);
-    return squaredLength > 0 ? start + way * ((place - start).getDotProduct (way) / squaredLength) : start;
+    const auto start = line.getStart(), startToEnd = line.getEnd() - start;
+    const float squaredLength = startToEnd.getDotProduct (startToEnd);
+    if (squaredLength > 0)
+    {
+        // It is the foot of the perpendicular from the place. At 0, that is the start of the line, and at 1 its end.
+        const float partOfWay = (place - start).getDotProduct (startToEnd) / squaredLength;
+        return start + startToEnd * partOfWay;
+    }
+
+    // A line without length is a single point.
+    return start;
 }
 
 // The line moved so that its endless continuation meets the place.

@@ -44,11 +44,14 @@ Line horizontalBetweenPoints (const FigureInput& input, double price)
     return { input.at (0).x, y, input.at (1).x, y };
 }
 
-// Horizontal lines over the whole chart at two prices. Ratios count from the first price (0) to the second (1), whose label is "1.000(11.24)".
+// Draws horizontal lines over the whole chart at the two prices that the user has chosen. The second line is labelled
+// with its ratio and its price: "1.000(11.24)". Ratios count from the first price (0) to the second (1).
 Figure wideLevelsOfPoints (const FigureInput& input)
 {
     Figure figure (horizontalAt (input.at (0).y, input.chart));
-    addLevel (figure, horizontalAt (input.at (1).y, input.chart), makeLabel (input, /*ratio*/ 1, input.points[1].price), Figure::Stroke::userStyle);
+    const auto secondLine = horizontalAt (input.at (1).y, input.chart);
+    const auto label = makeLabel (input, /*ratio*/ 1, input.points[1].price);
+    addLevel (figure, secondLine, label, Figure::Stroke::userStyle);
     return figure;
 }
 
@@ -80,17 +83,19 @@ Figure goldenLevels (const FigureInput& input)
     return figure;
 }
 
-// A horizontal line from the first point's bar to the second point, and dashed lines at multiples of the second point's price.
+// Draws a horizontal line between the user's two points, which always have the same price. Dashed lines of the same
+// length mark multiples of this price, such as 0.618 times (the golden ratio).
 Figure goldenMultiples (const FigureInput& input)
 {
     const auto& second = input.points.back();
-    const float left = input.points[0].x, right = second.x;
+    const float startX = input.points[0].x, endX = second.x;
     Figure figure;
-    addLevel (figure, { left, second.y, right, second.y }, input.chart.formatPrice (second.price), Figure::Stroke::userStyle);
+    addLevel (figure, { startX, second.y, endX, second.y }, input.chart.formatPrice (second.price), Figure::Stroke::userStyle);
     for (const float factor : goldenFactors)
     {
-        const float y = input.yOf (factor * second.price);
-        addLevel (figure, { left, y, right, y }, makeLabel (input, factor, factor * second.price), Figure::Stroke::dashed);
+        const double multiple = factor * second.price;
+        const float y = input.yOf (multiple);
+        addLevel (figure, { startX, y, endX, y }, makeLabel (input, factor, multiple), Figure::Stroke::dashed);
     }
     return figure;
 }
@@ -151,32 +156,36 @@ Figure percentLevels (const FigureInput& input)
     return figure;
 }
 
-// Two horizontal lines at the prices of the points, and between them the difference of these prices, also in percent.
+// Measures how much the price changes between the user's two points. Horizontal lines mark both prices, and a dashed
+// vertical line joins them. Labels tell the difference, and how many percent of the first price it is.
 Figure rangeRuler (const FigureInput& input)
 {
-    const auto a = input.at (0), b = input.at (1);
-    const float middle = (a.x + b.x) / 2;
-    Figure figure (Line (a, { b.x, a.y }));
-    figure.addLine ({ { a.x, b.y }, b });
-    figure.addLine ({ middle, a.y, middle, b.y }, Figure::Stroke::dashed);
-    const double first = input.points[0].price, difference = input.points[1].price - first;
-    figure.addLabelAt (input.chart.formatPrice (difference), { middle, a.y });
-    if (first != 0)
-        figure.addLabelAt (formatFixed (difference / first * 100, 2) + "%", { middle, b.y - Figure::labelHeight });
+    const auto first = input.at (0), second = input.at (1);
+    const float middleX = (first.x + second.x) / 2;
+    Figure figure (Line (first, { second.x, first.y }));
+    figure.addLine ({ { first.x, second.y }, second });
+    figure.addLine ({ middleX, first.y, middleX, second.y }, Figure::Stroke::dashed);
+
+    const double firstPrice = input.points[0].price, difference = input.points[1].price - firstPrice;
+    figure.addLabelAt (input.chart.formatPrice (difference), { middleX, first.y });
+    if (firstPrice != 0)
+        figure.addLabelAt (formatFixed (difference / firstPrice * 100, 2) + "%", { middleX, second.y - Figure::labelHeight });
     return figure;
 }
 
-// Price levels at both points, and at two targets: where the price will be if it moves on by the same difference once or twice.
+// Shows which prices would be reached if the price went on as it did between the user's two points: by the same
+// difference once more (100%) or twice more (200%). Dashed lines mark these targets.
 Figure measureTarget (const FigureInput& input)
 {
+    // The first lines are at the prices of both points.
     auto figure = shortLevelsOfPoints (input);
-    const double first = input.points[0].price, second = input.points[1].price;
-    if (first != second)
-        for (const double times : { 1.0, 2.0 })
+    const double firstPrice = input.points[0].price, secondPrice = input.points[1].price;
+    if (firstPrice != secondPrice)
+        for (const double timesMore : { 1.0, 2.0 })
         {
-            const double target = second + times * (second - first);
-            const auto text = formatFixed (times * 100, 2) + "%(" + input.chart.formatPrice (target) + ")";
-            addLevel (figure, horizontalBetweenPoints (input, target), text, Figure::Stroke::dashed);
+            const double target = secondPrice + timesMore * (secondPrice - firstPrice);
+            const auto label = formatFixed (timesMore * 100, 2) + "%(" + input.chart.formatPrice (target) + ")";
+            addLevel (figure, horizontalBetweenPoints (input, target), label, Figure::Stroke::dashed);
         }
     return figure;
 }
@@ -267,16 +276,19 @@ static Point findThirdCorner (Point left, Point right)
     return { static_cast<float> (std::trunc (corner.x)), static_cast<float> (std::trunc (corner.y)) };
 }
 
-// A triangle with fixed angles. The user places two corners. If their line is horizontal or vertical, only this line is shown.
+// Draws a triangle of which the user has placed two corners. Its angles are fixed: 105 degrees at the left one of these
+// corners, 45 degrees at the right one, and 30 degrees at the third corner.
 Figure triangleWithFixedAngles (const FigureInput& input)
 {
-    const auto a = input.at (0), b = input.at (1);
-    Figure figure (Line (a, b));
-    if (a.x == b.x || a.y == b.y)
+    const auto first = input.at (0), second = input.at (1);
+    Figure figure (Line (first, second));
+
+    // The third corner is found from a left and a right corner at different heights. Otherwise, there is only a line.
+    if (first.x == second.x || first.y == second.y)
         return figure;
-    const auto thirdCorner = a.x < b.x ? findThirdCorner (a, b) : findThirdCorner (b, a);
-    figure.addLine ({ a, thirdCorner }, Figure::Stroke::dashed);
-    figure.addLine ({ b, thirdCorner }, Figure::Stroke::dashed);
+    const auto thirdCorner = first.x < second.x ? findThirdCorner (first, second) : findThirdCorner (second, first);
+    figure.addLine ({ first, thirdCorner }, Figure::Stroke::dashed);
+    figure.addLine ({ second, thirdCorner }, Figure::Stroke::dashed);
     return figure;
 }
 }

@@ -27,11 +27,15 @@ LineMode readLineMode (const juce::var& entry, const char* key)
     return static_cast<LineMode> (juce::jlimit (solid, dashed, readInt (entry, key, solid)));
 }
 
-// A plain font with the face and the height that stand under these keys.
+// Reads the font of a drawing's text from an entry of the user's files, where its face (the name of the font) and its
+// height stand under these keys. The caller makes it bold or italic, if need be.
 juce::Font readFont (const juce::var& entry, const char* faceKey, const char* heightKey)
 {
     const auto face = readText (entry, faceKey);
-    const auto height = juce::jlimit (5.0f, 100.0f, static_cast<float> (readDouble (entry, heightKey, 15)));
+    const auto heightInFile = static_cast<float> (readDouble (entry, heightKey, /*if missing*/ 15));
+
+    // Whatever the file says, the text stays readable.
+    const auto height = juce::jlimit (5.0f, 100.0f, heightInFile);
     return { face.isNotEmpty() ? face : juce::String ("Microsoft YaHei"), height, juce::Font::plain };
 }
 
@@ -61,12 +65,15 @@ juce::var Line_Data::toJson() const
         { "KeyPoints", points } });
 }
 
-// Reads a drawing from the security's file. An entry of an unknown tool or with too few points can't be shown, but is kept for saving.
+// Reads one of the drawings that the user has made on the chart of a share or an index. An entry that this program
+// can't show is kept as it is, so that it isn't lost when the file is written again.
 Line_Data Line_Data::fromJson (const juce::var& entry)
 {
     Line_Data data;
     const auto* tool = findTool (readInt (entry, "Id"));
     const auto points = readElements (entry, "KeyPoints");
+
+    // The drawing can't be shown if its tool is unknown or if it has too few points.
     if (tool == nullptr || points.size() < tool->pointsToPlace)
     {
         data.unreadableEntry = entry;
@@ -82,9 +89,16 @@ Line_Data Line_Data::fromJson (const juce::var& entry)
     data.style.font.setBold (readBool (entry, "BoldFont"));
     data.style.font.setItalic (readBool (entry, "ItalicFont"));
     data.text = readText (entry, "Text");
+
+    // The chart for which the drawing was made: the period that each of its bars stands for, such as a day, and the way
+    // in which its prices were adjusted for dividends ("recovery right").
     data.timePeriod = readInt (entry, "timePeriod", -1);
     data.recoveryRight = readInt (entry, "recoveryRight", -1);
-    data.isHidden = readBool (entry, "IsHide", true);    // a drawing without this key is hidden
+
+    // A drawing without this key is hidden.
+    data.isHidden = readBool (entry, "IsHide", true);
+
+    // A point has the time of its bar. Right of the newest bar, it has that one's time, and barsAhead counts on.
     for (const auto& item : points)
         data.keyPoints.push_back ({ .price = readDouble (item, "Price"), .time = readInt64 (item, "Time"), .barsAhead = readInt (item, "Offset") });
     return data;

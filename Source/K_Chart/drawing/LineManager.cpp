@@ -39,7 +39,8 @@ std::vector<SkinColour> collectLineColours()
     return lineColours;
 }
 
-// Finds the line colour that has this value in the dark skins or in the light ones. Null: there is none.
+// Finds the one of the program's own colours for lines on charts that has this value, or null if there is none. Each
+// colour has one value for dark skins (looks of the program), and another for light ones.
 const SkinColour* findLineColour (juce::uint32 argb)
 {
     static const auto lineColours = collectLineColours();
@@ -55,11 +56,15 @@ static juce::Colour adaptToWhiteSkin (juce::uint32 colour)
     return CLookAndFeelMgr::getInstance()->getFormulaColour ((int) colour).withAlpha (juce::Colour (colour).getAlpha());
 }
 
-// Adapts a colour that the user has chosen, so that it can be seen in the present skin.
+// Adapts a colour that the user has chosen for a drawing to the present skin, the dark or white look of the program.
+// What is easy to see on a dark chart may be invisible on a white one.
 juce::Colour inPresentSkin (juce::uint32 chosenColour)
 {
+    // The program's own colours for lines have a value for each skin.
     if (const auto* lineColour = findLineColour (chosenColour))
         return getSkinColour (lineColour->id);
+
+    // Other colours stay as they are, except that the white skin replaces some of them, such as yellow by a darker one.
     const bool isSkinWhite = CLookAndFeelMgr::getInstance()->getStyle() == Skin::white;
     return isSkinWhite ? adaptToWhiteSkin (chosenColour) : juce::Colour (chosenColour);
 }
@@ -107,12 +112,16 @@ void CLine_Manager::switchSecurity (const juce::String& newCode)
     loadLines();
 }
 
-// Shows the drawings of the present user for the security, and follows when another chart changes them.
+// Shows what the present user has drawn on the chart of a security, such as a share. Called when the chart gets another
+// security, or the program another user.
 void CLine_Manager::loadLines()
 {
+    // What he has begun or selected belongs to the former drawings.
     draft.reset();
     drag.reset();
     selectedLine = nullptr;
+
+    // `code` names the security. All charts that show it share its drawings, so a change on one of them shows on each.
     lines = code.isNotEmpty() ? DrawnLines::of (code) : nullptr;
     linesChanged.reset();
     if (lines != nullptr)
@@ -120,10 +129,12 @@ void CLine_Manager::loadLines()
     refreshLines();
 }
 
-// Shows the drawings as they are now. The palette has a button that hides them, which stays pressed as long as they are hidden.
+// Shows the user's drawings on the chart as they are now, after some were added, changed, hidden or deleted.
 void CLine_Manager::refreshLines()
 {
     relayoutLines();
+
+    // The palette of drawing tools has a button that hides the drawings, and stays pressed while they are hidden.
     if (auto* palette = CDrawLineTools::getInstanceWithoutCreating())
         palette->updateHideButton (*this);
 }
@@ -131,9 +142,11 @@ void CLine_Manager::refreshLines()
 void CLine_Manager::setPeriod (int newPeriod) { showDrawingsFor (newPeriod, priceAdjustment); }
 void CLine_Manager::setRecoveryRight (int adjustMode) { showDrawingsFor (period, adjustMode); }
 
-// Shows the drawings for a period and a way to adjust prices for dividends. What was selected or begun belongs to the former ones.
+// Shows the user's drawings for the period that each bar of the chart now stands for, such as a day, and for the way in
+// which prices are now adjusted for dividends.
 void CLine_Manager::showDrawingsFor (int newPeriod, int adjustMode)
 {
+    // A selected or unfinished drawing belongs to the former ones.
     if (newPeriod != period || adjustMode != priceAdjustment)
         deselect();
     period = newPeriod;
@@ -147,7 +160,8 @@ bool CLine_Manager::isCurrent (const Line_Data& line) const
     return line.isReadable() && line.timePeriod == period && (period != dayBars || line.recoveryRight == priceAdjustment);
 }
 
-// The drawings that belong to what the chart shows, also those that the user has hidden.
+// Lists the user's drawings that belong to what the chart shows now, also hidden ones. For instance, a chart of days
+// and a chart of weeks have different drawings.
 std::vector<std::shared_ptr<Line_Data>> CLine_Manager::getCurrentLines() const
 {
     std::vector<std::shared_ptr<Line_Data>> current;
@@ -221,9 +235,11 @@ void CLine_Manager::layOut()
         layOutDraft();
 }
 
-// Finds out where the finished drawings stand on the chart now. Hidden drawings are left out.
+// Finds out where the user's finished drawings stand on the chart now. Left out are hidden ones, and those whose points
+// lie on bars (the prices of a day, for instance) that the chart hasn't loaded yet.
 void CLine_Manager::layOutFinishedLines()
 {
+    // The former list, shownLines, stays until the end: findPlaces() looks there for a drawing that is being dragged.
     std::vector<ShownLine> visibleLines;
     for (const auto& line : getCurrentLines())
     {
@@ -234,8 +250,10 @@ void CLine_Manager::layOutFinishedLines()
             visibleLines.push_back (preparePicture (line, std::move (points)));
     }
     shownLines = std::move (visibleLines);
+
+    // What isn't shown can't stay selected, except during a drag, which needs its drawing.
     if (! drag && findShownLine (selectedLine.get()) == nullptr)
-        selectedLine = nullptr;                          // What isn't shown can't stay selected, except during a drag, which needs its drawing.
+        selectedLine = nullptr;
 }
 
 // Finds where the points of a drawing are on screen now.
@@ -253,11 +271,14 @@ std::vector<KeyPoint> CLine_Manager::findPlaces (const Line_Data& line)
     return points;
 }
 
-// Draws an unfinished drawing anew after the chart has scrolled. The points that the user has already placed move with the chart.
+// The chart has scrolled while the user is making a new drawing (draft). This draws it anew: the points that he has
+// already placed move with the chart.
 void CLine_Manager::layOutDraft()
 {
     for (int i = 0; i < draft->numPlacedPoints; ++i)
         updatePlaceOnScreen (draft->points[(size_t) i]);
+
+    // Each point lies on a bar, which shows the prices of a day or another period. The chart may still have to load it.
     if (areOnLoadedBars (draft->points))
         drawDraft();
 }
@@ -275,21 +296,26 @@ CLine_Manager::ShownLine CLine_Manager::preparePicture (const std::shared_ptr<Li
     return { drawing, std::move (points), std::move (picture) };
 }
 
-// Paints the user's drawings over the chart, and handles on the selected one. Marks, such as an arrow, have no handles.
+// Paints the user's drawings over the chart. The selected one also gets handles: small squares to move its points.
 void CLine_Manager::paint (juce::Graphics& g)
 {
+    // The chart may have scrolled. The drawings must move with it first.
     layOut();
-    const auto visible = g.getClipBounds().toFloat();
+    const auto visibleArea = g.getClipBounds().toFloat();
     const auto paintFigure = [&] (const Line_Data& line, const Figure& figure)
     {
+        // A mark may have a fixed colour. Other drawings have the chosen one, or a similar one that is easier to see.
         const auto colour = figure.fixedColour ? inPresentSkin (*figure.fixedColour) : getInk (line.style);
-        figure.paint (g, line.style, colour, visible);
+        figure.paint (g, line.style, colour, visibleArea);
     };
     for (const auto& item : shownLines)
         paintFigure (*item.line, item.figure);
+
+    // The draft is a drawing that the user hasn't finished yet.
     if (draft)
         paintFigure (draft->data, draft->figure);
 
+    // Marks, which are small arrows for a rise or a fall of the price, have no handles.
     const auto* selected = findShownLine (selectedLine.get());
     const bool hasHandles = selected != nullptr && findTool (selected->line->id)->entry.group != markGroup;
     if (hasHandles)
@@ -319,27 +345,34 @@ CLine_Manager::ShownLine* CLine_Manager::findShownLine (const Line_Data* line)
     return found != shownLines.end() ? &*found : nullptr;
 }
 
-// The number of the point whose handle is under the mouse, or no more than 2 pixels beside it.
-std::optional<size_t> CLine_Manager::findHandleAt (const std::vector<KeyPoint>& points, juce::Point<float> place)
+// Finds the point of a drawing whose handle is under the mouse, and returns its number. Handles are small squares
+// around the points, by which the user can move them.
+std::optional<size_t> CLine_Manager::findHandleAt (const std::vector<KeyPoint>& points, juce::Point<float> mouse)
 {
+    // So many pixels beside a handle still count.
     constexpr int tolerance = 2;
     for (size_t i = 0; i < points.size(); ++i)
     {
-        const float distance = std::max (std::abs (place.x - points[i].x), std::abs (place.y - points[i].y));
+        // As handles are squares, the larger one of both distances decides.
+        const float distance = std::max (std::abs (mouse.x - points[i].x), std::abs (mouse.y - points[i].y));
         if (distance <= (float) (points[i].radius + tolerance))
             return i;
     }
     return std::nullopt;
 }
 
-// The drawing under the mouse. Where several lie over each other, the selected one, else the topmost.
-CLine_Manager::ShownLine* CLine_Manager::findLineAt (juce::Point<float> place)
+// Finds the user's drawing under the mouse. Where several lie over each other, it is the selected one, or else the
+// topmost. Null: there is none.
+CLine_Manager::ShownLine* CLine_Manager::findLineAt (juce::Point<float> mouse)
 {
+    // The chart may have scrolled. The drawings must move with it first.
     layOut();
-    const auto isUnderMouse = [place] (const ShownLine& item) { return findHandleAt (item.points, place) || item.figure.contains (place); };
+    const auto isUnderMouse = [mouse] (const ShownLine& item) { return findHandleAt (item.points, mouse) || item.figure.contains (mouse); };
     auto* selected = findShownLine (selectedLine.get());
     if (selected != nullptr && isUnderMouse (*selected))
         return selected;
+
+    // The last drawing in the list is painted last, so it lies on top.
     const auto topmost = std::find_if (shownLines.rbegin(), shownLines.rend(), isUnderMouse);
     return topmost != shownLines.rend() ? &*topmost : nullptr;
 }
@@ -461,12 +494,17 @@ void CLine_Manager::placeDraftPoint (juce::Point<float> place)
         finishDraft();
 }
 
-// Finishes a drawing that the user makes in one drag. A mere click on a bar gives the drawing up, and a click beside the bars is ignored.
+// Some drawings are made in one drag of the mouse. This finishes such a drawing (draft) when the user releases the
+// mouse at a place. The bars are the signs on the chart for the prices of each day or another period.
 void CLine_Manager::finishDraggedDraft (juce::Point<float> place)
 {
+    // The second point has only come if the mouse was moved.
     const bool wasDragged = draft->points.size() > 1;
+
+    // A mere click gives the drawing up. Left or right of all bars, it is ignored.
     if (wasDragged)
     {
+        // If the mouse has left the bars, the drawing ends where it was before.
         moveDraft (place, /*mustBeOnBar*/ true);
         finishDraft();
     }
@@ -474,20 +512,26 @@ void CLine_Manager::finishDraggedDraft (juce::Point<float> place)
         cancelDraft();
 }
 
-// Selects and saves a new drawing when the user has placed its points. For a note, a window opens where he writes the text.
+// The user has placed all points of a new drawing. This makes the draft a finished drawing, selects it and saves it.
 void CLine_Manager::finishDraft()
 {
     const int toolId = draft->data.id;
     const auto drawing = std::make_shared<Line_Data> (draft->data);
     drawing->keyPoints = draft->points;
+
+    // The drawing belongs to what the chart shows now: the period that each bar stands for, such as a day, and the way
+    // to adjust prices for dividends ("recovery right").
     drawing->timePeriod = period;
     drawing->recoveryRight = priceAdjustment;
     draft.reset();
     addCalculatedPoints (*drawing);
-
     selectedLine = drawing;
+
+    // A tool only serves for one drawing. Then its button is released.
     CDrawLineTools::getInstance()->releaseTool (toolId);
     lines->add (drawing);
+
+    // For a note, a window opens where the user writes the text.
     if (toolId == textNote)
         showLineSettings (*this);
 }
@@ -507,11 +551,12 @@ void CLine_Manager::addCalculatedPoints (Line_Data& drawing) const
             findTimeAndPrice (point, /*snapsToPriceOfBar*/ true);
 }
 
-// Moves an unfinished drawing with the mouse, or gives it up if its tool is no longer chosen.
+// The user makes a new drawing (draft) by several clicks. Between them, it follows the mouse. It is given up if its
+// tool is no longer chosen.
 void CLine_Manager::mouseMove (const juce::MouseEvent& event)
 {
     if (draft && draft->tool == getActiveDrawingTool())
-        moveDraft (event.position, draft->tool->staysOnVisibleBarsWhileDragged());
+        moveDraft (event.position, /*mustBeOnBar*/ draft->tool->staysOnVisibleBarsWhileDragged());
     else if (draft)
         cancelDraft();
     updateCursor (event.position);
@@ -563,11 +608,13 @@ void CLine_Manager::beginDrag (const ShownLine& item, juce::Point<float> place)
         drag->moveAllPoints();
 }
 
-// Lets a new drawing (draft) or a dragged one (drag) follow the mouse. A drag begins when the mouse has moved farther than in a mere click.
+// Lets a drawing follow the mouse: a new one that isn't finished yet (draft), or one that the user drags (drag).
 void CLine_Manager::mouseDrag (const juce::MouseEvent& event)
 {
     const auto formerPlace = lastMousePlace;
     lastMousePlace = event.position;
+
+    // In a mere click, the mouse may move a little. A drag begins when it has moved farther, and then goes on.
     constexpr int mostPixelsOfClick = 2;
     const bool isDragging = drag && (drag->hasMoved || event.getDistanceFromDragStart() > mostPixelsOfClick);
     if (draft || isDragging)
@@ -598,20 +645,25 @@ void CLine_Manager::followMouse (juce::Point<float> from, juce::Point<float> to)
     }
 }
 
-// Moves the selected drawing, or one of its points, with the mouse, unless it needs a bar and there is none.
+// Moves the selected drawing, or one of its points, with the mouse. Some drawings must stay on the bars, the signs on
+// the chart for the prices of each day or another period. They don't move while the mouse is beside the bars.
 void CLine_Manager::dragSelected (juce::Point<float> mouse, bool mustBeOnBar)
 {
-    auto* item = findShownLine (selectedLine.get());
-    if (item == nullptr || (mustBeOnBar && ! hasBarAt (mouse)))
+    auto* picture = findShownLine (selectedLine.get());
+    if (picture == nullptr || (mustBeOnBar && ! hasBarAt (mouse)))
         return;
+
+    // There are no new points where the drawing must not go.
     const auto newPoints = findNewPoints (mouse - drag->start);
     if (! newPoints)
         return;
     drag->hasMoved = true;
-    const auto areaBefore = getArea (item->figure, item->points);
-    item->points = *newPoints;
-    item->figure = draw ({ .points = item->points, .data = *selectedLine, .chart = getChart() });
-    const auto areaNow = getArea (item->figure, item->points);
+
+    // Only the picture on the chart changes. The drawing itself gets its new points at the end of the drag.
+    const auto areaBefore = getArea (picture->figure, picture->points);
+    picture->points = *newPoints;
+    picture->figure = draw ({ .points = picture->points, .data = *selectedLine, .chart = getChart() });
+    const auto areaNow = getArea (picture->figure, picture->points);
     repaint (areaBefore.getUnion (areaNow));
 }
 
@@ -666,7 +718,7 @@ std::optional<std::vector<KeyPoint>> CLine_Manager::findNewPoints (juce::Point<f
     return points;
 }
 
-// Saves the new place of a drawing that the user has dragged. Until now, only the picture on the chart has followed the mouse.
+// Saves the new place of a drawing when the user has dragged it. Until now, only its picture on the chart has moved.
 void CLine_Manager::finishDrag()
 {
     const bool hasMoved = drag->hasMoved;
@@ -678,12 +730,16 @@ void CLine_Manager::finishDrag()
     lines->saveAndShow();
 }
 
-// Finishes what the press of the mouse has begun: a point of a new drawing, a drag, or a click. The eraser only serves for one click.
+// Finishes what the press of the mouse has begun: a point of a new drawing (draft), a drag, or a click.
 void CLine_Manager::mouseUp (const juce::MouseEvent& event)
 {
     if (draft)
         return placeDraftPoint (event.position);
+
+    // The eraser deletes a drawing when the mouse is pressed. It only serves for one click.
     putEraserAway();
+
+    // A right click opens the menu of the drawing that its press has selected.
     if (drag)
         finishDrag();
     else if (event.mods.isPopupMenu() && selectedLine != nullptr)
@@ -705,10 +761,11 @@ void CLine_Manager::select (std::shared_ptr<Line_Data> line)
     repaint();
 }
 
-// Leaves no drawing selected. Gives up a drag, and a drawing that isn't finished yet.
+// Leaves no drawing selected, and gives up a drawing that isn't finished yet (draft).
 void CLine_Manager::deselect()
 {
-    drag.reset();                                        // the new place of a drawing is only saved at the end of a drag
+    // This gives up a drag, too: the new place of a drawing is only saved when its drag ends.
+    drag.reset();
     if (draft)
         cancelDraft();
     select (nullptr);

@@ -56,19 +56,29 @@ juce::Image getIcon (int number)
     return exists ? cutPicture (allIcons, { (number - 1) * size, 0, size, size }) : juce::Image();
 }
 
-// Draws an icon for each bar that meets a condition.
+// A formula can mark bars of a chart with an icon, by DRAWICON (condition, price, number of the icon). This draws the
+// icon at the price of each bar that meets the condition. A bar stands for a day, for instance.
 void paintIcons (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
-    const auto icon = getIcon ((int) drawing.numbers[0]);
+    // There is no icon if the formula gives an unknown number.
+    const int iconNumber = (int) drawing.numbers[0];
+    const auto icon = getIcon (iconNumber);
     if (icon.isNull())
         return;
+
+    // If the colour set before is transparent, the icons would be, too.
     g.setOpacity (1.0f);
     canvas.forEachBarMeeting (getCondition (drawing), [&] (int bar)
     {
-        const auto price = canvas.getPoint (bar, getPrices (drawing));
-        if (! price.has_value())
+        // Where the price stands in the chart. The formula may have no price for this bar.
+        const auto pointOfPrice = canvas.getPoint (bar, getPrices (drawing));
+        if (! pointOfPrice.has_value())
             return;
-        const auto corner = findIconCorner (*price, getAlignment (drawing), (float) icon.getHeight(), canvas.area.toFloat());
+
+        // The icon is centred on the price, unless the formula asks for another alignment.
+        const auto corner = findIconCorner (*pointOfPrice, getAlignment (drawing), (float) icon.getHeight(), canvas.area.toFloat());
+
+        // An icon that the edge of the chart would cut moves inside.
         const auto place = canvas.moveIntoPane (icon.getBounds().toFloat().withPosition (corner));
         g.drawImageAt (icon, juce::roundToInt (place.getX()), juce::roundToInt (place.getY()));
     });
@@ -117,19 +127,23 @@ std::vector<juce::Point<float>> findPointsToConnect (const Canvas& canvas, const
     return points;
 }
 
-// DRAWLINE (start condition, start price, end condition, end price, whether the line goes on beyond its end)
+// A formula can connect two prices in a chart by a straight line, with DRAWLINE (start condition, start price, end
+// condition, end price, extension). The conditions tell which two days it connects.
 void paintConnection (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
     auto ends = findPointsToConnect (canvas, drawing);
     if (ends.size() < 2)
         return;
-    const bool goesOnBeyondEnd = drawing.numbers[0] != 0.0;
-    if (goesOnBeyondEnd)
+
+    // A line with an extension goes on to the edge of the chart. No line there is longer than the diagonal.
+    const bool hasExtension = drawing.numbers[0] != 0.0;
+    if (hasExtension)
     {
         const auto area = canvas.area.toFloat();
         const float diagonal = std::floor (std::hypot (area.getWidth(), area.getHeight()));
         ends[1] = juce::Line<float> (ends[0], ends[1]).getPointAlongLine (diagonal);
     }
+
     juce::Path path;
     addLine (path, ends);
     strokeDrawing (g, path, drawing);
@@ -154,25 +168,29 @@ void paintPolyline (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& 
     strokeDrawing (g, path, drawing);
 }
 
-// Adds a piece to a line, after a gap if the piece doesn't start where the line ends.
+// Adds a straight piece to a line in a chart. The line may have gaps: not every
+// piece starts where the one before it ends.
 void addPiece (juce::Path& line, juce::Point<float> start, juce::Point<float> end)
 {
+    // A new sub-path leaves a gap.
     if (line.getCurrentPosition() != start)
         line.startNewSubPath (start);
     line.lineTo (end);
 }
 
-// Draws a line to the price of each bar that meets a condition, from the price of the bar before it.
+// Draws what a formula asks for by PARTLINE (condition, price): pieces of a line through the prices of neighbouring
+// bars (days, for instance). Each piece leads to a bar that meets the condition, from the bar before it.
 void paintParts (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
     juce::Path line;
-    std::optional<juce::Point<float>> priceBefore;
+    std::optional<juce::Point<float>> pointBefore;
     canvas.forEachBar ([&] (int bar)
     {
-        const auto price = canvas.getPoint (bar, getPrices (drawing));
-        if (priceBefore.has_value() && price.has_value() && Canvas::isTrue (getCondition (drawing), bar))
-            addPiece (line, *priceBefore, *price);
-        priceBefore = price;
+        // Where the price of the bar stands in the chart. A bar without a price has no point.
+        const auto point = canvas.getPoint (bar, getPrices (drawing));
+        if (pointBefore.has_value() && point.has_value() && Canvas::isTrue (getCondition (drawing), bar))
+            addPiece (line, *pointBefore, *point);
+        pointBefore = point;
     });
     strokeDrawing (g, line, drawing);
 }
@@ -250,31 +268,37 @@ void paintStick (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& sti
     paintBox (g, { pixels.getStart(), juce::roundToInt (top), pixels.getLength(), boxHeight }, isFilled (sticks));
 }
 
-// Draws a stick between two prices of each bar that meets a condition.
+// A formula can draw sticks into a chart, with STICKLINE (condition, price, other price, width, outline). Each bar that
+// meets the condition gets a stick between its two prices. A bar stands for a day, for instance.
 void paintSticksBetweenPrices (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
     canvas.forEachBarMeeting (getCondition (drawing), [&] (int bar)
     {
+        // There are no ends if one of the prices is missing.
         if (const auto ends = getPointPair (canvas, drawing, bar))
             paintStick (g, canvas, drawing, bar, *ends);
     });
 }
 
-// DRAWTEXT (condition, price, text) writes the text at the price of each bar that meets the condition.
+// Draws what a formula asks for by DRAWTEXT (condition, price, text): it writes the text into the chart at each bar (a
+// day, for instance) that meets the condition, at the height of the price.
 void paintTexts (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
     const auto font = makeYaHeiFont (14.0f);
     const auto text = juce::String (drawing.text);
     const juce::Rectangle<float> box ((float) getTextWidth (font, text), font.getHeight());
+    const auto& prices = drawing.series[1];
     g.setFont (font);
     canvas.forEachBarMeeting (getCondition (drawing), [&] (int bar)
     {
-        if (const auto price = canvas.getPoint (bar, drawing.series[1]))
-            drawText (g, text, canvas.moveIntoPane (box.withCentre (*price)), juce::Justification::centredBottom);
+        // A text that the edge of the chart would cut moves inside.
+        if (const auto point = canvas.getPoint (bar, prices))
+            drawText (g, text, canvas.moveIntoPane (box.withCentre (*point)), juce::Justification::centredBottom);
     });
 }
 
-// DRAWNUMBER (condition, price, number, decimals) writes the number above the price.
+// A formula can write numbers into a chart, with DRAWNUMBER (condition, price, number, decimals). Each bar that meets
+// the condition gets its number, just above its price. A bar stands for a day, for instance.
 void paintNumbers (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
     const auto& condition = drawing.series[0], &prices = drawing.series[1], &numbers = drawing.series[2];
@@ -283,37 +307,48 @@ void paintNumbers (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& d
     g.setFont (font);
     canvas.forEachBarMeeting (condition, [&] (int bar)
     {
-        const auto price = canvas.getPoint (bar, prices);
+        const auto pointOfPrice = canvas.getPoint (bar, prices);
         const double number = numbers.getValue (bar);
+
+        // -DBL_MAX stands for a missing number.
         const bool hasNumber = std::abs (number) < DBL_MAX;
-        if (! price.has_value() || ! hasNumber)
+        if (! pointOfPrice.has_value() || ! hasNumber)
             return;
+
         const auto text = formatFixed (number, decimals);
         const juce::Rectangle<float> box ((float) getTextWidth (font, text), font.getHeight());
-        const auto boxAbovePrice = box.withCentre (*price).withBottomY (price->y);
+        const auto boxAbovePrice = box.withCentre (*pointOfPrice).withBottomY (pointOfPrice->y);
+
+        // A text that the edge of the chart would cut moves inside.
         drawText (g, text, canvas.moveIntoPane (boxAbovePrice), juce::Justification::centred);
     });
 }
 
-// VERTLINE (condition) draws a line from the top of the pane to its bottom.
+// Draws what a formula asks for by VERTLINE (condition): a line from the top of the chart to its bottom at each bar (a
+// day, for instance) that meets the condition.
 void paintVerticals (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
     juce::Path path;
     canvas.forEachBarMeeting (getCondition (drawing), [&] (int bar)
     {
-        const float x = std::floor (canvas.getX (bar)) + 0.5f;                   // the middle of a pixel, so that the line is sharp
+        // In the middle of a pixel, the line is sharp. At the edge, it would be spread over two pixels.
+        const float x = std::floor (canvas.getX (bar)) + 0.5f;
         path.startNewSubPath (x, (float) canvas.area.getY());
         path.lineTo (x, (float) canvas.area.getBottom());
     });
     strokeDrawing (g, path, drawing);
 }
 
-// Fills the area between two lines, which have a point for each pair. A single pair has no area.
+// Fills the area between two lines of a chart. Each pair has a point of the first line, and the point of the second
+// line above or below it.
 void fillBetween (juce::Graphics& g, const std::vector<PointPair>& pairs)
 {
+    // A single pair has no area.
     if (pairs.size() < 2)
         return;
-    juce::Path area;                                     // its outline runs along the first line to the right, and back along the second
+
+    // The outline runs along the first line to the right, and back along the second.
+    juce::Path area;
     area.startNewSubPath (pairs.front().first);
     for (const auto& pair : pairs)
         area.lineTo (pair.first);
@@ -346,26 +381,38 @@ void paintRegion (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& dr
 
 PointPair moveSideways (const PointPair& pair, float by) { return { pair.first.translated (by, 0), pair.second.translated (by, 0) }; }
 
-// Fills the area between the two prices of neighbouring bars, over the whole width of these bars.
-void fillBand (juce::Graphics& g, const std::vector<PointPair>& bars, float barWidth)
+// Fills the area between two prices of neighbouring bars in a chart. A bar stands for a day, for instance.
+// Its two prices are given as points in its middle.
+void fillBand (juce::Graphics& g, const std::vector<PointPair>& pointsOfBars, float barWidth)
 {
-    if (bars.empty())
+    if (pointsOfBars.empty())
         return;
-    std::vector<PointPair> corners { moveSideways (bars.front(), -barWidth / 2) };
-    corners.insert (corners.end(), bars.begin(), bars.end());
-    corners.push_back (moveSideways (bars.back(), barWidth / 2));
+
+    // At both ends, half a bar is added, so that the area covers the whole width of the bars.
+    std::vector<PointPair> corners { moveSideways (pointsOfBars.front(), -barWidth / 2) };
+    corners.insert (corners.end(), pointsOfBars.begin(), pointsOfBars.end());
+    corners.push_back (moveSideways (pointsOfBars.back(), barWidth / 2));
     fillBetween (g, corners);
 }
 
-// Fills the area between two prices at all bars that meet a condition.
+// A formula can fill areas of a chart with its colour, by DRAWBAND (condition, price, other price). At all bars that
+// meet the condition, this fills the area between the two prices. A bar stands for a day, for instance.
 void paintBand (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
+    // Neighbouring bars that meet the condition form a band, which is filled as a whole.
     std::vector<PointPair> band;
-    const auto finishBand = [&] { fillBand (g, band, canvas.slots.getStep()); band.clear(); };
+    const auto finishBand = [&]
+    {
+        const float barWidth = canvas.slots.getStep();
+        fillBand (g, band, barWidth);
+        band.clear();
+    };
+
     canvas.forEachBar ([&] (int bar)
     {
         const auto prices = getPointPair (canvas, drawing, bar);
-        if (prices.has_value() && Canvas::isTrue (getCondition (drawing), bar))
+        const bool belongsToBand = prices.has_value() && Canvas::isTrue (getCondition (drawing), bar);
+        if (belongsToBand)
             band.push_back (*prices);
         else
             finishBand();
@@ -471,11 +518,14 @@ void paintPlaneLine (juce::Graphics& g, const Canvas& canvas, const FormulaDraw&
     g.fillRect ((float) std::min (startX, endX), top, (float) std::abs (endX - startX), drawing.thickness);
 }
 
-// How many bars long a sloping line is. If the formula gives no length, the line is as long as the chart is wide.
+// Formulas draw sloping lines by DRAWSL (condition, price, slope, length, direction). This finds the length of the one
+// that starts at a bar. It is measured in bars, each of which is a day, for instance.
 float getSlopeLength (const Canvas& canvas, const FormulaDraw& drawing, int bar)
 {
     const auto& lengths = drawing.series[3];
     const double length = lengths.getValue (bar);
+
+    // If the formula gives no length, the line is as long as the chart is wide.
     const float barsAcrossChart = (float) canvas.area.getWidth() / canvas.slots.getStep();
     return length > 0 ? (float) length : barsAcrossChart;
 }
@@ -527,9 +577,10 @@ constexpr DrawingPainter painters[] {
 };
 }
 
-// Paints what one drawing function of an indicator's formula asks for, such as DRAWICON or STICKLINE. Charts don't show all kinds of drawings.
+// Paints something that an indicator's formula draws into the chart besides lines, such as an icon or a text.
 void paintDrawing (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaDraw& drawing, juce::Colour colour)
 {
+    // Each kind of drawing has its own function. Kinds that charts don't show have none.
     const auto* painter = findRow (painters, &DrawingPainter::drawCode, drawing.drawCode);
     if (painter == nullptr)
         return;

@@ -4,9 +4,11 @@
 #include "K_Chart/series/BarSeries.h"
 #include "constants/Tables.h"
 
-// What a formula draws besides lines, such as sticks and icons, in the order of the formula.
+// A formula computes lines for a chart, and can also ask for drawings, such as sticks and icons. This
+// picks out the drawings, in the order of the formula.
 std::vector<FormulaDraw*> findDrawings (const CResults& outputs)
 {
+    // Each output is either a line or a drawing. `draw` is null if it is a line.
     std::vector<FormulaDraw*> drawings;
     for (const auto& output : outputs)
         if (output.draw != nullptr)
@@ -67,11 +69,13 @@ bool showAsLine (const CResults& outputs, const char* name, const DayValues& val
     return hasAnyValue (values);
 }
 
-// Makes the formula's lines of this name level, from their first day to their last. If the level isn't known, they lose their values.
+// An indicator marks low and high values by horizontal lines. Its formula has drawn them, and this moves those of one
+// name to their height (level). If the height isn't known, they vanish.
 void setLevelOfLines (const CResults& outputs, const char* name, double level)
 {
     for (auto* line : findLines (outputs, name))
     {
+        // The line has values from firstValid on, and ends at `size`. The list itself may be longer.
         if (! isKnown (level))
             removeAllValues (*line);
         else if (line->isValid())
@@ -100,7 +104,9 @@ class ValuationLevels final : public FiguresOf<CExtend_Valuation>               
     void setValuationDays (int days) override { published.dayCount = days; }
     ExtraSeries getSeries (const Bars& bars) const override { return { .pe = getFigures (bars).share }; }
 
-    // Draws horizontal lines at a low, a middle and a high price-earnings ratio of the share. False: no ratios are known.
+    // This indicator tells whether a share is expensive: the price-earnings ratio compares its price with the company's
+    // profit. Three horizontal lines mark a low, a middle and a high ratio (低位, 中位, 高位), and get their heights here.
+    // False: no ratios are known.
     bool updateOutputs (CResults& outputs, const Bars& bars) const override
     {
         const auto ratios = getFigures (bars).share;
@@ -129,9 +135,11 @@ class ValuationOfIndustry final : public FiguresOf<CExtend_Valuation>           
 class NorthboundBuying final : public FiguresOf<CExtend_Northbound>              // 北向净买
 {
     using FiguresOf::FiguresOf;
-    // Replaces the opening prices by the number of shares that foreign investors hold: the formula of this indicator reads it there.
+    // This indicator shows how many shares foreign investors buy. Its formula expects the number of shares that they
+    // hold in place of each bar's opening price (open). The bars are a copy, so the chart keeps its prices.
     void writeIntoBars (Bars& barsForFormula) const override
     {
+        // There is a number for each bar, or none at all.
         const auto holdings = getFigures (barsForFormula).values;
         for (size_t i = 0; i < barsForFormula.size(); ++i)
             barsForFormula[i].open = holdings.empty() ? invalidValue : holdings[i];
@@ -157,7 +165,8 @@ class NorthboundBuying final : public FiguresOf<CExtend_Northbound>             
         replaceUnknownDays (sticks.series[conditionArgument], holdings, /*false*/ 0);
         replaceUnknownDays (sticks.series[otherPriceArgument], holdings, invalidValue);
     }
-    // Replaces the values of days on which it isn't known how many shares were bought.
+    // Replaces the values of the days on which it isn't known how many shares investors bought. That is the difference
+    // between what they held (holdings) on the day and on the day before.
     static void replaceUnknownDays (CDataArray& series, const std::vector<double>& holdings, double replacement)
     {
         for (size_t day = 0; day < static_cast<size_t> (series.size); ++day)
@@ -208,12 +217,15 @@ class ForecastResults final : public FiguresOf<CForecast_F10>                   
     using FiguresOf::FiguresOf;
     enum KindOfSticks { incomeSticks, profitSticks, lossSticks };                // in the order of the formula
 
-    // Draws the forecasts of income and profit as lines and sticks on the days on which they were published. False: there are no forecasts.
+    // This indicator shows forecasts of a company's income (营收) and profit (净利), on the days on which they were
+    // published. Its formula has drawn lines and sticks, which get their values here. False: there are no forecasts.
     bool updateOutputs (CResults& outputs, const Bars& bars) const override
     {
         const auto forecasts = getFigures (bars);
         showAsLine (outputs, "营收", forecasts.income);
         showAsLine (outputs, "净利", forecasts.profit);
+
+        // Each kind of stick stands only on the days whose value passes the test. A profit below 0 is a loss.
         showAsSticks (outputs, incomeSticks, forecasts.income, isKnown);
         showAsSticks (outputs, profitSticks, forecasts.profit, isNotNegative);
         showAsSticks (outputs, lossSticks, forecasts.profit, isNegative);
@@ -224,12 +236,17 @@ class ForecastResults final : public FiguresOf<CForecast_F10>                   
 class ForecastGrowth final : public FiguresOf<CForecast_F10>                     // 预期同比
 {
     using FiguresOf::FiguresOf;
-    // Shows by how many percent income and profit are expected to grow. False: no day has a forecast.
+    // Shows in a chart by how many percent the income and the profit of a company are expected to grow. The
+    // indicator's formula only names the two lines. Their values are published forecasts, which come in here. Returns
+    // false if there is no forecast for any day of the chart.
     bool updateOutputs (CResults& outputs, const Bars& bars) const override
     {
+        // A forecast stands at the day on which it was published.
         const auto growth = published.alignGrowth (bars);
         showAsLine (outputs, "营收同比", growth.income);
         showAsLine (outputs, "净利同比", growth.profit);
+
+        // Income and profit are forecast on the same days, so one of them is enough.
         return hasAnyValue (growth.income);
     }
 };
@@ -237,20 +254,27 @@ class ForecastGrowth final : public FiguresOf<CForecast_F10>                    
 class Rotation final : public FiguresOf<CExtend_LDQK>                            // 轮动乾坤
 {
     using FiguresOf::FiguresOf;
-    // Draws an icon on each day for the kinds of investors who bought the share. False: they aren't known for any day.
+    // This indicator shows on each day which kinds of investors bought the share, such as funds or insurers. False:
+    // they aren't known for any day.
     bool updateOutputs (CResults& outputs, const Bars& bars) const override
     {
+        // Each day has a number, in which each bit stands for a kind of investor.
         const auto kindsOfInvestors = getFigures (bars);
+
+        // The number becomes that of an icon. In place of the icon, the chart shows a badge for each of the bits.
         for (auto* icons : findDrawings (outputs))
             showAsIcons (*icons, kindsOfInvestors);
         return hasAnyValue (kindsOfInvestors);
     }
-    // Draws an icon for each day that has a value, which is the icon's number. Icons without a price stand at the bottom of the pane.
+    // A formula draws icons by DRAWICON (condition, price, icon), and each argument has a value for each day. This
+    // changes them, so that each day with a known value gets the icon of this number.
     static void showAsIcons (FormulaDraw& icons, const DayValues& values)
     {
         auto& isIconDrawn = icons.series[conditionArgument], &prices = icons.series[priceArgument], &chosenIcons = icons.series[iconArgument];
         testValues (values, isKnown).writeTo (isIconDrawn);
         values.writeTo (chosenIcons);
+
+        // In place of these icons, the chart shows badges at its lower edge. These need no prices.
         removeAllValues (prices);
     }
 };

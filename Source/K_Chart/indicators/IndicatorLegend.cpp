@@ -19,12 +19,14 @@ LegendText makeLegendText (const juce::String& text, juce::Colour colour)
     return { text, colour, (int) std::ceil (run.getWidth()) + gap, run };
 }
 
-// The values of an indicator's lines, each in the colour of its line: "DIFF:0.12". If the indicator has no figures for the chart: "DIFF:--".
+// Writes the values of an indicator's lines for its title, such as "DIFF:0.12", each in the colour of its line. If the
+// indicator has no figures for the chart, the title says "DIFF:--".
 std::vector<LegendText> makeLegendValues (const CFormula_Data& data, bool hasFigures)
 {
     std::vector<LegendText> texts;
     for (const auto& [name, value, colour, decimals] : data.getLegend())
     {
+        // invalidValue is written as "--".
         const double shownValue = hasFigures ? value : invalidValue;
         texts.push_back (makeLegendText (formatIndicatorValue (*data.getFormula(), name, shownValue, decimals), colour));
     }

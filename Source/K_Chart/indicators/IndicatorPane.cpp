@@ -54,7 +54,9 @@ public:
         const auto notice = getIndicatorNotice (*pane.data);
         if (notice.isNotEmpty())
             return paintNotice (g, notice);
-        if (! pane.isOverCandles())                      // the candles have a grid already
+
+        // Candles show the prices. An indicator that is drawn over them needs no grid, as they have one already.
+        if (! pane.isOverCandles())
             paintGrid (g);
         pane.view->paint (g);
     }
@@ -81,11 +83,15 @@ private:
 
 CFormulaBlock::CFormulaBlock() { setInterceptsMouseClicks (false, true); }
 
+// This part of a chart shows an indicator, such as an average of the prices.
 CFormulaBlock::~CFormulaBlock()
 {
-    masterReference.clear();                             // nobody may reach this pane by a weak reference while it is being deleted
-    if (data != nullptr)                                 // null: the pane has never shown an indicator
-        recordUsage (/*isShownNow*/ false);              // the program records how long each indicator is on show
+    // From here on, weak references to this object are null. So nobody can reach it while it is being deleted.
+    masterReference.clear();
+
+    // The program records how long each indicator is on show. Without data, there has never been one here.
+    if (data != nullptr)
+        recordUsage (/*isShownNow*/ false);
 }
 
 void CFormulaBlock::attachFormula (CK_Data& bars, const std::shared_ptr<CFormula>& formula, CCalc_MaxMinValue* pricePaneRange)
@@ -154,15 +160,17 @@ void CFormulaBlock::addButtons()
 
 void CFormulaBlock::loadCloseImages() { setPictures (closeButton, getEmbeddedImage (closePicture), getEmbeddedImage (litClosePicture)); }
 
-// Shows another indicator in this pane, or the present one after its formula was edited. Null changes nothing.
+// Shows another indicator in this part of the chart, or the present one with an edited formula. Null changes nothing.
 void CFormulaBlock::setFormula (const std::shared_ptr<CFormula>& formula)
 {
     if (formula == nullptr)
         return;
+
+    // The program records how long each indicator is on show. The record of the former one ends here.
     const bool isAnotherIndicator = formula->getName() != getFormulaName();
     if (isAnotherIndicator)
     {
-        recordUsage (/*isShownNow*/ false);              // the former indicator
+        recordUsage (/*isShownNow*/ false);
         setLineSelected (false);
     }
     data->setFormula (formula);
@@ -182,7 +190,9 @@ void CFormulaBlock::recordUsage (bool isShownNow)
 bool CFormulaBlock::setIndicatorName (const juce::String& name)
 {
     const auto formula = CFormulaMgr::getInstance()->getFormula (name.toStdString());
-    setFormula (formula);                                // null changes nothing
+
+    // Null changes nothing.
+    setFormula (formula);
     return formula != nullptr;
 }
 
@@ -266,10 +276,14 @@ void CFormulaBlock::showResults()
     refreshLegend();
 }
 
-// Finds the places of the indicator's lines and badges in the pane, and repaints them. Where a notice says why there are no lines, badges hide.
+// An indicator consists of lines in a chart, computed from prices. This places and draws them
+// anew, for instance after the user has scrolled.
 void CFormulaBlock::relayoutView()
 {
     view->relayout();
+
+    // One indicator has badges (circled characters) in place of lines. They hide if
+    // a notice tells why it can't be shown.
     if (badges != nullptr)
         badges->setVisible (getIndicatorNotice (*data).isEmpty());
     lines->repaint();
@@ -299,31 +313,43 @@ void CFormulaBlock::setLineSelected (bool shouldBeSelected)
     lines->repaint();
 }
 
-// Selects or deselects the pane. Deselecting it deselects its lines, too.
+// Below its prices, a chart has panes with lines computed from them. The user selects a pane by a
+// click on it, and this selects or deselects it.
 void CFormulaBlock::setSelected (bool shouldBeSelected)
 {
+    // If the user has clicked on one of the lines, these are selected, too, but never without their pane.
     if (! shouldBeSelected)
         setLineSelected (false);
     if (selected == shouldBeSelected)
         return;
     selected = shouldBeSelected;
-    repaint();                                           // a selected pane has a frame around its axis
+
+    // The axis of a selected pane has a frame.
+    repaint();
 }
 
 std::string CFormulaBlock::getFormulaName() const            { return data != nullptr ? data->getFormulaName() : std::string(); }
 int CFormulaBlock::getFormulaType() const                    { return data->getFormula() != nullptr ? data->getFormula()->formulaType : 0; }
 
-// Adds the buttons with which the user chooses how far the indicator looks back.
+// Below its prices, a chart has panes with indicators, which are lines computed from the prices. Some indicators look
+// back over a time that the user can choose. This adds buttons with the choices to the pane, such as "1年" (one year).
 void CFormulaBlock::setUpRangeButton()
 {
+    // The buttons of the indicator that was shown here before disappear. The new one may have none.
     rangeButton = nullptr;
     const auto choices = getRangeChoices (*data);
     if (choices.isEmpty())
         return;
+
+    // All panes look back equally far.
     takeRangeOfOtherPanes();
+
+    // A NumberButton is a row of buttons, one for each choice. The present choice is lit.
     rangeButton = std::make_unique<NumberButton> (choices, getRangeText());
     rangeButtonWidth = rangeChoiceWidth * choices.size();
     rangeButton->getChosenText = [this] { return getRangeText(); };
+
+    // The listener is the chart, which passes the user's choice on to all of its panes.
     rangeButton->onChosen = [this] (const juce::String& range)
     {
         if (listener != nullptr)
@@ -340,24 +366,32 @@ void CFormulaBlock::takeRangeOfOtherPanes()
         data->valuationDays = findValuationDays (listener->getValuationRange());
 }
 
-// How far the indicator looks back, as its buttons write it: "1年" for a valuation, "20" for the days of 资金雷达.
+// Tells how far back the indicator looks, in the words of the buttons with which the user chooses it: "1年" (a year) for
+// indicators that value a share, or "20" (days) for the indicator 资金雷达 (fund radar).
 juce::String CFormulaBlock::getRangeText() const
 {
+    // The fund radar has the number of days as the first parameter of its formula.
     const auto& params = data->getFormula()->params;
     if (isFundRadar (*data) && ! params.empty())
         return juce::String ((int) params[0].getValue());
+
+    // Each text, such as "1年", stands for a number of trading days.
     const auto* range = findRow (valuationRanges, &ValuationRange::days, data->valuationDays);
     return juce::String::fromUTF8 (range != nullptr ? range->text : defaultRange);
 }
 
-// The user has chosen how far back indicators look: valuations offer times such as "1年", and 资金雷达 offers days such as "20".
+// The user has chosen how far back indicators look. For those that value a share (valuations), he chooses a time such
+// as "1年" (a year), and for the indicator 资金雷达 (fund radar) a number of days such as "20".
 void CFormulaBlock::setRangeText (const juce::String& range)
 {
+    // 0: it isn't a text for valuations.
     const int valuationDays = findValuationDays (range);
     if (valuationDays > 0)
         setValuationDays (valuationDays);
     else if (isFundRadar (*data))
         setFundRadarDays (range.getFloatValue());
+
+    // The button of the chosen range looks pressed.
     if (rangeButton != nullptr)
         rangeButton->refreshToggles();
 }
@@ -397,10 +431,13 @@ void CFormulaBlock::mouseMove (const juce::MouseEvent& event)
         badges->mouseMove (event);
 }
 
-// The mouse has left the pane: the axis no longer shows the value beside it, and the badges that opened under it close.
+// The mouse has left this pane of a chart. What was shown only for the place under the mouse disappears.
 void CFormulaBlock::mouseExit (const juce::MouseEvent& event)
 {
+    // The vernier is a label on the axis. It tells the value at the height of the mouse.
     hideVernier();
+
+    // Some panes have badges (circled characters) for each day. Those under the mouse had opened in a pop-up.
     if (badges != nullptr)
         badges->mouseExit (event);
 }
@@ -461,9 +498,11 @@ void CFormulaBlock::paint (juce::Graphics& g)
         g.fillAll (findColour (skin::window::background));
 }
 
-// A line at the top separates the panes below the candles. The axis of the selected pane has a frame.
+// A chart has candles, which show the prices, and panes with indicators below them. This draws the line that separates
+// a pane from what is above it, and a frame around the axis of the pane that the user has selected.
 void CFormulaBlock::paintOverChildren (juce::Graphics& g)
 {
+    // An indicator can also be drawn over the candles, and has no pane of its own then.
     if (isOverCandles())
         return;
     g.setColour (findColour (skin::kline::grid));

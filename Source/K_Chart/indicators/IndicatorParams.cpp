@@ -41,11 +41,14 @@ class ArrowButton final : public juce::Button
 public:
     explicit ArrowButton (bool isForMore) : juce::Button ({}), pointsUp (isForMore) { setWantsKeyboardFocus (false); }
 
-    // An arrow head of two strokes, which leaves about a quarter of the button free at each side.
+    // Draws an arrow head of two strokes. It points up on the button that makes a number greater, and down on the one
+    // that makes it less.
     void paintButton (juce::Graphics& g, bool isUnderMouse, bool isHeldDown) override
     {
         const bool isLit = isUnderMouse || isHeldDown;
         g.fillAll (juce::Colour (isLit ? arrowUnderMouse : arrowBackground));
+
+        // About a quarter of the button stays free at each side.
         const float marginX = std::max (4.0f, (float) getWidth() * 0.24f), marginY = std::max (3.0f, (float) getHeight() * 0.24f);
         const auto arrowArea = getLocalBounds().toFloat().reduced (1).reduced (marginX, marginY);
         const float top = arrowArea.getY(), bottom = arrowArea.getBottom();
@@ -118,22 +121,28 @@ public:
     }
 
 private:
-    // Runs at each key. The chart follows as soon as the text is a number that the parameter may have.
+    // The user is typing a number that an indicator is computed with, such as the days of an average. As soon as the
+    // number is a permitted one, `onChange` updates the chart.
     void textChanged()
     {
         const auto typed = readTypedNumber (param, editor.getText());
+
+        // The text may also be unfinished, such as a single minus sign. Then nothing happens yet.
         if (typed.result == TypedNumber::accepted)
             onChange (typed.value);
         else if (typed.result == TypedNumber::refused)
             refuse (typed);
     }
 
-    // Corrects a text that can't become a valid number, and tells the user why.
+    // The user has typed something that can't become a valid number. This corrects it, and tells him why.
     void refuse (const TypedNumber& correction)
     {
+        // Too large a number gives way to the default value. Anything else is only deleted, and the last valid number
+        // stays in force.
         editor.setText (correction.replacement, false);
         if (correction.replacement.isNotEmpty())
             onChange (correction.value);
+
         // The message waits for an answer. So it opens only when the key that was typed has been handled.
         juce::MessageManager::callAsync ([text = correction.complaint] { showPrompt (text); });
     }
@@ -154,13 +163,14 @@ private:
 };
 }
 
-// Whether a text is a number, or may become one when the user types on.
+// Whether a text is a number, or may become one when the user types on, such as "-" or "12.".
 static bool isBeginningOfNumber (const juce::String& text, bool mayBeNegative)
 {
     const bool isNegative = text.startsWithChar ('-');
+    const bool isSignRight = mayBeNegative || ! isNegative;
     const auto digits = isNegative ? text.substring (1) : text;
     const bool hasOnePointAtMost = digits.indexOfChar ('.') == digits.lastIndexOfChar ('.');
-    return digits.containsOnly ("0123456789.") && hasOnePointAtMost && ! digits.startsWithChar ('.') && (mayBeNegative || ! isNegative);
+    return digits.containsOnly ("0123456789.") && hasOnePointAtMost && ! digits.startsWithChar ('.') && isSignRight;
 }
 
 // Checks a number while the user types it as a parameter of an indicator. It is accepted, refused,
@@ -207,7 +217,8 @@ TypedNumber changeNumber (const FormulaParam& param, const juce::String& text, i
     return { .result = TypedNumber::refused, .complaint = complaint };
 }
 
-// Reads the moving averages from the parameters of their formula. The last parameter tells how many averages are on: the first ones.
+// A moving average is the average price of the last 5 days, for instance. The parameters of this formula are the
+// numbers of days for several averages, and at the end how many of these are on: the first ones.
 std::vector<MovingAverage> readAverages (const CFormula& formula)
 {
     const size_t numAverages = formula.params.size() - 1;
@@ -353,9 +364,11 @@ private:
     }
     void discardUnfinishedNumber (size_t i) { rows[i]->spinner.show (averages[i].days); }
 
-    // The user has changed the number in a row: the days of a moving average, or another parameter of an indicator.
+    // The user has changed a number in the dialog with the parameters of an indicator. Each has a row there.
     void valueChanged (size_t row, float value)
     {
+        // `averages` is empty unless the indicator draws moving averages, such as the average price of the last 5 days.
+        // The formula needs those first that are turned on, so all are written anew.
         if (averages.empty())
         {
             formula->params[row].userValue = value;
@@ -450,7 +463,8 @@ public:
     std::function<void()> onParamChanged;
 
 private:
-    // The button for the default values is pale, so that the OK button stands out.
+    // Sets the look of two buttons in a dialog: one restores the default values, the other one is
+    // OK. The first is pale, so that OK stands out.
     void setUpLookOfButtons()
     {
         for (auto* button : { &restoreButton, &okButton })
@@ -458,21 +472,28 @@ private:
             button->setCornerSize (3.0f);
             button->setFont (makeYaHeiFont (16.0f));
         }
+
+        // Text and frame keep their colours when the mouse is on the button or presses it.
         for (const int id : { skin::button::text, skin::button::textHover, skin::button::textOn })
             restoreButton.setColour (id, juce::Colour (textColour));
         for (const int id : { skin::button::frame, skin::button::frameOn })
             restoreButton.setColour (id, juce::Colour (frameColour));
+
+        // Under the mouse, only the background gets a little darker.
         restoreButton.setColour (skin::button::fill, juce::Colour (rowsBackground));
         restoreButton.setColour (skin::button::fillHover, juce::Colour (rowsBackground).withMultipliedBrightness (0.9f));
     }
 
-    // Shows the parameters of one indicator: the user has chosen its tab, or the dialog is about to open with it.
+    // Shows the parameters of an indicator, each in a row. The user has chosen the indicator's tab in this dialog, or
+    // the dialog is about to open with it.
     void showRows (const juce::String& indicator)
     {
         rows = std::make_unique<Rows> (indicator, onParamChanged);
         viewport.setViewedComponent (rows.get(), false);
+
+        // The user can type the first number at once. A dialog that isn't open yet can't have the keyboard.
         if (isShowing())
-            rows->grabKeyboardFocus();                       // so that the user can type the first number at once
+            rows->grabKeyboardFocus();
     }
 
     Tabs tabs;
@@ -483,11 +504,15 @@ private:
 };
 }
 
-// Opens the dialog 指标参数设置 with a tab for each of the indicators, and returns when it is closed.
+// Opens a dialog where the user changes the numbers that indicators are computed with, such as
+// the days of an average. Each indicator has a tab. `onChanged` is called after each change, and
+// the function returns when the dialog is closed.
 void showIndicatorParams (const juce::StringArray& indicators, std::function<void()> onChanged)
 {
     CFormulaParamter content;
     content.setSize (398, 428);
+
+    // This comes before the tabs, because the first tab opens as soon as it is added, and takes a copy.
     content.onParamChanged = std::move (onChanged);
     content.setIndicatorTabs (indicators);
     runComponentInDialog (content, "指标参数设置"_s);

@@ -127,7 +127,9 @@ void paintTradeSignals (juce::Graphics& g, const IndicatorCanvas& canvas, const 
     g.fillPath (marks);
 }
 
-// Plants a small flag below each candle that a selection formula picks out.
+// Some formulas select shares to buy, for instance those that have risen for three days. In the
+// chart of a share, this draws a small flag below each candle at which the formula selects it. A
+// candle shows the prices of a day, for instance.
 void paintSelectorMarks (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaLine& line, juce::Colour colour)
 {
     juce::Path flags;

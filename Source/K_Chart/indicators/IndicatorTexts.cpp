@@ -52,7 +52,8 @@ juce::String formatIndicatorValue (const CFormula& formula, const juce::String& 
     return name.isEmpty() ? text : name + ":" + text;
 }
 
-// The name of an indicator with its parameters, such as "MACD(12,26,9)". With 0 decimals, each parameter gets as many as it needs.
+// Writes the name of an indicator and the parameters of its formula: "MACD(12,26,9)". With 0 decimals, each parameter
+// gets as many as it needs.
 juce::String formatIndicatorTitle (const CFormula& formula, int decimals)
 {
     juce::StringArray parameters;

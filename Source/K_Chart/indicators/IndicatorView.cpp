@@ -6,10 +6,13 @@
 
 namespace
 {
-// Whether the user has clicked on a straight line. He may miss it by a few pixels.
+// Tells whether the user has clicked on a straight line in a chart. A click beside it counts,
+// too, if it is less than three pixels away.
 bool isNearLine (juce::Point<float> position, juce::Point<float> start, juce::Point<float> end)
 {
     constexpr float reach = 3.0f;
+
+    // The toolkit also finds the nearest point of the line, which nobody needs here.
     juce::Point<float> nearestPoint;
     return juce::Line<float> (start, end).getDistanceFromPoint (position, nearestPoint) < reach;
 }
@@ -104,11 +107,15 @@ void CFormula_View::paint (juce::Graphics& g)
     }
 }
 
-// Shows badges in place of the icons that an indicator draws at the bars. The number of an icon tells which badges its bar gets.
+// One indicator shows by small badges which kinds of investors bought a share on each day. Its formula can only draw
+// icons, so the number of an icon tells which badges to show in its place.
 void CFormula_View::layOutBadges()
 {
+    // Other indicators have no badges.
     if (badges == nullptr)
         return;
+
+    // The number of each day's icon, by the x at which the day stands in the chart
     std::map<float, int> iconNumbersByX;
     const IndicatorCanvas canvas (*this, series);
     for (const auto* icons : findDrawings (series.getResults()))
@@ -116,13 +123,17 @@ void CFormula_View::layOutBadges()
     badges->setSymbols (/*distanceOfBars*/ (int) slots.getStep(), iconNumbersByX);
 }
 
-// Finds the line that the user has clicked on. Returns its index among all that the indicator's formula draws; -1: there is no line.
+// Finds the line of an indicator on which the user has clicked. Returns its index among all that the indicator's
+// formula has drawn; -1: he has clicked beside the lines.
 int CFormula_View::hitTestLine (juce::Point<float> position) const
 {
+    // A line has a value for each bar (a day, for instance). Only the line near the clicked bar has to be examined.
     const IndicatorCanvas canvas (*this, series);
     const int clickedBar = findBar (canvas, position.x);
     if (clickedBar < canvas.firstBar || clickedBar > canvas.lastBar)
         return -1;
+
+    // `line` is null if the formula has drawn something else, such as an icon.
     const auto& outputs = series.getResults();
     for (size_t i = 0; i < outputs.size(); ++i)
     {

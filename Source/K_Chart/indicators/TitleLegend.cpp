@@ -57,17 +57,23 @@ Title_Legend::Title::Title()
     label.setBorderSize ({});
 }
 
-// Shows the title of a formula over the candles, in place of the former formula of its type.
+// Formulas draw lines over the prices of a chart, for instance, or mark days on which to buy. This
+// writes the name of such a formula above the chart.
 void Title_Legend::showFormulaTitle (CFormula_Data& shown)
 {
     const auto formula = shown.getFormula();
     if (formula == nullptr)
         return;
 
+    // There is one title for each type of formula. A new formula takes the place of the former one of its type.
     auto& title = titles[getTypeOfTitle (*formula)];
     title.data = &shown;
+
+    // The label has a cross, with which the user removes the formula. The listener is told of it.
     title.label.listener = this;
     addAndMakeVisible (title.label);
+
+    // Writes the name, and the values of the lines behind it.
     updateLegend();
 }
 
@@ -106,15 +112,18 @@ void Title_Legend::setButtonVisible (bool visible)
     learnButton.setVisible (visible && hasVideos);
 }
 
-// The user clicked on the close mark of a formula's title.
+// The line above a chart has a title for each formula that draws over the prices. The user has clicked on the cross of
+// a title, to take its formula off the chart.
 void Title_Legend::iconClicked (QZLabel& clicked)
 {
+    // The listener may delete the title, so nothing may use it after this call.
     for (const auto& [type, title] : titles)
         if (&title.label == &clicked)
-            return listener->titleClicked (type);        // which may delete the title
+            return listener->titleClicked (type);
 }
 
-// Writes the names of the security, of its period, and of the other securities in the chart, each in its colour.
+// Prepares the names in the line above a chart, each in its colour: the security, how long a bar is (the period: a day,
+// for instance), and other securities that the user compares with it.
 void Title_Legend::writeNames()
 {
     securityAndPeriod.clear();
@@ -156,13 +165,16 @@ void Title_Legend::resized()
     repaint();
 }
 
-// Draws the name of the security, the indicator's values, and other securities. The titles of formulas are labels, which draw themselves.
+// Paints the line above a chart: the name of the security, the values of an indicator, and the names of other
+// securities in the chart.
 void Title_Legend::paint (juce::Graphics& g)
 {
     const int right = learnButton.isVisible() ? learnButton.getX() : getWidth();
     const auto area = getLocalBounds().withTrimmedLeft (leftMargin).withRight (right);
     g.reduceClipRegion (area);
     drawLegendTexts (g, securityAndPeriod, area);
+
+    // Between the name and the values stand the titles of indicators. These are labels, which paint themselves.
     const int endOfValues = drawLegendTexts (g, valueTexts, area.withLeft (startOfValues));
     drawLegendTexts (g, otherSecurityTexts, area.withLeft (endOfValues));
 }

@@ -29,7 +29,8 @@ juce::String formatRatio (double part, double whole)
     return formatFixed (part / whole * 100.0, 2) + "%";
 }
 
-// A price or a change of prices, coloured as risen or fallen against the reference; "--" if it is missing.
+// Describes a price, or the change of a price, for the small window that tells the figures of a day, for instance. The
+// colour shows a rise or a fall against the reference: the price before or, for a change, 0.
 BarFigure describePrice (const juce::String& title, double price, double reference, int decimals)
 {
     if (! isKnown (price))
@@ -118,9 +119,11 @@ void CQZ_ReticleView::update()
         showBar (/*an empty bar*/ {}, /*isOldest*/ false);
 }
 
-// Shows the figures of a bar. The window may become narrower only for another security, so that its width doesn't change from bar to bar.
+// Shows the figures of one bar of the chart in this small window: the prices of a day, for instance, and how much was
+// traded. The oldest bar has none before it with which its prices could be compared.
 void CQZ_ReticleView::showBar (const v1::HisQuote& bar, bool isOldest)
 {
+    // The window may only become narrower for another share. Otherwise, its width would change from bar to bar.
     const bool mayBecomeNarrower = series.getCode() != shownCode;
     shownCode = series.getCode();
     figures = describeBar (bar, series.getSecurity(), isOldest);

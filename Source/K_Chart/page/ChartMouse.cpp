@@ -7,7 +7,8 @@
 static bool isDrawingToolInUse (const CLine_Manager* drawings) { return drawings != nullptr && drawings->isEditingLine(); }
 static bool isLeftDoubleClick (const juce::MouseEvent& event) { return event.mods.isLeftButtonDown() && ! isThirdClick (event); }
 
-// Finds a pane by its number: -1 (ChartPanes::candles) is the pane of the candles, and 0, 1, ... are those below it.
+// Finds a pane of the chart by its number. ChartPanes::candles (-1) is the pane with the prices, which are drawn as
+// candles. The panes below it are counted from 0. There must be a pane of this number.
 static juce::Component& getPane (QZ_KChart& chart, int number)
 {
     if (number == ChartPanes::candles)
@@ -50,11 +51,13 @@ void ChartMouse::mouseMove (const juce::MouseEvent& event)
     chart.getCursor().mouseMoved (position);
 }
 
-// The mouse has left the chart, or has only gone to a button of one of its panes.
+// The toolkit says that the mouse has left the chart. But it may only have gone to a button in one of the panes.
 void ChartMouse::mouseExit (const juce::MouseEvent&)
 {
     const auto mouse = chart.getMouseXYRelative();
     const bool isStillOverPanes = chart.reallyContains (mouse, true) && chart.getPaneLayout().getArea().contains (mouse);
+
+    // Hides the labels that follow the mouse on the axes. The cross-hair keeps its own.
     if (! isStillOverPanes)
         chart.getCursor().mouseLeft();
 }
@@ -116,16 +119,21 @@ void ChartMouse::beginDrag (const juce::MouseEvent& event)
         chart.getRangeSelection().cancel();
 }
 
-// Drags the border between two panes if the user has pressed one. Otherwise, marks a range of bars, and the cross-hair follows the mouse.
+// The user drags the mouse over the chart. If he has pressed the border between two panes, the border follows.
+// Otherwise, he marks a range of bars. A bar stands for a day, for instance.
 void ChartMouse::mouseDrag (const juce::MouseEvent& event)
 {
+    // What the user has drawn on the chart handles the mouse itself.
     if (isTakenByDrawings (event))
         return;
+
     const auto position = event.getEventRelativeTo (&chart).position;
     if (draggedBorder != PaneLayout::noBorder)
         return chart.getPaneLayout().dragBorder (draggedBorder, (int) position.y);
     if (event.mods.isLeftButtonDown())
         chart.getRangeSelection().dragTo (position);
+
+    // During a drag, the toolkit doesn't call mouseMove(), by which the cross-hair follows the mouse.
     if (chart.getCursor().isCrossHairOn())
         mouseMove (event);
 }
@@ -162,13 +170,16 @@ void ChartMouse::toggleCrossHair()
     chart.takeKeyboardForEscape();                       // Escape hides the cross-hair
 }
 
-// Opens or enlarges what the user has double-clicked. In a chart of indices, the double click shows or hides the cross-hair.
+// The user has double-clicked the chart. What this does depends on the form of the chart.
 void ChartMouse::mouseDoubleClick (const juce::MouseEvent& event)
 {
+    // What the user has drawn on the chart handles the mouse itself. Beside the panes, a double click does nothing.
     const auto position = event.getEventRelativeTo (&chart).position;
     const bool isOnPanes = chart.getCursor().getArea().toFloat().contains (position);
     if (isTakenByDrawings (event) || ! isOnPanes || ! isLeftDoubleClick (event))
         return;
+
+    // The cross-hair marks a day and a price, for instance. A small chart opens the page with the full chart.
     switch (chart.getForm())
     {
         case QZ_KChart::Form::indices: return toggleCrossHair();
@@ -186,16 +197,21 @@ void ChartMouse::paneDoubleClicked (juce::Point<float> position)
         chart.getPaneLayout().toggleEnlarged (pane);
 }
 
-// A double click on a candle opens the minutes of its day. Above or below a candle, it shows or hides the cross-hair.
+// The user has double-clicked the prices in the chart. Each candle shows those of a day, for instance. On a candle,
+// this opens a window with the price in each minute of its day. Above or below it, this shows or hides the cross-hair.
 void ChartMouse::candlesDoubleClicked (juce::Point<float> position)
 {
     auto& pane = chart.getPricePane();
     const auto cornerOfCandles = pane.getPosition() + pane.getChartArea().getPosition();
     const auto click = position - cornerOfCandles.toFloat();
+
+    // Slots are the places for candles, counted from the left. Some at the right may be free.
     const auto& candles = pane.getCandleView().getBars();
     const int slot = pane.getCandleView().getSlots().getSlot (click.x);
     if (slot < 0 || slot >= (int) candles.size())
         return;
+
+    // A candle reaches from the highest price down to the lowest. On screen, y is 0 at the top.
     const auto& candle = candles[(size_t) slot];
     const bool isOnCandle = click.y >= candle.highPoint.y && click.y <= candle.lowPoint.y;
     if (isOnCandle)

@@ -42,12 +42,17 @@ juce::Rectangle<int> ChartTitle::placeButtonsAndGetRest (juce::Rectangle<int> ro
     return row;
 }
 
+// The chart has changed to another security, such as a share or an index. This updates what stands above the chart.
 void ChartTitle::showSecurity()
 {
     const auto& data = pricePane.getData();
     legend.setCaption (data.getName());
+
+    // On the home page, there is a list of indices in place of the buttons. It names the one on show.
     if (buttons != nullptr)
-        buttons->showNameInIndexList (data.getName());   // only the chart of the home page has this list: it shows indices
+        buttons->showNameInIndexList (data.getName());
+
+    // This button adds the share to the user's own list of shares or, if it is there already, removes it.
     refreshMyStockButton();
 }
 
@@ -80,17 +85,22 @@ void ChartTitle::mainFormulaShown (CFormula_Data& data)
     refreshParamsButton();
 }
 
-// A formula over the candles was removed: its title goes, and for an indicator also the button for videos about it.
+// A formula that was drawn over the prices is gone, for instance an indicator such as their average. The line above the
+// chart no longer names it.
 void ChartTitle::mainFormulaRemoved (int formulaType)
 {
+    // This button opens videos about the indicator. It stays when a formula of another type goes.
     if (formulaType == formula_types::indicator)
         showVideosButton (false);
     legend.removeTitle (formulaType);
+
+    // The button for parameters goes, too, if this was the last formula over the prices.
     refreshParamsButton();
     indicators.saveShownIndicators();
 }
 
-// Opens the videos that teach how to use the house indicator over the candles.
+// The user wants to learn how to use an indicator, a curve that is drawn over the candles of the chart. Opens videos
+// about the first house indicator there. These are the program's own; there are no videos about others.
 void ChartTitle::learnButtonClicked()
 {
     for (const auto& name : indicators.getNamesOverCandles())

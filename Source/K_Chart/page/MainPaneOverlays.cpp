@@ -66,21 +66,28 @@ void CK_MainBlock::chooseOverlaySecurity (const juce::String& code)
     updateChartAfterOverlayChoice();
 }
 
-// Lays a security over the candles, in a colour that no other security there has. A chart has room for three of them, each once.
+// For comparison, the chart can draw other securities, such as shares, over its own one: its `overlays`.
+// This adds the one with this code.
 void CK_MainBlock::addOverlay (const juce::String& code)
 {
+    // There is room for three of them, each only once, and in a colour of its own.
     if (overlays.size() >= mostOverlays || getOverlayCodes().contains (code))
         return;
     auto& overlay = *overlays.emplace_back (std::make_unique<CK_AddBlock> (*valueRange, *data, code, findFreeColour (overlays)));
     overlay.getView().colourProvider = colourProvider;
     overlay.getView().scaleType = candleView->scaleType;
+
+    // When it gets new prices, the price axis has to make room for them.
     overlay.getData().changed.add ([this] (int) { updateScales(); });
     addAndMakeVisible (overlay);
     overlay.setBounds (getChartArea());
+
+    // Loads its prices.
     overlay.getData().subscribe();
 }
 
-// Takes a security off the candles when the chart itself shows it now.
+// The user can lay other securities (shares, for instance) over the prices of a chart. If the chart itself shows one of
+// them now, this overlay is hidden until the chart shows another security.
 void CK_MainBlock::hideOverlayOfChartSecurity()
 {
     const auto chartCode = data->getCode();
@@ -136,14 +143,19 @@ void CK_MainBlock::reloadOverlays()
         overlay->getData().subscribe();
 }
 
-// Removes one of the other securities that are drawn over the candles, or all of them (allOverlays). The first one has the number 1.
+// For comparison, the chart can draw other securities, such as shares, over its own one: its `overlays`.
+// This removes one of them, counted from 1, or all (allOverlays).
 void CK_MainBlock::removeOverlaySecurity (int number)
 {
     if (number == allOverlays)
         return removeAllOverlays();
+
+    // It may have gone while the menu was open in which the user has chosen it.
     if (number > static_cast<int> (overlays.size()))
         return;
     const auto removed = overlays.begin() + (number - 1);
+
+    // The price axis needs no room for its prices any more.
     valueRange->removeSeries ((*removed)->getData().getCode().toStdString());
     overlays.erase (removed);
     updateChartAfterOverlayChoice();

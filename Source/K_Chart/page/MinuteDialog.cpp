@@ -72,7 +72,8 @@ MinuteDlgManager::~MinuteDlgManager() = default;
 
 bool MinuteDlgManager::isOpen() const { return window != nullptr && window->isVisible(); }
 
-// Shows the minutes of the day in which the time (seconds since 1970) lies, in the window that is open or in a new one.
+// Opens a small window with a minute chart, which shows the price of a share in each minute of one day. If the window
+// is open already, it changes to this share and day. `time` is any time of the day, in seconds since 1970.
 void MinuteDlgManager::show (const juce::String& code, int64_t time)
 {
     if (! isOpen())

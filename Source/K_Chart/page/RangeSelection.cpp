@@ -9,10 +9,12 @@ namespace
 {
 constexpr int statisticsTop = 100;                       // below the page's top
 
-// Draws a dashed frame around the bars that the user is marking.
+// Draws a dashed frame around the part of a chart over which the user is dragging the mouse.
 void drawDashedFrame (juce::Graphics& g, juce::Rectangle<int> frame, juce::Colour colour)
 {
     g.setColour (colour);
+
+    // Each side is a rectangle that is one pixel wide.
     const auto left = frame.withWidth (1), right = frame.withLeft (frame.getRight() - 1);
     const auto top = frame.withHeight (1), bottom = frame.withTop (frame.getBottom() - 1);
     for (const auto& side : { left, right, top, bottom })
@@ -61,11 +63,15 @@ void AreaOperator::beginAt (juce::Point<float> position)
     startY = position.y;
 }
 
-// The user drags: the range reaches from the bar that he pressed to the bar at this position. On the pressed bar, he may only want to click.
+// The user marks bars of a chart, such as days, by dragging over them. The marked range reaches from the bar that he
+// has pressed to the one at this position.
 void AreaOperator::dragTo (juce::Point<float> position)
 {
+    // A time of 0 means that there is no bar.
     const auto time = pricePane.getData().getBarTime (findBar (position.x));
     const bool isOnBars = startTime > 0 && time > 0;
+
+    // As long as the mouse hasn't left the pressed bar, the user may only want to click.
     const bool mayBeClick = state == State::idle && time == startTime;
     if (! isOnBars || mayBeClick)
         return;
@@ -75,11 +81,14 @@ void AreaOperator::dragTo (juce::Point<float> position)
     repaint();
 }
 
-// The user releases the mouse. The result tells whether he has marked a range of bars: after a click, nothing is marked.
+// The user releases the mouse after a drag over the bars of the chart, which marks them, or after a mere click. Returns
+// whether bars are marked now.
 bool AreaOperator::endAt (juce::Point<float> position)
 {
     dragTo (position);
     const bool isRangeMarked = state == State::dragging;
+
+    // A drag from right to left ends at the earlier bar, so start and end are swapped.
     if (! isRangeMarked)
         cancel();
     else if (startTime > endTime)
@@ -87,11 +96,13 @@ bool AreaOperator::endAt (juce::Point<float> position)
     return isRangeMarked;
 }
 
-// No range of bars is marked any more.
+// The bars that the user has marked in the chart by dragging the mouse over them aren't marked any more.
 void AreaOperator::cancel()
 {
     startTime = endTime = 0;
     isWaitingForEarlierBar = false;
+
+    // Nothing was marked on screen.
     if (state == State::idle)
         return;
     state = State::idle;
@@ -122,13 +133,18 @@ void AreaOperator::showMenu()
     });
 }
 
-// The chart shows only the marked bars, in its whole width.
+// The user has marked some bars of a chart, such as days. He wants to see only these, in the whole width of the chart.
 void AreaOperator::zoomToRange()
 {
+    // Slots count the bars on show from the left.
     auto& data = pricePane.getData();
     const int firstSlot = data.indexOfTime (startTime) - data.getFirstIndex();
     const int lastSlot = data.indexOfTime (endTime) - data.getFirstIndex();
-    cancel();                                            // the bars are no longer marked when the chart shows only them
+
+    // The bars needn't be marked any more. The slots had to be found before, because this forgets the marked range.
+    cancel();
+
+    // Nothing more happens if the first of them is out of sight, or if there is only one.
     const bool areSeveralBarsOnShow = firstSlot >= 0 && lastSlot > firstSlot;
     if (areSeveralBarsOnShow)
         data.zoomToSlots (firstSlot, lastSlot);
@@ -147,15 +163,21 @@ void AreaOperator::showRangeStatistics()
         cancel();
 }
 
-// Shows a dialog with the statistics of the marked bars, until the user closes it or leaves the page.
+// Shows statistics of the bars, such as days, that the user has marked in a chart.
+// This only returns when he has closed the dialog, or left the page.
 void AreaOperator::runStatisticsDialog()
 {
+    // With arrows in the dialog, he can move the start or the end of the marked range by one bar.
     QZ_KStatistics statistics;
     statistics.onMove = [this] (RangeMove move) { moveStartOrEnd (move); };
+
+    // showRangeAndStatistics() finds the statistics by this pointer, and fills them.
     openStatistics = juce::Component::SafePointer<QZ_KStatistics> (&statistics);
-    showRangeAndStatistics();                            // fills openStatistics
+    showRangeAndStatistics();
     CQZCommonDialog dialog ("区域统计"_s, &statistics);
     dialog.setBounds (placeStatistics (dialog.getBounds()));
+
+    // If the user has left the page meanwhile, this object is gone afterwards. So nothing may follow here.
     dialog.runModal();
 }
 
@@ -172,11 +194,14 @@ juce::Rectangle<int> AreaOperator::placeStatistics (juce::Rectangle<int> dialog)
     return dialog.withPosition (place).constrainedWithin (screen);
 }
 
-// Moves the start or the end of the marked range by one bar, as the user has clicked on an arrow in the open statistics.
+// The user has marked a range of bars in the chart, and a dialog shows statistics of it. The arrows there move the
+// start or the end of the range by one bar.
 void AreaOperator::moveStartOrEnd (RangeMove move)
 {
     if (state != State::statistics)
         return;
+
+    // -1 stands for the bar before, 1 for the next one. If the range gets shorter, at least one bar stays marked.
     switch (move)
     {
         case RangeMove::startEarlier: return moveToNeighbour (startTime, -1);
@@ -186,22 +211,31 @@ void AreaOperator::moveStartOrEnd (RangeMove move)
     }
 }
 
-// Moves the start of the marked range to the next bar, unless only one bar is marked.
+// The user has marked a range of bars in a chart, such as days. He lets it begin one bar later.
 void AreaOperator::moveStartLater()
 {
-    isWaitingForEarlierBar = false;                      // the start no longer moves to an earlier bar that is still being loaded
+    // He may have asked for an earlier bar before, which is still being loaded. It is no longer needed.
+    isWaitingForEarlierBar = false;
+
+    // At least one bar stays marked.
     if (startTime != endTime)
         moveToNeighbour (startTime, 1);
 }
 
-// Moves the start or the end of the marked range to the bar before (-1) or after it (1). An earlier bar may have to be loaded first.
+// The user has marked a range of bars in a chart, such as days. This moves its start or its end by one bar: to an
+// earlier one (`direction` is -1) or to a later one (1). `startOrEnd` is the time of the bar there.
 void AreaOperator::moveToNeighbour (int64_t& startOrEnd, int direction)
 {
     auto& data = pricePane.getData();
     const int neighbour = data.indexOfTime (startOrEnd) + direction;
+
+    // Bars are counted from the oldest that is loaded. If an earlier one is needed, it has to be loaded first, and
+    // barsChanged() tries again then.
     isWaitingForEarlierBar = neighbour < 0 && data.hasEarlierBars();
     if (isWaitingForEarlierBar)
         return data.loadBackTo (startOrEnd - 1);
+
+    // There is no bar before the very first one, or after the newest.
     if (neighbour < 0 || neighbour >= data.size())
         return;
     startOrEnd = data.getBarTime (neighbour);
@@ -209,33 +243,42 @@ void AreaOperator::moveToNeighbour (int64_t& startOrEnd, int direction)
     showRangeAndStatistics();
 }
 
-// The marked range now starts or ends at this bar. If the bar is out of sight, the chart shows one bar more on that side.
-void AreaOperator::keepInSight (int index)
+// The user has marked a range of bars in a chart, such as days, and has moved its start or its end to the next bar.
+// If this bar is out of sight, the chart shows one bar more on that side.
+void AreaOperator::keepInSight (int indexOfBar)
 {
     auto& data = pricePane.getData();
-    if (index < data.getFirstIndex())
+    if (indexOfBar < data.getFirstIndex())
         data.widenVisible (/*left*/ 1, /*right*/ 0);
-    else if (index > data.getLastIndex())
+    else if (indexOfBar > data.getLastIndex())
         data.widenVisible (/*left*/ 0, /*right*/ 1);
 }
 
-// Shows which bars are marked now, on the chart and in the open dialog with their statistics.
+// The user has marked a range of bars in the chart. Shows the present range there, and in the dialog with its
+// statistics if that is open.
 void AreaOperator::showRangeAndStatistics()
 {
     repaint();
+
+    // The index is -1 if the chart has no such bar.
     const auto& data = pricePane.getData();
     const int first = data.indexOfTime (startTime), last = data.indexOfTime (endTime);
     if (openStatistics == nullptr || first < 0 || last < first)
         return;
+
     const auto& bars = data.getBars();
     openStatistics->show ({ bars.begin() + first, bars.begin() + last + 1 }, data.getSecurity());
 }
 
-// Updates the marked range after the bars of the chart have changed. If it waits for an earlier bar to start at, it tries again.
+// The user has marked a range of bars in a chart, such as days. The chart has new bars now, or shows others than
+// before, so this updates the range.
 void AreaOperator::barsChanged()
 {
     if (state == State::idle)
         return;
+
+    // If the marked bars are gone, this ends a drag. Open statistics stay as they are.
+    // If the range is to begin at an earlier bar that had to be loaded first, this tries again.
     const bool areMarkedBarsGone = pricePane.getData().indexOfTime (startTime) < 0;
     if (areMarkedBarsGone)
         cancelDrag();
@@ -267,14 +310,20 @@ juce::Rectangle<int> AreaOperator::getMarkedArea() const
 
 void AreaOperator::repaint() { page.repaint (paintedArea.getUnion (getMarkedArea())); }
 
-// Paints a dashed frame around the bars over which the user is dragging, or a pale band over the bars whose statistics are open.
+// Shows over the chart which of its bars, such as days, the user has marked. During the drag, there is a dashed frame
+// around them. While their statistics are open, they lie under a pale band.
 void AreaOperator::paint (juce::Graphics& g, juce::Rectangle<int> panes)
 {
+    // repaint() needs this area later, to remove what is painted now.
     paintedArea = getMarkedArea();
     if (paintedArea.isEmpty())
         return;
+
+    // Nothing is painted over the axes beside the panes.
     juce::Graphics::ScopedSaveState saved (g);
     g.reduceClipRegion (panes);
+
+    // The band is as high as all panes together.
     const auto band = panes.withX (paintedArea.getX()).withWidth (paintedArea.getWidth());
     if (state == State::dragging)
         drawDashedFrame (g, paintedArea, page.findColour (skin::kline::dragFrame));

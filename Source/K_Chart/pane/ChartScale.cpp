@@ -60,12 +60,18 @@ float ValueScale::getY (double value) const
     return static_cast<float> (std::clamp (bottom - shareOfHeight * height, -farthestFromPane, farthestFromPane));
 }
 
-// The value that stands at a height on screen, also above and below the pane. If the scale has no range, the result is invalidValue.
+// Finds the value, such as a price, that stands at the height y of a chart, also above and below the scale. If the
+// scale has no range, the result is invalidValue.
 double ValueScale::getValue (float y) const
 {
     if (! isValid())
         return invalidValue;
+
+    // 0 is the lower end of the scale, and 1 the upper one.
     const double shareOfHeight = (top + height - y) / height;
+
+    // On a logarithmic scale, the logarithms of the values are evenly spaced, and not the values themselves. toLinear()
+    // gives a value's logarithm there, and otherwise the value itself.
     const double linearValue = toLinear (minimum) + shareOfHeight * (toLinear (maximum) - toLinear (minimum));
     return logarithmic ? std::exp (linearValue) : linearValue;
 }

@@ -30,7 +30,7 @@ template <typename T> _KLINEDATA CK_View<T>::placeBar (const v1::HisQuote& bar, 
              .lowPoint = pointAt (centre, bar.low), .closePoint = pointAt (centre + halfBody, bar.close) };
 }
 
-// Finds the places of all bars on show. A slot without a bar gets an empty one.
+// Finds out where the bars of a chart stand on screen. Each bar shows the prices of a day, for instance.
 template <typename T> void CK_View<T>::relayout()
 {
     CBasic_View<T>::relayout();
@@ -38,7 +38,12 @@ template <typename T> void CK_View<T>::relayout()
     const int first = this->series.getFirstIndex(), last = this->series.getLastIndex();
     bars.reserve (static_cast<size_t> (std::max (last - first + 1, 0)));
     for (int i = first; i <= last; ++i)
-        bars.push_back (placeBar (this->series.getBar (i).value_or (v1::HisQuote()), i - first));
+    {
+        // A place without a bar gets an empty one.
+        const auto bar = this->series.getBar (i).value_or (v1::HisQuote());
+        const int placeFromLeft = i - first;
+        bars.push_back (placeBar (bar, placeFromLeft));
+    }
 }
 
 template <typename T> int CK_View<T>::indexAtX (float x) const
@@ -53,15 +58,20 @@ template <typename T> int CK_View<T>::indexAt (float x) const
     return slot < static_cast<int> (bars.size()) ? slot : -1;
 }
 
-// Selects the candles if one of them is at the position, and deselects them otherwise. A position above or left of the view changes nothing.
+// Selects the candles of a chart if one of them is at this position, and deselects them otherwise. Returns whether one
+// is there.
 template <typename T> bool CK_View<T>::hitTest (juce::Point<float> position)
 {
-    const bool isBesideView = position.x < -1 || position.y < -1;
-    if (isBesideView)
+    // Above or left of the view, the selection stays as it is.
+    const bool isAboveOrLeft = position.x < -1 || position.y < -1;
+    if (isAboveOrLeft)
         return false;
+
+    // Each bar (the prices of a day, for instance) is drawn as a candle in its own slot, an upright strip of the chart.
+    // Beside the bars, slots are free.
     const int slot = this->slots.getSlot (position.x);
-    const bool isOnBar = slot >= 0 && slot < static_cast<int> (bars.size());
-    this->selected = isOnBar && bars[static_cast<size_t> (slot)].contains (position);
+    const bool hasBar = slot >= 0 && slot < static_cast<int> (bars.size());
+    this->selected = hasBar && bars[static_cast<size_t> (slot)].contains (position);
     return this->selected;
 }
 
@@ -93,31 +103,40 @@ template <typename T> void CK_View<T>::drawCandle (juce::Graphics& g, const _KLI
         g.fillRect (middle, bottom + 1, 1, low - bottom);
 }
 
-// Paints candles, and names the highest and the lowest price. Candles that lie over those of another security have no names.
+// Draws the candles of a chart. Each of them shows the prices of a day, or of another period. The highest and the
+// lowest price of all are written beside their candles.
 template <typename T> void CK_View<T>::paint (juce::Graphics& g)
 {
     if (bars.empty() || ! this->scale.isValid())
         return;
     drawCandles (g);
+
+    // The user can lay another share over the one in the chart. Its candles have no labels.
     if (! isOverOtherCandles())
         drawExtremeLabels (g);
+
+    // A click on the candles selects them.
     if (this->selected)
         drawSelectionMarks (g);
 }
 
-// Draws a candle for each bar. If the bars are too narrow for that, several neighbours share a candle.
+// Draws the prices of a security as candles, one for each bar (a day, for instance). When so many bars are on show that
+// they stand closer than half a pixel, several neighbours share a candle.
 template <typename T> void CK_View<T>::drawCandles (juce::Graphics& g) const
 {
+    // Over the candles of another security, all have the same colour, so that the user can tell the two apart.
     const auto rising = this->colour (isOverOtherCandles() ? singleColour : skin::kline::risingCandle);
     const auto falling = this->colour (isOverOtherCandles() ? singleColour : skin::kline::fallingCandle);
+
     const size_t barsPerCandle = countBarsPerCandle();
-    for (size_t first = 0; first < bars.size(); first += barsPerCandle)
+    for (size_t firstBar = 0; firstBar < bars.size(); firstBar += barsPerCandle)
     {
-        const auto candle = mergeBars (first, std::min (first + barsPerCandle, bars.size()));
+        // The candle is empty if there are no prices for its bars.
+        const auto candle = mergeBars (firstBar, std::min (firstBar + barsPerCandle, bars.size()));
         if (candle.isEmpty())
             continue;
         g.setColour (candle.isFalling() ? falling : rising);
-        drawCandle (g, candle, this->slots.getPixels (static_cast<int> (first)));
+        drawCandle (g, candle, this->slots.getPixels (static_cast<int> (firstBar)));
     }
 }
 

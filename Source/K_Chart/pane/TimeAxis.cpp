@@ -22,7 +22,8 @@ const LabelFormats& findFormats (int period) { return *std::ranges::lower_bound 
 juce::Time toTime (int64_t seconds) { return juce::Time (seconds * 1000); }
 bool hasRoomForLabel (const std::vector<AxisTick>& labels, float x) { return labels.empty() || x >= labels.back().x + labelDistance; }
 
-// Chooses the format for the largest unit of time that has changed since the label before.
+// Chooses how a label below a chart writes its time. That depends on the largest unit that has changed since the label
+// before it: a new day needs its date, but within an hour, the minutes are enough.
 const char* chooseFormat (const LabelFormats& formats, juce::Time time, juce::Time timeBefore)
 {
     if (time.getYear() != timeBefore.getYear())

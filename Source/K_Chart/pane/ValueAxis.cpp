@@ -17,11 +17,16 @@ CY_BasicCoordinate::CY_BasicCoordinate (const CGraphBasicData& shown) : series (
     addChildComponent (cursorLabel);
 }
 
-// Lets the axis name prices, changes in percent, or values of a logarithmic scale. The value under the mouse hides until the mouse moves.
+// Chooses how the axis beside a chart measures prices: as they are (valueScale), by their change in percent
+// (percentScale), or by their logarithm (logarithmicScale).
 void CY_BasicCoordinate::setCoordinateType (int newType)
 {
     type = newType;
+
+    // A label tells the price at the height of the mouse, still in the former way. It hides until the mouse moves.
     hideCursorValue();
+
+    // Writes the numbers on the axis anew.
     updateRange();
 }
 

@@ -4,11 +4,14 @@
 
 namespace
 {
-// Makes room for so many bars, and fills it, beginning at the wanted bar. If too few bars follow that one, earlier bars are shown, too.
+// Zooms a price chart, so that it has room for `capacity` bars. A bar holds the prices of one period, such as a day.
+// The chart then begins with the wanted bar, if possible.
 void showBarsFrom (BarWindow& window, int wantedFirst, int capacity, int numLoaded)
 {
     window.barCapacity = capacity;
     const int count = std::min (capacity, numLoaded);
+
+    // If too few bars follow the wanted one, begin with an earlier one, so that the chart gets full.
     const int first = std::clamp (wantedFirst, 0, numLoaded - count);
     window.show (first, first + count - 1);
 }
@@ -20,11 +23,14 @@ int findFirstAroundMiddle (const BarWindow& window, int count)
     return newLast - count + 1;
 }
 
-// Finds the first bar to show when the user zooms in to so many bars around the cross-hair.
+// The user zooms in, so that the chart shows only `count` of its bars (each holds the prices of a day, for instance).
+// Finds the first of them. The bar under the cross-hair comes into the middle, if possible.
 int findFirstAroundCrossHair (const BarWindow& window, int count)
 {
     const int barsLeftOfMiddle = (count - 1) / 2;
     const int wantedFirst = window.getBarUnderCrossHair() - barsLeftOfMiddle;
+
+    // All bars must be among those that are on show now, from window.first to window.last.
     const int lastPossibleFirst = window.last - count + 1;
     return std::max (window.first, std::min (wantedFirst, lastPossibleFirst));
 }
@@ -43,12 +49,15 @@ int findFirstBarForZoomIn (const BarWindow& window, int count, int numLoaded)
 }
 }
 
-// Shows other bars. The cross-hair stays on its bar.
+// Chooses which bars a chart shows, by their indices. Each bar holds the prices of a day, or of
+// another period. The cross-hair stays on its bar.
 void BarWindow::show (int newFirst, int newLast)
 {
+    // crossHairSlot counts from the first bar on show. Below 0, there is no cross-hair.
     const bool isCrossHairOnBar = crossHairSlot >= 0 && size() > 0;
     if (isCrossHairOnBar)
         crossHairSlot -= newFirst - first;
+
     first = newFirst;
     last = newLast;
 }
@@ -67,15 +76,22 @@ void CalcKRang::earlierBarsAdded (int count)
         window = window.movedBy (count);
 }
 
-// Shows fewer bars. False: there are only a few on show already.
+// Shows fewer bars in a chart. Each bar holds the prices of a day, or of another period. Returns
+// false if there are only a few on show already.
 bool CalcKRang::zoomIn (BarWindow& window, int numLoaded)
 {
+    // The steps are the numbers of bars at which zooming stops: 10, 20, 30, 50 ...
     const int smallestStep = *steps.begin();
     if (window.size() <= smallestStep)
         return false;
+
+    // The capacity is how many bars fit into the chart.
     const int newCapacity = previousStep (window.barCapacity);
     const int first = findFirstBarForZoomIn (window, newCapacity, numLoaded);
     showBarsFrom (window, first, newCapacity, numLoaded);
+
+    // If the user had marked some bars and zoomed to them, zooming out would have led
+    // back. Now it goes by the steps again.
     forgetWindowsToReturnTo();
     return true;
 }
@@ -104,11 +120,14 @@ void CalcKRang::showMoreBars (BarWindow& window, int numLoaded) const
     showBarsFrom (window, findFirstAroundMiddle (window, count), count, numLoaded);
 }
 
-// Shows the same bars as before the user zoomed to those that he had marked.
+// The user had marked some bars of a chart, and zoomed to them. This returns to the bars that were on show before.
+// Each bar holds the prices of a day, or of another period.
 void CalcKRang::undoZoomToMarkedBars (BarWindow& window)
 {
     const auto former = windowsToReturnTo.back();
     windowsToReturnTo.pop_back();
+
+    // The cross-hair isn't taken over from `former`: show() keeps it on its present bar.
     window.barCapacity = former.barCapacity;
     window.show (former.first, former.last);
 }

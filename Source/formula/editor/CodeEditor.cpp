@@ -124,29 +124,35 @@ void CCodeEditorCtrl::insertTextAtCaret (const juce::String& text)
     CodeEditorComponent::insertTextAtCaret (text);
 }
 
-// Letters and digits are equally wide. Chinese characters aren't: each is measured once.
+// Tells how wide a character is in the formula editor. The toolkit takes all characters for equally wide, but Chinese
+// ones are wider than letters.
 float CCodeEditorCtrl::getCharacterWidth (juce::juce_wchar character) const
 {
+    // Below 128 are letters, digits and common signs. In the editor's font, these are equally wide.
     if (character < 128)
         return getCharWidth();
-    const auto [measured, isNew] = measuredWidths.try_emplace (character);
+
+    // Any other character is measured only once.
+    const auto [entry, isNew] = measuredWidths.try_emplace (character);
     if (isNew)
-        measured->second = getExactTextWidth (getFont(), juce::String::charToString (character));
-    return measured->second;
+        entry->second = getExactTextWidth (getFont(), juce::String::charToString (character));
+    return entry->second;
 }
 
-// The width of the characters before `index` in this line. A tab reaches to the next tab stop.
+// Tells how far from the left end of its line a character stands in the formula editor. This is the width of all
+// characters before `index`, of which Chinese ones are wider than letters.
 float CCodeEditorCtrl::getWidthBefore (const juce::String& line, int index) const
 {
-    constexpr float roundingError = 0.01f;
     const float tabWidth = getCharWidth() * (float) getTabSize();
     float width = 0;
-    auto place = line.getCharPointer();
-    for (int i = 0; i < index && ! place.isEmpty(); ++i)
+    auto nextCharacter = line.getCharPointer();
+    for (int i = 0; i < index && ! nextCharacter.isEmpty(); ++i)
     {
-        const auto character = place.getAndAdvance();
+        const auto character = nextCharacter.getAndAdvance();
         if (character == '\t')
         {
+            // A tab reaches to the next tab stop. If it begins exactly at a stop, `width` may be a little too small.
+            constexpr float roundingError = 0.01f;
             const float tabStopsBefore = std::floor (width / tabWidth + roundingError);
             width = (tabStopsBefore + 1) * tabWidth;
         }
@@ -166,18 +172,22 @@ juce::Rectangle<int> CCodeEditorCtrl::getCharacterArea (const juce::CodeDocument
     return lineStart.translated (juce::roundToInt (widthBefore), 0);
 }
 
-// Where in the text the cursor goes if the user clicks at this point.
+// Finds where in the text of the formula editor the cursor goes if the user clicks at a point. The toolkit itself would
+// be wrong, as it takes all characters for equally wide.
 juce::CodeDocument::Position CCodeEditorCtrl::findCursorPlace (juce::Point<int> mouse) const
 {
+    // Above or below the text, the nearest line counts.
     const int lastLine = std::max (0, getDocument().getNumLines() - 1);
     const int line = juce::jlimit (0, lastLine, getFirstLineOnScreen() + mouse.y / getLineHeight());
     const auto text = getDocument().getLine (line).trimCharactersAtEnd ("\r\n");
-    const float x = (float) (mouse.x - getTextLeft());
+
+    // In the left half of a character, a click puts the cursor before it, and in the right half behind it.
+    const float xInLine = (float) (mouse.x - getTextLeft());
     float left = 0;
     for (int index = 0; index < text.length(); ++index)
     {
         const float right = getWidthBefore (text, index + 1);
-        const bool isBeforeMiddle = x < (left + right) / 2;
+        const bool isBeforeMiddle = xInLine < (left + right) / 2;
         if (isBeforeMiddle)
             return { getDocument(), line, index };
         left = right;
@@ -187,9 +197,11 @@ juce::CodeDocument::Position CCodeEditorCtrl::findCursorPlace (juce::Point<int> 
 
 juce::Rectangle<int> CCodeEditorCtrl::getCaretRectangleForCharIndex (int index) const { return getCharacterArea ({ getDocument(), index }); }
 
-// Moves the blinking cursor to its character. The toolkit itself would place it as if all characters were equally wide.
+// Moves the blinking cursor of the formula editor to its character. The toolkit itself would place it as if all
+// characters were equally wide, but Chinese ones are wider than letters.
 void CCodeEditorCtrl::updateCaretPosition()
 {
+    // The toolkit gives no access to its cursor, so this is looked for among the child components.
     for (auto* child : getChildren())
         if (auto* blinkingCursor = dynamic_cast<juce::CaretComponent*> (child))
             blinkingCursor->setCaretPosition (getCharacterArea (getCaretPos()));
@@ -237,12 +249,17 @@ void CCodeEditorCtrl::readTokensUntil (int end) const
     }
 }
 
-// The words, signs and comments of a line, with their places in this line.
+// Finds the tokens in a line of the formula editor: its words, signs and comments, which are coloured by their type.
+// `tokens` has their places in the whole text. The result has their places in the line.
 std::vector<CCodeEditorCtrl::Token> CCodeEditorCtrl::getLineTokens (int line) const
 {
     const int lineStart = juce::CodeDocument::Position (getDocument(), line, 0).getPosition();
     const int lineLength = getDocument().getLine (line).length(), lineEnd = lineStart + lineLength;
+
+    // The text is read only as far as it is needed.
     readTokensUntil (lineEnd);
+
+    // A comment may reach over several lines. Only its part in this line counts.
     std::vector<Token> lineTokens;
     for (auto token = findTokenEndingAfter (lineStart); token != tokens.end() && token->start < lineEnd; ++token)
     {
@@ -270,22 +287,25 @@ void CCodeEditorCtrl::drawToken (juce::Graphics& g, const juce::String& line, co
     }
 }
 
-// Draws a line of the formula's text. What the user has marked gets a coloured background.
+// Draws a line of text in the formula editor. The toolkit itself would do this as if all characters were equally wide,
+// but Chinese ones are wider than letters.
 void CCodeEditorCtrl::paintLine (juce::Graphics& g, int line) const
 {
-    const juce::CodeDocument::Position start (getDocument(), line, 0);
+    const juce::CodeDocument::Position lineStart (getDocument(), line, 0);
     const auto text = getDocument().getLine (line);
-    const auto [left, top] = getCharacterBounds (start).getPosition();
+    const auto [left, top] = getCharacterBounds (lineStart).getPosition();
 
-    const auto marked = getHighlightedRegion().getIntersectionWith ({ start.getPosition(), start.getPosition() + text.length() });
+    // What the user has marked in this line gets a coloured background.
+    const auto marked = getHighlightedRegion().getIntersectionWith ({ lineStart.getPosition(), lineStart.getPosition() + text.length() });
     if (! marked.isEmpty())
     {
-        const float markedLeft = getWidthBefore (text, marked.getStart() - start.getPosition());
-        const float markedRight = getWidthBefore (text, marked.getEnd() - start.getPosition());
+        const float markedLeft = getWidthBefore (text, marked.getStart() - lineStart.getPosition());
+        const float markedRight = getWidthBefore (text, marked.getEnd() - lineStart.getPosition());
         g.setColour (findColour (highlightColourId));
         g.fillRect ((float) left + markedLeft, (float) top, markedRight - markedLeft, (float) getLineHeight());
     }
 
+    // The tokens are the words, signs and comments of the line. All of them stand on its baseline.
     const int baseline = top + juce::roundToInt (getFont().getAscent());
     for (const auto& token : getLineTokens (line))
     {
@@ -364,25 +384,33 @@ void CCodeEditorCtrl::mouseDrag (const juce::MouseEvent& event)
 
 void CCodeEditorCtrl::mouseDoubleClick (const juce::MouseEvent& event) { CodeEditorComponent::mouseDoubleClick (correctForWideCharacters (event)); }
 
-// Scrolls the text by the mouse wheel, also while the user marks text with the mouse.
+// Scrolls the text of the formula editor by the mouse wheel. The user shall also be able to do so while he marks text
+// with a mouse button down. Then the toolkit's own scrolling has no effect.
 void CCodeEditorCtrl::mouseWheelMove (const juce::MouseEvent& event, const juce::MouseWheelDetails& wheel)
 {
+    // The tip explains the word under the mouse, and this word now moves away.
     hideKeywordTip();
     if (! event.mods.isAnyMouseButtonDown())
         return CodeEditorComponent::mouseWheelMove (event, wheel);
-    constexpr float linesPerUnit = 10;                   // as in the toolkit's scroll bars
+
+    // The toolkit's scroll bars also move by 10 lines for each unit of the wheel.
+    constexpr float linesPerUnit = 10;
     const int linesUp = juce::roundToInt (wheel.deltaY * linesPerUnit);
-    const int lastPosition = std::max (0, getDocument().getNumLines() - getNumLinesOnScreen());
-    scrollToLine (juce::jlimit (0, lastPosition, getFirstLineOnScreen() - linesUp));
+
+    // The user can scroll down until the last line of the text stands at the bottom.
+    const int lastTopLine = std::max (0, getDocument().getNumLines() - getNumLinesOnScreen());
+    scrollToLine (juce::jlimit (0, lastTopLine, getFirstLineOnScreen() - linesUp));
 }
 
-// Shows an explanation of the function under the mouse. The toolkit also reports a mouse that rests while the user types.
+// Shows a tip that explains the word under the mouse, if it is one of the formula language, such as a function.
 void CCodeEditorCtrl::mouseMove (const juce::MouseEvent& event)
 {
+    // The toolkit also reports a mouse that rests while the user types. Then no tip shall appear.
     const bool hasMoved = event.getScreenPosition() != lastMousePlace;
     lastMousePlace = event.getScreenPosition();
     if (! hasMoved || event.mods.isAnyMouseButtonDown())
         return;
+
     const auto found = findWordUnder (event.getPosition());
     if (found.word == nullptr)
         return hideKeywordTip();
@@ -461,9 +489,11 @@ bool CCodeEditorCtrl::keyPressed (const juce::KeyPress& key)
     return isUsed;
 }
 
-// Moves through the open list of completions, accepts one or closes the list. Returns false for a key that does none of this.
+// While the user types, the formula editor lists completions: words that begin with what he has typed. This handles a
+// key while the list is open. Returns false if the key has no meaning for the list.
 bool CCodeEditorCtrl::handleCompletionKey (const juce::KeyPress& key)
 {
+    // Down from the last row, the selection goes to the first, and up from the first to the last.
     const int numRows = completionModel->getNumRows();
     const int row = completionList->getSelectedRow();
     if (key == juce::KeyPress::downKey)
@@ -496,12 +526,15 @@ juce::StringArray CCodeEditorCtrl::getShownCompletions() const
     return words;
 }
 
-// Lists the words of the formula language that begin with what stands before the cursor.
+// While the user types a formula, the editor lists completions: words of the formula language that begin with what he
+// has typed. This brings the list up to date, or hides it if there are none.
 void CCodeEditorCtrl::updateCompletions()
 {
     completionList->setVisible (false);
     const auto wordStart = findTypedWordStart();
     const auto typedWord = getDocument().getTextBetween (wordStart, getCaretPos());
+
+    // Only at the end of a word, the user may want it to be completed.
     const bool isInsideWord = isWordCharacter (getCaretPos().getCharacter());
     if (typedWord.isEmpty() || isInsideWord)
         return;
@@ -509,12 +542,17 @@ void CCodeEditorCtrl::updateCompletions()
     if (completionModel->words.empty())
         return;
     placeCompletionList (wordStart);
+
+    // The user may have scrolled the former list, or selected another row there.
     completionList->updateContent();
     completionList->selectRow (0);
     completionList->getViewport()->setViewPosition (0, 0);
     completionList->repaint();
     completionList->setVisible (true);
-    completionList->toFront (false);
+
+    // He goes on typing in the text.
+    constexpr bool takesKeyboard = false;
+    completionList->toFront (takesKeyboard);
 }
 
 // Places the list of words that can complete the typed one, which begins at `wordStart`. The list stands below this

@@ -12,7 +12,8 @@ constexpr const char* numberedWords[] { "ALIGN", "LINETHICK", "PRECISION", "PXDN
 constexpr const char* statementWords[] { "END", "THEN", "ELSE", "UNTIL",
                                          "DATA3", "DATA4", "DATA5", "DATA6", "DATA7", "DATA8", "DATA9", "DATA10", "DOWNTO", "REPEAT", "CONTINUE" };
 
-// The order in which completions are offered: short words first. Long ones, of 10 letters and more, are sorted by the alphabet alone.
+// While the user types, the formula editor offers words that begin with what he has typed. Short words come first, and
+// equally long ones are sorted by the alphabet. All words of 10 letters and more count as equally long.
 bool isOfferedBefore (const FormulaWord& a, const FormulaWord& b)
 {
     constexpr int longWord = 10;
@@ -55,13 +56,15 @@ const Vocabulary& getVocabulary()
     return vocabulary;
 }
 
-// Finds a word of the formula language, written in capitals. Some words are followed by a number: LINETHICK3 gives LINETHICK.
+// Finds a word of the formula language, which must be written in capitals. Null: there is no such word.
 const FormulaWord* findWordInCapitals (const std::string& word)
 {
     const auto& words = getVocabulary().byText;
     const auto found = words.find (word);
     if (found != words.end())
         return found->second;
+
+    // A few words are followed by a number. In LINETHICK3, the word is LINETHICK.
     const auto withoutNumber = word.substr (0, word.find_last_not_of ("0123456789") + 1);
     const bool mayHaveNumber = std::ranges::find (numberedWords, withoutNumber) != std::end (numberedWords);
     return mayHaveNumber ? words.at (withoutNumber) : nullptr;
@@ -90,7 +93,8 @@ int skip (Source& source, bool (*matches) (juce::juce_wchar))
     return count;
 }
 
-// Skips the next character if it is one of these. Returns whether it was.
+// Moves `source`, a place in the text of a formula, past the next character if this is one of `characters`. Returns
+// whether it was.
 bool skipOneOf (Source& source, std::string_view characters)
 {
     const bool isOneOfThem = std::ranges::find (characters, source.peekNextChar()) != characters.end();
@@ -109,26 +113,31 @@ bool skipHexNumber (Source& source)
     return isFound;
 }
 
-// Skips the exponent of a number, such as e3 or E-3. Returns false and skips nothing if there is none.
+// Moves `source`, a place in the text of a formula, past the exponent of a number, such as e3 or E-3. If there is none,
+// returns false and leaves `source` where it is.
 bool skipExponent (Source& source)
 {
+    // Whether an "e" begins an exponent is only clear when a digit has followed, so a copy goes ahead.
     Source ahead (source);
     if (! skipOneOf (ahead, "eE"))
         return false;
     skipOneOf (ahead, "+-");
-    const bool isFound = skip (ahead, isDigit) > 0;
-    if (isFound)
+    const bool hasDigits = skip (ahead, isDigit) > 0;
+    if (hasDigits)
         source = ahead;
-    return isFound;
+    return hasDigits;
 }
 
-// Reads a number such as 5, 1.5, .5 or 2e-3f, and returns its token type, or noNumber.
+// Reads a number in the text of a formula, such as 5, 1.5, .5 or 2e-3f. Returns its type, which decides on its colour
+// in the editor, or noNumber.
 int readDecimalNumber (Source& source)
 {
     int numDigits = skip (source, isDigit);
     const bool hasPoint = skipOneOf (source, ".");
     if (hasPoint)
         numDigits += skip (source, isDigit);
+
+    // A point alone is no number. It has been skipped, but only in the caller's copy of the source.
     if (numDigits == 0)
         return noNumber;
     const bool hasExponent = skipExponent (source);
@@ -205,11 +214,12 @@ bool isAtComment (Source source) { return skipOneOf (source, "/") && skipOneOf (
 void skipLineEnd (Source& source) { skipOneOf (source, "\r"); skipOneOf (source, "\n"); }
 bool isAtLineEnd (const Source& source) { return source.peekNextChar() == '\n' || source.peekNextChar() == 0; }
 
-// Skips the rest of a line up to a comment. A line that ends with a backslash goes on in the next one.
+// In the formula editor, "#" and the rest of its line have a colour of their own, up to a comment. Skips this text.
 void skipPreprocessorLine (Source& source)
 {
     while (! isAtLineEnd (source) && ! isAtComment (source))
     {
+        // Slashes in a quoted text begin no comment. A line that ends with a backslash goes on in the next one.
         if (source.peekNextChar() == '"')
             skipQuotedText (source);
         else if (skipOneOf (source, "\\"))

@@ -20,32 +20,39 @@ bool hasSameValues (const FormulaParam& a, const FormulaParam& b)
 }
 bool hasSameValuesAndStep (const FormulaParam& a, const FormulaParam& b) { return hasSameValues (a, b) && isSameNumber (a.stepValue, b.stepValue); }
 
-// The parameters in the rows of the table. Tests of a formula vary each parameter by its step: by 1, if the user has entered none.
+// Makes the parameters of a formula from the rows of the table in which the user has entered them.
 std::vector<FormulaParam> toParams (const std::vector<ParamRow>& rows)
 {
     std::vector<FormulaParam> params;
     for (const auto& row : rows)
+    {
+        // Tests of a formula vary each parameter by its step: by 1, if the user has entered none.
+        const float step = row.step > 0 ? (float) row.step : 1.0f;
         params.push_back ({ .name = row.name.toStdString(), .defaultValue = (float) row.defaultValue, .minimum = (float) row.minValue,
-                            .maximum = (float) row.maxValue, .stepValue = row.step > 0 ? (float) row.step : 1.0f });
+                            .maximum = (float) row.maxValue, .stepValue = step });
+    }
     return params;
 }
 
-// Gives parameters the test steps of those with the same names.
+// Each parameter of a formula has a step (`stepValue`), by which tests of the formula vary it. This copies the steps of
+// `paramsWithSteps` to the parameters with the same names.
 void copySteps (const std::vector<FormulaParam>& paramsWithSteps, std::vector<FormulaParam>& params)
 {
     for (auto& param : params)
     {
-        const auto sameParam = std::ranges::find (paramsWithSteps, param.name, &FormulaParam::name);
-        if (sameParam != paramsWithSteps.end())
-            param.stepValue = sameParam->stepValue;
+        const auto namesake = std::ranges::find (paramsWithSteps, param.name, &FormulaParam::name);
+        if (namesake != paramsWithSteps.end())
+            param.stepValue = namesake->stepValue;
     }
 }
 
-// Renames an indicator in the saved settings of the chart.
+// The user has renamed an indicator. The saved settings of the chart get its new name, so the chart still shows it.
 void renameInChartSettings (const juce::var& formerName, const juce::var& newName)
 {
     const juce::String chart = "k_chart";
     auto settings = UserSettings::getInstance()->getValue (chart);
+
+    // The names of the indicators on the main chart, and of those in the panes below it
     for (const auto* list : { "MainChart", "SubChart" })
         if (auto* indicators = settings[list].getArray())
             std::replace (indicators->begin(), indicators->end(), formerName, newName);
@@ -61,10 +68,14 @@ void CFormulaEditorComponent::sourceChanged()
     startTimer (typingPauseMilliseconds);
 }
 
-// The user has stopped typing for a moment: the table of parameters follows the formula's source, unless he is typing in the table.
+// The parameters of a formula stand in its text (source), and also in a table. When the user has changed the text and
+// then stopped typing for a moment, this brings both in line.
 void CFormulaEditorComponent::timerCallback()
 {
+    // The timer would go on repeating.
     stopTimer();
+
+    // The user may already be typing in the table. Then globalFocusChanged() does it as soon as he leaves the field.
     if (! paramTable.isEditing())
         syncTableWithSource();
 }
@@ -88,9 +99,11 @@ void CFormulaEditorComponent::syncTableWithSource()
         copyChangesToSource (*paramsInSource);
 }
 
-// Shows in the table what the user has changed in the source.
+// The user can change the parameters of a formula in its text (source) and in a table. This copies to the table what he
+// has changed in the source.
 void CFormulaEditorComponent::copyChangesToTable (const std::vector<FormulaParam>& paramsInSource)
 {
+    // What is still the same in the source isn't copied, as he may have changed it in the table.
     const auto declaredRows = toRows (paramsInSource);
     paramTable.applyChanges (lastDeclaredRows, declaredRows);
     lastDeclaredRows = declaredRows;
@@ -118,20 +131,25 @@ void CFormulaEditorComponent::copyChangesToSource (const std::vector<FormulaPara
     hasTableChanged = false;
 }
 
-// Replaces the parameters that the source declares. The user's cursor keeps its place.
+// The user can change a formula's parameters in a table, or in its source, where they are declared. After a change in
+// the table, this replaces them in the source.
 void CFormulaEditorComponent::declareInSource (const std::vector<FormulaParam>& params)
 {
+    // Changes only what differs, so that the user's cursor keeps its place.
     document.applyChanges (juce::String (replaceInputs (document.getAllContent().toStdString(), params)));
+
+    // The document has reported this like a change by the user. But the table already has these parameters.
     lastDeclaredRows = toRows (params);
     hasSourceChanged = false;
 }
 
-// What is wrong with the parameters in the table; empty if nothing is.
+// Checks the parameters that the user has entered for a formula. Returns what is wrong with them, or an empty text.
 juce::String CFormulaEditorComponent::checkParams (const std::vector<ParamRow>& rows) const
 {
     juce::StringArray namesAbove;
     for (const auto& row : rows)
     {
+        // Each message begins with the parameter's number: "参数1" for the first one.
         const auto numberedParam = "参数"_s + juce::String (namesAbove.size() + 1);
         if (row.defaultValue > row.maxValue)
             return numberedParam + "缺省值超出范围最大！"_s;
@@ -140,6 +158,7 @@ juce::String CFormulaEditorComponent::checkParams (const std::vector<ParamRow>& 
         if (row.minValue > row.defaultValue)
             return numberedParam + "缺省值超出范围最小！"_s;
 
+        // Two parameters can't have the same name, and a word of the formula language can't be a name.
         constexpr bool ignoreCase = true;
         const bool isRepeated = namesAbove.contains (row.name, ignoreCase);
         const int nameError = isRepeated ? formula_errors::repeatedName : checkParamName (row.name.toStdString());
@@ -220,24 +239,33 @@ void CFormulaEditorComponent::showCompileError (const FormulaError& error)
     testLabel.setResult (formatCompileMessage (line, error.code));
 }
 
-// Whether the user would lose anything if the editor closed now. In a new formula, everything that he has entered is a change.
+// Tells whether the user would lose anything if the formula editor closed now.
 bool CFormulaEditorComponent::hasChanges()
 {
+    // What he has just typed into the formula's text may still be missing in the table of parameters.
     syncTableWithSource();
+
+    // A row that he hasn't completed yet would be lost, too.
     std::vector<ParamRow> rows;
     const bool isTableComplete = paramTable.readRows (rows);
     if (! isTableComplete)
         return true;
     if (storedFormula != nullptr)
         return fieldsDifferFrom (*storedFormula);
+
+    // In a new formula, all that he has entered is a change. The signalPrices, at which to trade, begin as zeros.
     return ! nameField.isEmpty() || ! noteField.isEmpty() || document.getNumCharacters() > 0 || ! rows.empty() || signalPrices != SignalPrices {};
 }
 
-// Whether the user has entered anything else than what stands in this formula.
+// Whether what stands in the fields of the formula editor differs from a formula. If it doesn't differ from the stored
+// one, there is nothing to save.
 bool CFormulaEditorComponent::fieldsDifferFrom (const CFormula& formula) const
 {
+    // Only trading formulas have prices at which to buy and sell.
     const auto* tradingFormula = dynamic_cast<const CTrader*> (&formula);
     const bool hasChangedPrices = tradingFormula != nullptr && signalPrices != tradingFormula->signalPrice;
+
+    // Only indicators have a choice of place. On the main chart, they can hide the candles that show the prices.
     const bool hasChangedPlace = getType() == formula_types::indicator && isOnMainChart() != formula.onMainChart;
     const bool hasChangedCandles = hideCandlesBox.isVisible() && hideCandlesBox.getToggleState() != formula.hideCandles;
     return hasChangedPrices || hasChangedPlace || hasChangedCandles || paramsDifferFrom (formula)

@@ -54,45 +54,56 @@ void closeNeighbours (juce::TreeViewItem& item)
             parent.getSubItem (i)->setOpen (false);
 }
 
-// Opens and selects the same items in a new tree as in the former one.
+// The tree of formulas is replaced by a new one when formulas have changed. This opens and selects the same items in
+// the new tree as in the former one.
 void copyState (CTreeViewItemMain& formerRoot, CTreeViewItemMain& newRoot)
 {
+    // The identifier of an item consists of its name and the names of all items above it.
     std::map<juce::String, const CTreeViewItemMain*> formerItems;
     for (const auto* item : formerRoot.getItemsOfBranch())
         formerItems[item->getItemIdentifierString()] = item;
+
     for (auto* item : newRoot.getItemsOfBranch())
     {
-        const auto former = formerItems.find (item->getItemIdentifierString());
-        if (former == formerItems.end())
+        const auto found = formerItems.find (item->getItemIdentifierString());
+        if (found == formerItems.end())
             continue;
-        item->setOpen (former->second->isOpen());
-        if (former->second->isSelected())
-            item->setSelected (true, true, juce::dontSendNotification);
+        const auto& formerItem = *found->second;
+        item->setOpen (formerItem.isOpen());
+
+        // For the user, the selection stays the same, so it isn't reported as a new one.
+        constexpr bool deselectsOthers = true;
+        if (formerItem.isSelected())
+            item->setSelected (true, deselectsOthers, juce::dontSendNotification);
     }
 }
 }
 
-// Every formula by category and group. House indicators (the program's own) have no groups. Combinations of conditions aren't shown here.
+// Makes the tree that shows the user all formulas, by category and group. House indicators are the program's own
+// formulas, which aren't offered everywhere.
 FormulaNode makeGroupTree (const CFormulaMgr& store, bool withHouseIndicators)
 {
+    // At first, only the first category is open.
     auto root = makeRootWithCategories (withHouseIndicators);
     root.children.front().open = true;
-    for (auto& node : root.children)
+    for (auto& categoryNode : root.children)
     {
-        if (node.category == formula_types::house)
+        // House indicators have no groups. The category for combinations of conditions stays empty.
+        if (categoryNode.category == formula_types::house)
         {
             for (const auto& houseIndicator : store.getListedFormulas())
-                node.children.push_back (makeNode (*houseIndicator, node.category));
+                categoryNode.children.push_back (makeNode (*houseIndicator, categoryNode.category));
         }
-        else if (node.category != formula_types::combination)
-            node.children = makeGroups (store, node.category);
+        else if (categoryNode.category != formula_types::combination)
+            categoryNode.children = makeGroups (store, categoryNode.category);
     }
     return root;
 }
 
 static int getCategory (const CFormula& formula) { return formula.isHouseIndicator() ? formula_types::house : formula.categoryId; }
 
-// The formulas that the user has marked as common, by category. House indicators are the program's own.
+// Makes the tree of common formulas: those that the user has marked to have them at hand. They stand below their
+// categories, one of which is for "house indicators", the program's own.
 FormulaNode makeCommonTree (const CFormulaMgr& store, bool withHouseIndicators)
 {
     auto root = makeRootWithCategories (withHouseIndicators);
@@ -100,6 +111,8 @@ FormulaNode makeCommonTree (const CFormulaMgr& store, bool withHouseIndicators)
         for (auto& node : root.children)
             if (getCategory (*formula) == node.category)
                 node.children.push_back (makeNode (*formula, node.category));
+
+    // Categories without common formulas are left out, and the first of the others is open.
     std::erase_if (root.children, [] (const FormulaNode& node) { return node.children.empty(); });
     if (! root.children.empty())
         root.children.front().open = true;
@@ -122,14 +135,16 @@ CTreeViewItemMain::CTreeViewItemMain (const FormulaNode& node, CListener& newLis
     setOpen (node.open);
 }
 
-// This item, and all items below it in the order of the tree.
+// Lists this item of the formula tree and all items below it, from top to bottom as the open tree shows them.
 std::vector<CTreeViewItemMain*> CTreeViewItemMain::getItemsOfBranch()
 {
     std::vector<CTreeViewItemMain*> items { this };
     for (int i = 0; i < getNumSubItems(); ++i)
     {
-        const auto itemsBelow = static_cast<CTreeViewItemMain*> (getSubItem (i))->getItemsOfBranch();
-        items.insert (items.end(), itemsBelow.begin(), itemsBelow.end());
+        // This tree has only items of this class.
+        auto* subItem = static_cast<CTreeViewItemMain*> (getSubItem (i));
+        const auto itemsOfSubBranch = subItem->getItemsOfBranch();
+        items.insert (items.end(), itemsOfSubBranch.begin(), itemsOfSubBranch.end());
     }
     return items;
 }
@@ -226,20 +241,26 @@ FormulaTreeView::FormulaTreeView (CTreeViewItemMain::CListener& newListener) : l
     getViewport()->setWantsKeyboardFocus (false);        // the tree has the keyboard
 }
 
-// When the user reaches the tree by the Tab key and nothing is selected, the first item gets selected. So he sees where the keyboard is.
+// The tree of formulas has got the keyboard. If the user came by the Tab key and nothing is selected, the first item
+// gets selected, so that he sees where the keyboard is.
 void FormulaTreeView::focusGained (FocusChangeType cause)
 {
     juce::TreeView::focusGained (cause);
+
+    // The root itself is invisible.
     if (cause == focusChangedByTabKey && getSelected() == nullptr && root != nullptr && root->getNumSubItems() > 0)
         root->getSubItem (0)->setSelected (true, true);
 }
 
-// Shows a new tree. What was open or selected stays so.
+// Shows a new tree of formulas in place of the former one. What was open or selected stays so.
 void FormulaTreeView::show (const FormulaNode& node)
 {
+    // The former tree lives until the end of this function, as the view still uses it until setRootItem().
     const auto formerRoot = std::exchange (root, std::make_unique<CTreeViewItemMain> (node, listener));
     if (formerRoot != nullptr)
         copyState (*formerRoot, *root);
+
+    // The view may scroll when it gets another root.
     const auto scrollPosition = getViewport()->getViewPosition();
     setRootItem (root.get());
     getViewport()->setViewPosition (scrollPosition);

@@ -114,7 +114,8 @@ void CTestFormulaLabel::setResult (const juce::String& error)
     repaint();
 }
 
-// Once the formula's source has changed, "the test has passed" may be wrong and disappears. An error stays in sight while the user mends it.
+// This label tells how the test of a formula has ended. Now the user has changed the formula's text, so the message
+// that the test has passed may be wrong, and disappears. An error stays in sight while he mends it.
 void CTestFormulaLabel::sourceChanged()
 {
     if (hasPassed)
@@ -252,6 +253,8 @@ namespace
 class CTipDialog final : public FormulaPanel
 {
 public:
+    // Makes a small dialog that tells the user something or asks him. The texts of its buttons depend on its kind. Some
+    // kinds have no text for `dismiss`, and so no such button.
     CTipDialog (TipKind newKind, const TipText& textToShow)
         : kind (newKind), text (textToShow), confirm (juce::String::fromUTF8 (getStyle().confirm)),
           dismiss (juce::String::fromUTF8 (getStyle().dismiss), CFormulaDrawButton::dismiss)
@@ -261,19 +264,28 @@ public:
         addAndMakeVisible (confirm);
         if (dismiss.getButtonText().isNotEmpty())
             addAndMakeVisible (dismiss);
+
+        // This button gets the keyboard first.
         confirm.setExplicitFocusOrder (1);
-        setTitle (text.heading + text.message + text.highlight + text.tail);     // for screen readers
+
+        // The title isn't visible. Screen readers read it out.
+        setTitle (text.heading + text.message + text.highlight + text.tail);
     }
 
-    // Draws the heading, and the message in a line below it. Without a message, the heading stands lower.
+    // Draws a small dialog that tells the user something or asks him: a heading, and a message in a line below it.
     void paint (juce::Graphics& g) override
     {
         FormulaPanel::paint (g);
+
+        // A part of the message may be highlighted.
         constexpr int messageHeight = 20;
         const std::initializer_list<TextPiece> message { { text.message, black }, { text.highlight, formulaColours::orange }, { text.tail, black } };
         const auto font = makeYaHeiFont (16.0f);
         const int messageWidth = std::min (getPiecesWidth (font, message), getWidth() - 2 * gap);
-        const int headingBottom = messageWidth > 0 ? getHeight() / 2 - messageHeight : getHeight() / 2;
+
+        // Without a message, the heading stands lower.
+        const int middle = getHeight() / 2;
+        const int headingBottom = messageWidth > 0 ? middle - messageHeight : middle;
         drawHeading (g, headingBottom);
         g.setFont (font);
         drawPieces (g, message, { (getWidth() - messageWidth) / 2, headingBottom + gap, messageWidth, messageHeight });
@@ -298,15 +310,18 @@ private:
         { "success", formulaColours::good, true, "添 加", "取 消" },
     };
 
-    // Draws the icon with the heading beside it. Both together stand in the middle between the left and the right side of the dialog.
+    // Draws the heading of a small dialog that tells the user something or asks him, with an icon at its left. Both
+    // together stand in the middle of the dialog's width.
     void drawHeading (juce::Graphics& g, int bottom) const
     {
         const auto& style = getStyle();
         const auto icon = loadImageFile (style.icon);
+
+        // A large heading is a little higher than the icon.
         g.setFont (makeYaHeiFont (style.hasLargeHeading ? (float) icon.getHeight() + 4.0f : 16.0f));
         g.setColour (juce::Colour (style.headingColour));
-        const int width = icon.getWidth() + gap + getTextWidth (g.getCurrentFont(), text.heading);
-        const juce::Rectangle<int> area (getWidth() / 2 - width / 2, bottom - icon.getHeight(), width, icon.getHeight());
+        const int widthOfBoth = icon.getWidth() + gap + getTextWidth (g.getCurrentFont(), text.heading);
+        const juce::Rectangle<int> area (getWidth() / 2 - widthOfBoth / 2, bottom - icon.getHeight(), widthOfBoth, icon.getHeight());
         g.drawImageAt (icon, area.getX(), area.getY());
         drawText (g, text.heading, area.withTrimmedLeft (icon.getWidth() + gap), juce::Justification::centredLeft);
     }

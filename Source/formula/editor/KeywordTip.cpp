@@ -12,12 +12,14 @@ bool isLetter (juce::juce_wchar c) { return (c >= 'A' && c <= 'Z') || (c >= 'a' 
 bool isPartOfName (juce::juce_wchar c) { return isLetter (c) || isDigit (c) || c == '_'; }
 bool hasExplanation (const FormulaWord& word) { return word.brief.isNotEmpty() || word.help.isNotEmpty(); }
 
-// Finds the name in a line to which the letter at this place belongs. Digits in front of a name are a number: in 2MA, the name is MA.
+// Finds the whole name to which a letter in a line of a formula belongs.
 juce::Range<int> findName (const juce::String& line, int placeOfLetter)
 {
     int start = placeOfLetter, end = placeOfLetter;
     while (start > 0 && isPartOfName (line[start - 1]))
         --start;
+
+    // Digits in front of a name are a number: in 2MA, the name is MA.
     while (isDigit (line[start]))
         ++start;
     while (end < line.length() && isPartOfName (line[end]))
@@ -26,15 +28,19 @@ juce::Range<int> findName (const juce::String& line, int placeOfLetter)
 }
 }
 
-// Finds the word of the formula language that stands at this place in a line.
+// Finds the word of the formula language at a place in a line, such as the name of a function. The formula editor
+// explains it when the mouse is there, so words without an explanation aren't found.
 FoundWord findWordAt (const juce::String& line, int index)
 {
     if (index < 0 || index >= line.length())
         return {};
+
+    // The brackets in A[1] have an explanation, too.
     if (line[index] == '[' || line[index] == ']')
         return { findFormulaWord ("[]"), index };
     if (! isLetter (line[index]))
         return {};
+
     const auto name = findName (line, index);
     const auto* word = findFormulaWord (line.substring (name.getStart(), name.getEnd()));
     return word != nullptr && hasExplanation (*word) ? FoundWord { word, name.getStart() } : FoundWord {};

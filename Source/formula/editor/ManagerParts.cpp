@@ -68,18 +68,26 @@ NoteComponent::NoteComponent()
 
 int NoteComponent::getNoteWidth() const { return getParentWidth() * 3 / 5 - 11; }
 
-// The note on the selected formula slides in from the right edge, or out again.
+// Beside the tree of formulas, a note describes the selected one. It slides in from the right edge, or out again.
 void NoteComponent::setInView (bool shouldBeInView)
 {
     if (inView == shouldBeInView)
         return;
     inView = shouldBeInView;
-    note.setWantsKeyboardFocus (inView);                 // The Tab key skips a note that is out of sight.
+
+    // The Tab key skips a note that is out of sight.
+    note.setWantsKeyboardFocus (inView);
     const juce::Rectangle<int> outside (getParentWidth(), 0, getNoteWidth(), getParentHeight());
     const auto inside = outside.translated (-getNoteWidth(), 0);
     if (inView)
         setBounds (outside);
-    juce::Desktop::getInstance().getAnimator().animateComponent (this, inView ? inside : outside, 1.0f, slideMilliseconds, false, 1.0, 0.0);
+
+    // The note stays opaque, and slows down until it stands still.
+    constexpr float opacity = 1.0f;
+    constexpr bool movesSnapshot = false;
+    constexpr double startSpeed = 1.0, endSpeed = 0.0;
+    juce::Desktop::getInstance().getAnimator().animateComponent (this, inView ? inside : outside, opacity, slideMilliseconds, movesSnapshot,
+                                                                 startSpeed, endSpeed);
 }
 
 void NoteComponent::resized() { note.setBounds (getLocalBounds().withTrimmedLeft (7).withTrimmedTop (38)); }

@@ -50,13 +50,18 @@ public:
     }
 };
 
-// Reads the number that the user has typed into a cell. Returns false for unfinished or wrong texts such as "-" and "1.2.3".
+// Reads the number that the user has typed into a cell of a table. Returns false if it is wrong or unfinished, such as
+// "1.2.3" or "-".
 bool readNumber (const juce::TextEditor& cell, double& number)
 {
     const auto text = cell.getText();
-    const auto digits = text.startsWithChar ('-') ? text.substring (1) : text;
+    const auto withoutSign = text.startsWithChar ('-') ? text.substring (1) : text;
     number = text.getDoubleValue();
-    return digits.containsAnyOf ("0123456789") && ! digits.containsChar ('-') && digits.indexOfChar ('.') == digits.lastIndexOfChar ('.');
+
+    // The cell only takes digits, points and minus signs. In a number, a minus sign
+    // stands only at the start, and there is no second point.
+    return withoutSign.containsAnyOf ("0123456789") && ! withoutSign.containsChar ('-')
+        && withoutSign.indexOfChar ('.') == withoutSign.lastIndexOfChar ('.');
 }
 
 juce::String nameOf (const juce::StringArray& typedRow) { return typedRow[0].trim(); }
@@ -64,7 +69,8 @@ juce::String nameOf (const juce::StringArray& typedRow) { return typedRow[0].tri
 bool isNewOrChanged (const ParamRow& param, const std::vector<ParamRow>& old) { return std::ranges::find (old, param) == old.end(); }
 bool wasInSource (const juce::String& name, const std::vector<ParamRow>& old) { return std::ranges::find (old, name, &ParamRow::name) != old.end(); }
 
-// Removes the row of a parameter, and returns its texts; none if there is no such row.
+// Takes the row of a parameter out of the rows of a table. Returns the texts of its cells, or none if there is no such
+// row.
 juce::StringArray takeRow (const juce::String& name, std::vector<juce::StringArray>& rows)
 {
     const auto row = std::ranges::find (rows, name, nameOf);
@@ -94,36 +100,51 @@ public:
         CCustomTextEditor::focusGained (cause);
         owner.updateRowColours();
     }
+    // The user has left this cell of the table in which he enters the parameters of a formula.
     void focusLost (FocusChangeType cause) override
     {
         CCustomTextEditor::focusLost (cause);
-        moveCaretToTop (false);                          // deselects the text
-        owner.updateRowColours();                        // Only the row in which the user types has a colour.
+
+        // The text was selected when he came. Moving the cursor deselects it.
+        constexpr bool selectsText = false;
+        moveCaretToTop (selectsText);
+
+        // Only the row in which the user types has a colour.
+        owner.updateRowColours();
     }
 
 private:
     CParamComponent& owner;
 };
 
-// Only trading formulas have a column for steps, by which their tests vary a parameter.
+// Makes the table in which the user enters the parameters of a formula. The last column exists only for trading
+// formulas, which tell when to buy or sell: their tests vary each parameter by its step.
 CParamComponent::CParamComponent (int formulaType)
     : hasStepColumn (formulaType == formula_types::trading), numColumns (hasStepColumn ? allColumns : allColumns - 1)
 {
+    // The column before the names has no cells: it only shows the numbers of the rows.
     for (auto& row : cells)
         for (int column = nameColumn; column < numColumns; ++column)
         {
             auto& cell = *row.emplace_back (std::make_unique<CParamTextEditor> (*this));
             addAndMakeVisible (cell);
             cell.setFont (makeYaHeiFont (16.0f));
+
+            // The table draws the lines between the cells, so these need no outlines.
             cell.setColour (juce::TextEditor::outlineColourId, juce::Colours::transparentWhite);
             cell.setColour (juce::TextEditor::focusedOutlineColourId, juce::Colours::transparentWhite);
             cell.setIndents (3, 0);
             cell.setSelectAllWhenFocused (true);
+
+            // Escape also reaches the window, and closes it.
             cell.setEscapeAndReturnKeysConsumed (false);
+
+            // A filter decides what the user can type.
+            constexpr bool isOwnedByCell = true;
             if (column == nameColumn)
-                cell.setInputFilter (new CParamNameInputFilter, true);
+                cell.setInputFilter (new CParamNameInputFilter, isOwnedByCell);
             else
-                cell.setInputFilter (new CParamValueInputFilter, true);
+                cell.setInputFilter (new CParamValueInputFilter, isOwnedByCell);
             cell.onTextChange = [this] { onEdited(); };
         }
 }
@@ -142,18 +163,24 @@ CParamComponent::Texts CParamComponent::toTexts (const ParamRow& param) const
     return texts;
 }
 
-// Fills the table from the top, and empties all rows below.
+// Writes texts into the table in which the user enters the parameters of a formula, from the top row on. All rows below
+// them become empty.
 void CParamComponent::setTexts (const std::vector<Texts>& texts)
 {
     for (size_t row = 0; row < numRows; ++row)
-        for (size_t i = 0; i < cells[row].size(); ++i)
+        for (size_t column = 0; column < cells[row].size(); ++column)
         {
-            const auto text = row < texts.size() ? texts[row][(int) i] : juce::String();
-            auto& cell = *cells[row][i];
+            const auto text = row < texts.size() ? texts[row][(int) column] : juce::String();
+            auto& cell = *cells[row][column];
+
+            // The user may be typing in this cell. If its text is still the same, his cursor must stay where it is.
             if (cell.getText() == text)
-                continue;                                // The user may be typing in this cell, and keeps his cursor.
-            cell.setText (text, false);
-            cell.moveCaretToTop (false);
+                continue;
+            constexpr bool reportsChange = false, selectsText = false;
+            cell.setText (text, reportsChange);
+
+            // A long text is shown from its beginning.
+            cell.moveCaretToTop (selectsText);
         }
 }
 
@@ -206,16 +233,20 @@ void CParamComponent::applyChanges (const std::vector<ParamRow>& oldParams, cons
     setTexts (updatedRows);
 }
 
-// The parameter in this row of the table, if the row is complete. Its cells begin with the name.
+// Reads a parameter of a formula from a row of the table where the user enters it. An incomplete row gives nothing.
 std::optional<ParamRow> CParamComponent::readRow (const Row& row) const
 {
-    ParamRow param { .name = row[0]->getText().trim() };
-    const bool isComplete = param.name.isNotEmpty() && readNumber (*row[1], param.defaultValue) && readNumber (*row[2], param.maxValue)
-                         && readNumber (*row[3], param.minValue) && (! hasStepColumn || readNumber (*row[4], param.step));
+    const auto &name = *row[0], &defaultValue = *row[1], &maxValue = *row[2], &minValue = *row[3];
+    ParamRow param { .name = name.getText().trim() };
+
+    // Only trading formulas have a fifth cell. It holds the step by which tests vary the parameter.
+    const bool isComplete = param.name.isNotEmpty() && readNumber (defaultValue, param.defaultValue) && readNumber (maxValue, param.maxValue)
+                         && readNumber (minValue, param.minValue) && (! hasStepColumn || readNumber (*row[4], param.step));
     return isComplete ? std::optional (param) : std::nullopt;
 }
 
-// Reads the complete rows at the top of the table. Returns false if there is more in the table: the user is still typing a row.
+// Reads the parameters of a formula from the table into which the user types them, up to the first row that isn't
+// complete. Returns false if there is anything in this row or below it: the user is still typing.
 bool CParamComponent::readRows (std::vector<ParamRow>& params) const
 {
     auto row = cells.begin();
@@ -242,7 +273,8 @@ void CParamComponent::updateRowColours()
     }
 }
 
-// Each column is as wide as its title needs: the columns share the width of the table by the number of characters.
+// Finds where a column of the table begins. Each column is as wide as its title needs: the columns share the width of
+// the table by the number of characters in their titles.
 int CParamComponent::getColumnLeft (int column) const
 {
     int charactersBefore = 0, allCharacters = 0;
@@ -261,12 +293,17 @@ juce::Rectangle<int> CParamComponent::getCellArea (int row, int column) const
     return { left, headerHeight + rowHeight * row, getColumnLeft (column + 1) - left, rowHeight };
 }
 
-// Places the cells into which the user types, beginning with the names. They leave the lines above and beside them in view.
+// Places the cells of the table in which the user enters the parameters of a formula.
 void CParamComponent::resized()
 {
+    // The column before the names has no cells: it only shows the numbers of the rows.
     for (int row = 0; row < numRows; ++row)
         for (int column = nameColumn; column < numColumns; ++column)
-            cells[(size_t) row][(size_t) (column - nameColumn)]->setBounds (getCellArea (row, column).withTrimmedTop (1).withTrimmedRight (1));
+        {
+            // A pixel at the top and at the right is left to the lines between the cells.
+            const auto area = getCellArea (row, column).withTrimmedTop (1).withTrimmedRight (1);
+            cells[(size_t) row][(size_t) (column - nameColumn)]->setBounds (area);
+        }
 }
 
 void CParamComponent::paint (juce::Graphics& g)

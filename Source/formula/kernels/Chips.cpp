@@ -7,12 +7,15 @@ namespace {
 // Single precision: with more digits, results would change in their last ones.
 constexpr double smallestWidth = 0.01f, largestTurnover = 0.99f, nearlyAll = 0.9999f, smallestPercent = 0.0001f, largestPercent = 99.99f;
 
-// Guesses how many shares of a security exist, as if each of them had been traded 100 times in the last 220 bars.
+// Guesses how many shares of a company there are, for when the program doesn't know. It takes for granted that each
+// share was traded 100 times in the last 220 bars. A bar is one period of trading, such as a day.
 double estimateShareCount (std::span<const v1::HisQuote> bars)
 {
+    constexpr size_t barsToRead = 220;
+    constexpr double tradesOfEachShare = 100;
     double shareCount = 0;
-    for (const auto& bar : bars.last (std::min<size_t> (bars.size(), 220)))
-        shareCount += static_cast<double> (bar.volume) / 100;
+    for (const auto& bar : bars.last (std::min<size_t> (bars.size(), barsToRead)))
+        shareCount += static_cast<double> (bar.volume) / tradesOfEachShare;
     return shareCount;
 }
 
@@ -47,13 +50,18 @@ int Winner_Calc::calculate (Question question, double shareCount, std::span<cons
     return argument.firstValid;
 }
 
-// Divides the range from the lowest to the highest price into equal steps (buckets), which are empty at first. False if the range isn't finite.
+// Prepares an estimate of the prices at which the owners of a share have bought it. The range from the lowest to the
+// highest price is divided into equal steps (buckets), which are empty at first. False if this range isn't finite.
 bool Winner_Calc::layOutBuckets (std::span<const v1::HisQuote> bars)
 {
+    // Each bar has the prices of one period, such as a day.
     lowestPrice = std::ranges::min_element (bars, {}, &v1::HisQuote::low)->low;
-    const double highestPrice = std::ranges::max_element (bars, {}, &v1::HisQuote::high)->high, range = highestPrice - lowestPrice;
+    const double highestPrice = std::ranges::max_element (bars, {}, &v1::HisQuote::high)->high;
+    const double range = highestPrice - lowestPrice;
     if (! std::isfinite (range))
         return false;
+
+    // The last bucket begins at the highest price, so the range has one step less than there are buckets.
     bucketWidth = std::max (range / (bucketCount - 1), smallestWidth);
     emptyBuckets();
     return true;
@@ -117,10 +125,14 @@ double Winner_Calc::getWinner (double price) const
     return std::min (boughtUpToPrice / totalHoldings, nearlyAll);
 }
 
-// COST: the price below which so many percent of all shares were bought. The search starts at the nearer end.
+// Computes COST (percent) in a user's formula. COST (20), for example, is the price below which the present
+// owners have bought 20% of all shares.
 double Winner_Calc::getCost (double percent) const
 {
+    // std::clamp isn't used, because it would leave NaN as it is. Here, NaN becomes the smallest percentage.
     const double percentBelow = std::min (std::max (smallestPercent, percent), largestPercent), percentAbove = 100 - percentBelow;
+
+    // Adds up the shares from the lowest price upwards or from the highest downwards, whichever is nearer.
     if (percentBelow <= 50)
         return findPriceUpwards (percentBelow / 100 * totalHoldings);
     return findPriceDownwards (percentAbove / 100 * totalHoldings);

@@ -160,14 +160,16 @@ template <auto function> FirstResultBar computeFromLastValues (const KernelCall&
     return firstResult;
 }
 
-// Computes an average in which each new value has one weight, and the average so far the other. It begins with the first value.
+// Writes an average at each bar of a chart (a day, for example): the new value times newWeight, plus the average of the
+// bar before times oldWeight. So older values count less and less.
 inline FirstResultBar writeWeightedAverages (const KernelCall& call, double newWeight, double oldWeight)
 {
+    // The average begins with the first value.
     const double* x = call.argument1.values;
     const int first = call.argument1.firstValid;
     call.out[first] = x[first];
-    for (int i = first + 1; i < call.barCount; ++i)
-        call.out[i] = newWeight * x[i] + oldWeight * call.out[i - 1];
+    for (int bar = first + 1; bar < call.barCount; ++bar)
+        call.out[bar] = newWeight * x[bar] + oldWeight * call.out[bar - 1];
     return first;
 }
 
@@ -175,7 +177,9 @@ inline FirstResultBar writeWeightedAverages (const KernelCall& call, double newW
 class ValueCounter
 {
 public:
-    // Counts, for each bar, the values before it for which the condition holds.
+    // Counts the values of a series for which a condition holds. For each bar, such as a day,
+    // `countsBefore` gets the count of all values before it. The difference between two of these counts is
+    // the count for the bars from one to the other.
     template <typename Condition> ValueCounter (const KernelInput& series, int barCount, Condition holds)
         : countsBefore (static_cast<size_t> (barCount) + 1)
     {

@@ -7,12 +7,15 @@
 
 namespace {
 
-// Computes a function of two values at each bar, such as MAX (A, B). Returns the first bar with a result.
+// Computes a function of two numbers, such as MAX (A, B) of users' formulas, at each bar of a chart (a day, for
+// example). Returns the first bar with a result.
 template <auto function> FirstResultBar combine (const KernelCall& call)
 {
     const double *a = call.argument1.values, *b = call.argument2.values;
     const int firstResult = getFirstCommonBar (call);
     double* out = call.out;
+
+    // This tells the compiler that it may compute several bars at once, as none needs the result of another.
     VECTORISE_LOOP
     for (int bar = firstResult; bar < call.barCount; ++bar)
         out[bar] = function (a[bar], b[bar]);
@@ -32,15 +35,18 @@ FirstResultBar cross (const KernelCall& call)
 
 bool hasSignal (const KernelInput& series, int bar) { return bar >= series.firstValid && std::abs (series.values[bar]) > 0.00001; }
 
-// ALTFILTER (A, B): keeps the first signal of A, and the first one after each signal of B. It replaces all others by 0.
+// Computes ALTFILTER (A, B) of users' formulas. A and B give signals at some bars of a chart (days, for example). Of
+// the signals of A, only the first one is kept, and the next one after each signal of B. All others become 0.
 FirstResultBar filterAlternately (const KernelCall& call)
 {
     const KernelInput &a = call.argument1, &b = call.argument2;
     bool isNextKept = true;
     for (int bar = a.firstValid; bar < call.barCount; ++bar)
     {
+        // If both give a signal at the same bar, that of A is kept.
         if (hasSignal (b, bar))
             isNextKept = true;
+
         const bool isSignal = hasSignal (a, bar);
         call.out[bar] = isSignal && ! isNextKept ? 0 : a.values[bar];
         if (isSignal)
@@ -110,27 +116,33 @@ bool wasBelow (const KernelCall& call, int bar)
     return barsToCheck > 0;
 }
 
-// LONGCROSS (A, B, N): 1 where A reaches B after it was below B for N bars, else 0. The first result is always 0.
+// Computes LONGCROSS (A, B, N) of users' formulas: 1 at each bar of a chart (a day, for example) where A reaches B
+// after it was below B for N bars, else 0. Returns the first bar with a result.
 FirstResultBar longCross (const KernelCall& call)
 {
     const double *a = call.argument1.values, *b = call.argument2.values;
     const int firstResult = getStart (call);
+
+    // The first result is always 0.
     call.out[firstResult] = 0;
     for (int bar = firstResult + 1; bar < call.barCount; ++bar)
         call.out[bar] = a[bar] >= b[bar] && wasBelow (call, bar) ? 1 : 0;
     return firstResult;
 }
 
-// 1 where `function`, a condition on three series, holds, else 0.
+// Computes a function such as RANGE (X, A, B) in a user's formula, which says for each bar of a chart (such as a day)
+// whether X lies between A and B. The result is 1 where the condition `function` holds, and 0 elsewhere.
 template <auto function> FirstResultBar compareThree (const KernelCall& call)
 {
-    const int start = getStart (call);
+    const int firstResult = getStart (call);
     const double *x = call.argument1.values, *a = call.argument2.values, *b = call.argument3.values;
     double* out = call.out;
+
+    // Tells the compiler that no result depends on another, so that it may compute several at once.
     VECTORISE_LOOP
-    for (int i = start; i < call.barCount; ++i)
-        out[i] = function (x[i], a[i], b[i]) ? 1.0 : 0.0;
-    return start;
+    for (int bar = firstResult; bar < call.barCount; ++bar)
+        out[bar] = function (x[bar], a[bar], b[bar]) ? 1.0 : 0.0;
+    return firstResult;
 }
 
 // For LAST in formulas: whether a condition was true at all bars (such as days) of a chart from one to another, both

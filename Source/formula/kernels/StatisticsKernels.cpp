@@ -124,9 +124,11 @@ template <Deviation kind> WITH_AVX2_VERSION void replaceByDeviations (double* su
         sums[i] = toDeviation<kind> (sums[i], length);
 }
 
-// Writes at each bar the standard deviation of the last `length` values, or a similar measure such as their variance.
+// Computes STD (X, N) of users' formulas, or a similar function: at each bar of a chart (a day, for example), how far
+// the last N values of X are from their mean. `length` is N.
 template <Deviation kind> FirstResultBar deviation (const KernelCall& call, int length)
 {
+    // At first, call.out gets the sums of the squared distances. Then these are replaced by what the function gives.
     const int firstResult = call.argument1.firstValid + length - 1;
     sumSquaredDistancesFromMean (call.argument1.values, call.out, firstResult, call.barCount, length);
     replaceByDeviations<kind> (call.out + firstResult, call.barCount - firstResult, length);
@@ -152,16 +154,18 @@ double getAbsoluteDeviation (const double* values, int length)
     return sum / length;
 }
 
-// The standard deviation of some values, or a similar measure such as their variance. It is 0 for a sample of a single value.
+// Returns the standard deviation of some values, which tells how far they typically are from their mean. `kind` may
+// also ask for a similar measure, such as the variance, which is its square.
 template <Deviation kind> double getDeviation (const double* values, int length)
 {
+    // If the values are only a sample of many more, the sum is divided by length - 1 in the end, which must not be 0.
     if (isSample<kind> && length < 2)
         return 0;
     const double mean = getMean (values, length);
-    double squares = 0;
+    double sumOfSquares = 0;
     for (int i = 0; i < length; ++i)
-        squares += (values[i] - mean) * (values[i] - mean);
-    return toDeviation<kind> (squares, length);
+        sumOfSquares += (values[i] - mean) * (values[i] - mean);
+    return toDeviation<kind> (sumOfSquares, length);
 }
 
 // The slope of a line through some values, but 0 if it can be a rounding error. The larger the values are, the larger are such errors.
@@ -225,12 +229,16 @@ template <bool wantsSlope> FirstResultBar regression (const KernelCall& call, in
     return firstResult;
 }
 
-// Computes `function` of the last `length` values at each bar. Returns the first bar that has so many.
+// Computes `function` of the last `length` values at each bar of a chart, such as a day. The results begin at the first
+// bar for which there are so many values.
 template <auto function> FirstResultBar computeWindows (const KernelCall& call, int length)
 {
     const int firstResult = call.argument1.firstValid + length - 1;
     for (int bar = firstResult; bar < call.barCount; ++bar)
-        call.out[bar] = function (call.argument1.values + bar - length + 1, length);
+    {
+        const double* lastValues = call.argument1.values + bar - length + 1;
+        call.out[bar] = function (lastValues, length);
+    }
     return firstResult;
 }
 
@@ -240,13 +248,15 @@ struct Moments { double covariance = 0, varianceA = 0, varianceB = 0; };
 bool hasMissingValue (const Moments& window) { return std::isnan (window.varianceA + window.varianceB); }
 double getCovariance (const Moments& window) { return window.covariance; }
 
-// RELATE: the correlation of two series A and B, from -1 to 1. By definition it is 1 if A doesn't change, and else 0 if B doesn't change.
+// Computes RELATE of users' formulas, the correlation of two series A and B: 1 if they rise and fall together, -1 if
+// one rises when the other falls, and about 0 if they have nothing to do with each other.
 double getCorrelation (const Moments& window)
 {
+    // If one of them doesn't change, there is no correlation. Then RELATE is 1 if it is A, and 0 if it is only B.
     if (window.varianceA <= smallestNonZero)
         return 1;
-    const double product = std::sqrt (window.varianceB) * std::sqrt (window.varianceA);
-    return product <= smallestNonZero ? 0 : window.covariance / product;
+    const double productOfDeviations = std::sqrt (window.varianceB) * std::sqrt (window.varianceA);
+    return productOfDeviations <= smallestNonZero ? 0 : window.covariance / productOfDeviations;
 }
 
 // BETA2: by how much A changes when B changes by 1. 0 if B doesn't change.
@@ -261,12 +271,15 @@ struct PairSums
     double a = 0, b = 0, aa = 0, bb = 0, ab = 0;
 };
 
-// The covariance and the variances of two series in a window.
+// Tells how much two series A and B vary, each for itself (its variance) and both together (their covariance). `window`
+// has the sums of some neighbouring values: of A, of B, and of the products A * A, B * B and A * B.
 Moments getMoments (const PairSums& window, double valueCount)
 {
     const double factor = 1 / valueCount, meanA = window.a * factor, meanB = window.b * factor;
     const double covariance = window.ab * factor - meanA * meanB;
     const double varianceA = window.aa * factor - meanA * meanA, varianceB = window.bb * factor - meanB * meanB;
+
+    // Only rounding errors can make a variance negative.
     return { covariance, zeroIfNegative (varianceA), zeroIfNegative (varianceB) };
 }
 
@@ -308,12 +321,18 @@ FirstResultBar beta (const KernelCall& call)
     return length == impossibleLength ? noResult : compareInWindows<getBeta> (call, length);
 }
 
-// By bar: the return since the bar before, as the logarithm of price / previous price. The first price has none.
+// Tells for each bar of a chart (a day, for example) how much the price has changed since the bar before. This "return"
+// is the logarithm of price / previous price: positive if the price has risen, and negative if it has fallen.
 std::vector<double> getLogarithmicReturns (const KernelInput& prices, int barCount)
 {
+    // The first price has none before it, so its return stays 0.
     std::vector<double> returns (static_cast<size_t> (barCount));
     for (int bar = prices.firstValid + 1; bar < barCount; ++bar)
-        returns[static_cast<size_t> (bar)] = std::log (nanIfMissing (prices.values[bar]) / nanIfMissing (prices.values[bar - 1]));
+    {
+        // NaN means "not a number". If one of the prices is missing, the return is NaN, too.
+        const double price = nanIfMissing (prices.values[bar]), previousPrice = nanIfMissing (prices.values[bar - 1]);
+        returns[static_cast<size_t> (bar)] = std::log (price / previousPrice);
+    }
     return returns;
 }
 

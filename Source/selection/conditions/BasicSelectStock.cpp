@@ -108,7 +108,8 @@ void CBasicSelectStock::onLoginChanged()
         executeSelection();
 }
 
-// Repeats the user's last selection when he has come back to the page.
+// When the user comes back to this page, his last search for shares is repeated. The panel sends itself a command for
+// this, which arrives when the page is complete.
 void CBasicSelectStock::commandArrived (const ComponentCommand& command)
 {
     constexpr bool isPageReopened = true;
@@ -169,20 +170,23 @@ void CBasicSelectStock::showNotice (const juce::String& text)
     showBubbleOver (page != nullptr ? *page : *this, text);
 }
 
-// 保存组合: asks for a name in a small box beside the link.
+// 保存组合 (save the combination): the user wants to keep the conditions that he has chosen, for later searches. Asks him
+// for a name in a small box above the link that he has clicked.
 void CBasicSelectStock::onSaveCombinationClicked()
 {
     if (selectedConditions.getConditions().empty())
         return showNotice ("请添加选股条件"_s);
+
+    // This panel may be gone when he has entered the name.
     auto box = std::make_unique<CCombinNameSetBox>();
     box->onResult = [self = SafePointer (this)] (bool confirmed, const juce::String& name)
     {
         if (confirmed && self != nullptr)
             self->onCombinationNameEntered (name);
     };
-    nameBox = CFixDockCallOutBox::launch (std::move (box), { .target = saveButton.getScreenBounds(), .placement = CallOut::aboveFromLeft,
-                                                             .fill = findColour (skin::selection::dialog),
-                                                             .outline = findColour (skin::selection::dialogOutline), .inset = 16 });
+    const CallOut aboveLink { .target = saveButton.getScreenBounds(), .placement = CallOut::aboveFromLeft,
+                              .fill = findColour (skin::selection::dialog), .outline = findColour (skin::selection::dialogOutline), .inset = 16 };
+    nameBox = CFixDockCallOutBox::launch (std::move (box), aboveLink);
 }
 
 // The user can save several conditions together, as a combination with a name. Returns true if he can't use this name,
@@ -225,11 +229,15 @@ bool CBasicSelectStock::isStored (const select_stock_combine_condition& combinat
     return std::ranges::any_of (getOwnCombinations(), [&] (const auto& own) { return own.hasSameConditions (combination); });
 }
 
-// Saves the selected conditions as a combination, unless there is one with the same conditions.
+// The user has typed a name under which he wants to save the selected conditions. They become a combination: conditions
+// that he can later choose together.
 void CBasicSelectStock::onCombinationNameEntered (const juce::String& name)
 {
+    // The names of conditions that come with the program can't be used.
     if (isSystemName (name))
         return showInfoTip ("与系统组合重名！"_s);
+
+    // If the same conditions are saved already, perhaps under another name, they aren't saved again.
     select_stock_combine_condition combination;
     for (const auto& condition : selectedConditions.getConditions())
         combination.addCondition (condition);
@@ -239,26 +247,32 @@ void CBasicSelectStock::onCombinationNameEntered (const juce::String& name)
         return closeBox (nameBox);
     }
 
+    // A combination with the same name is replaced if the user agrees. The page may be closed while he is asked.
     const SafePointer self (this);
     if (isNameInUse (name) && ! askToConfirm ("名称已存在，需要替换吗？"_s))
         return;
-    if (self == nullptr)                                 // the page was closed while the question was open
+    if (self == nullptr)
         return;
+
+    // If the combination can't be saved, the box with its name stays open.
     if (storeCombination (combination, name))
         closeBox (nameBox);
     else
         showInfoTip ("保存失败"_s);
 }
 
-// The key under which a combination is stored, such as "3#高增长". A new combination gets the next number, and one that is replaced keeps its key.
+// Returns the key under which a combination of conditions is saved, such as "3#高增长". The number puts the combinations
+// in order. Behind it is the name that the user has entered.
 juce::String CBasicSelectStock::getKeyFor (const juce::String& name) const
 {
+    // The member `name` of a combination is its key.
     int lastNumber = -1;
-    for (const auto& own : getOwnCombinations())
+    for (const auto& combination : getOwnCombinations())
     {
-        if (withoutOrderNumber (own.name) == name)
-            return own.name;
-        lastNumber = std::max (lastNumber, getOrderNumber (own.name));
+        // The new combination replaces the one that has the same name, and takes over its key.
+        if (withoutOrderNumber (combination.name) == name)
+            return combination.name;
+        lastNumber = std::max (lastNumber, getOrderNumber (combination.name));
     }
     return juce::String (lastNumber + 1) + "#" + name;
 }
@@ -278,9 +292,11 @@ juce::String CBasicSelectStock::getKeyOfOwnGroup() const
     return juce::String (lastNumber + 1) + "#" + combinationGroup;
 }
 
-// Stores a combination under the name that the user has typed, and marks it in the tree.
+// Saves a combination (a set of conditions for shares) under the name that the user has typed, and marks it in the tree
+// of all conditions. False: it couldn't be saved.
 bool CBasicSelectStock::storeCombination (select_stock_combine_condition combination, const juce::String& name)
 {
+    // The keys of the combination and of its group in the tree begin with a number that orders them, as in "3#高增长".
     combination.parentName = getKeyOfOwnGroup();
     combination.name = getKeyFor (name);
     const bool isSaved = conditionStore.save (combination);

@@ -8,7 +8,8 @@ namespace
 // Names of conditions are also those of files, which can't contain a slash. There, "@@@" stands for the slash.
 juce::String restoreSlashes (const juce::String& name) { return name.replace ("@@@", "/"); }
 
-// Names begin with two digits that only order them, and have "@@@" in place of a slash: "03净利@@@营收" is shown as "净利/营收".
+// The name of a condition as users read it: "03净利@@@营收" is shown as "净利/营收". The two digits only order the names.
+// "@@@" stands for a slash, as the names are also used for files.
 juce::String withoutOrderDigits (const juce::String& name)
 {
     constexpr int orderDigits = 2;
@@ -27,12 +28,15 @@ juce::String formatConditionValue (double value, int decimals)
     return text.containsChar ('.') ? text.trimCharactersAtEnd ("0").trimCharactersAtEnd (".") : text;
 }
 
-// Do two conditions pick the same shares? Their values count with their units: 5 with the unit 10000 is the same as 50000 with the unit 1.
+// Do two conditions, such as "net profit above 500 million", pick the same shares?
 bool st_condition::asksTheSameAs (const st_condition& other) const
 {
-    return name == other.name && keyWord == other.keyWord && isFormula == other.isFormula && varType == other.varType
-           && period == other.period && whichVar == other.whichVar && formula_param == other.formula_param
-           && hasFirstCondition == other.hasFirstCondition && hasSecondCondition == other.hasSecondCondition
+    const bool areSameButForValues = name == other.name && keyWord == other.keyWord && isFormula == other.isFormula && varType == other.varType
+                                     && period == other.period && whichVar == other.whichVar && formula_param == other.formula_param
+                                     && hasFirstCondition == other.hasFirstCondition && hasSecondCondition == other.hasSecondCondition;
+
+    // Values count with their units: 5 with the unit 10000 is the same as 50000 with the unit 1.
+    return areSameButForValues
            && (! hasFirstCondition || isNear (firstValue * unit, other.firstValue * other.unit))
            && (! hasSecondCondition || isNear (secondValue * unit, other.secondValue * other.unit));
 }
@@ -73,7 +77,7 @@ void select_stock_combine_condition::addCondition (const st_condition& condition
         conditions.push_back (condition);
 }
 
-// Do two combinations have the same conditions, in any order?
+// Do two combinations have the same conditions, in any order? The program doesn't save the same conditions twice.
 bool select_stock_combine_condition::hasSameConditions (const select_stock_combine_condition& other) const
 {
     return conditions.size() == other.conditions.size()

@@ -93,7 +93,8 @@ private:
         return decimals > 0 ? number : number.upToFirstOccurrenceOf (".", false, false);
     }
 
-    // Is a text of digits, points and minus signs a number, with no more decimals than the figure has?
+    // Is a text of digits, points and minus signs a number, with no more decimals than the figure has that it is for?
+    // The user may still be typing, so the beginning of a number, such as "-", counts as well.
     bool isNumber (const juce::String& text) const
     {
         const int point = text.indexOfChar ('.');
@@ -157,14 +158,16 @@ bool ConditionForm::keyPressed (const juce::KeyPress& key)
 // Puts the cursor into the first field, once the form is on the screen.
 void ConditionForm::parentHierarchyChanged() { callLater (*this, [this] { if (isShowing()) focusFirstField(); }); }
 
-// Puts the cursor into the first field. The box around the form can't take the keyboard away from it.
+// Puts the cursor into the first field of this form, so that the user can type at once.
 void ConditionForm::focusFirstField()
 {
+    // Otherwise, the box around the form could take the keyboard away from the field.
     if (auto* box = getParentComponent())
         box->setWantsKeyboardFocus (false);
     fieldFocusedAtFirst->grabKeyboardFocus();
 }
 
+// Adds a text field to this form, in the colours of the present skin.
 void ConditionForm::addEditor (juce::TextEditor& editor)
 {
     editor.setColour (juce::TextEditor::backgroundColourId, findColour (skin::selection::field));
@@ -175,7 +178,9 @@ void ConditionForm::addEditor (juce::TextEditor& editor)
     editor.setColour (juce::TextEditor::highlightedTextColourId, juce::Colours::white);
     editor.setColour (juce::TextEditor::highlightColourId, juce::Colour (0xff169dff));
     editor.setFont (makeYaHeiFont (20.0f));
-    editor.setEscapeAndReturnKeysConsumed (false);       // these keys belong to the form and its call-out
+
+    // Return confirms the form, and Escape closes the box around it. So the field must leave these keys to them.
+    editor.setEscapeAndReturnKeysConsumed (false);
     addAndMakeVisible (editor);
 }
 
@@ -194,16 +199,20 @@ int ConditionForm::getLabelWidth (const juce::Label& label)
     return label.getText().isEmpty() ? 0 : getTextWidth (label.getFont(), label.getText()) + 1;
 }
 
-// Opens a box where the user enters the values of a condition.
+// Opens a small box where the user enters the values of a condition for shares, such as a profit above 500 million.
+// `callOut` tells where on the screen. The caller can close the box by the returned pointer.
 juce::Component::SafePointer<CFixDockCallOutBox> openParameterBox (juce::Component& owner, const st_condition& condition, CallOut callOut,
                                                                    std::function<void (const st_condition& edited)> onConfirmed)
 {
+    // `onConfirmed` needs the owner. If the owner was closed before the user confirms, the pointer to it is null.
     auto form = std::make_unique<CParameterSetBox> (condition);
     form->onResult = [owner = juce::Component::SafePointer (&owner), onConfirmed] (bool confirmed, const st_condition& edited)
     {
         if (confirmed && owner != nullptr)
             runCallback (onConfirmed, edited);
     };
+
+    // The box has the colours of the owner's page, and a margin around the form.
     callOut.fill = owner.findColour (skin::selection::dialog);
     callOut.outline = owner.findColour (skin::selection::dialogOutline);
     callOut.inset = 16;
@@ -302,16 +311,22 @@ void CParameterSetBox::comparisonChanged()
     secondEditor.setVisible (isBetween);
 }
 
-// 确定: reports the condition with the comparison and the values that the user has entered.
+// The user has clicked 确定 (OK) in the form for one condition on shares, such as 大于 5 (above 5). Reports the condition
+// with the comparison and the values that he has entered.
 void CParameterSetBox::confirm()
 {
+    // From now on, the values are the user's own, not the program's.
     auto result = condition;
-    result.isSystem = false;                             // the values are now the user's own
+    result.isSystem = false;
+
+    // Only some figures come from reports on several periods. For the others, the list just says 无 (none).
     if (! condition.periodList.isEmpty())
         result.period = periodBox.getSelectedItemIndex();
     result.varType = compareBox.getSelectedItemIndex();
     result.hasFirstCondition = true;
     result.firstValue = firstEditor.getText().getDoubleValue();
+
+    // There is a second field for the comparison 介于 (between). The smaller of its two values becomes the first.
     result.hasSecondCondition = secondEditor.isVisible();
     if (result.hasSecondCondition)
     {
@@ -319,14 +334,19 @@ void CParameterSetBox::confirm()
         if (result.secondValue < result.firstValue)
             std::swap (result.firstValue, result.secondValue);
     }
+
+    // The form is deleted only after the present event, so it still exists when it reports the result.
     close();
     runCallback (onResult, true, result);
 }
 
-// Lays out the form. The comparison and its values stand in the lowest line.
+// Places the parts of the form in which the user enters a condition for shares, such as a profit above 500 million.
 void CParameterSetBox::resized()
 {
+    // The base class places the buttons at the bottom.
     ConditionForm::resized();
+
+    // From the top: the title, the period whose report counts, and the name of the figure (the profit) with its unit.
     titleLabel.setBounds (margin, 10, getLabelWidth (titleLabel), labelHeight);
     periodCaption.setBounds (margin, titleLabel.getBottom() + 20, getLabelWidth (periodCaption), labelHeight);
     periodBox.setBounds (margin, periodCaption.getBottom() + 8, 200, fieldHeight);
@@ -334,10 +354,13 @@ void CParameterSetBox::resized()
     const int explainX = nameLabel.getRight() + 5;
     explainLabel.setBounds (explainX, nameLabel.getY(), getWidth() - explainX - margin, labelHeight);
 
+    // The next line begins with an extra text, which can be empty.
     constexpr int listWidth = 90, editorWidth = 105;
     const int fieldY = nameLabel.getBottom() + 9, labelY = fieldY + (fieldHeight - labelHeight) / 2;
     extraLabel.setBounds (margin, labelY, getLabelWidth (extraLabel), labelHeight);
     const int listX = extraLabel.getText().isEmpty() ? margin : extraLabel.getRight() + 5;
+
+    // Behind it are the comparison, such as "above", and its value. The second value is only seen for "between".
     compareBox.setBounds (listX, fieldY, listWidth, fieldHeight);
     firstEditor.setBounds (compareBox.getRight() + 5, fieldY, editorWidth, fieldHeight);
     toLabel.setBounds (firstEditor.getRight() + 8, labelY, getLabelWidth (toLabel), labelHeight);

@@ -79,13 +79,18 @@ std::string makeTerm (const st_condition& condition)
     }
 }
 
-// Removes blocks whose shares all belong to another chosen block.
+// The user has chosen blocks in which shares are searched. A block is a list of shares, such as all that are traded in
+// Shanghai. This removes blocks whose shares all belong to another chosen block.
 void removeBlocksWithinOthers (std::vector<std::string>& blocks)
 {
     const auto isChosen = [&] (const char* id) { return std::ranges::find (blocks, id) != blocks.end(); };
+
+    // The whole market consists of Shanghai and Shenzhen, and contains all other blocks.
     const bool isWholeMarketChosen = isChosen (wholeMarket) || (isChosen (shanghai) && isChosen (shenzhen));
     if (isWholeMarketChosen)
         blocks = { wholeMarket };
+
+    // Shanghai and Shenzhen each have smaller blocks, for young companies and for small ones.
     if (isChosen (shanghai))
         std::erase (blocks, shanghaiStarMarket);
     if (isChosen (shenzhen))
@@ -100,24 +105,30 @@ std::vector<std::string> withoutRiskyShares (std::vector<std::string> codes)
 }
 }
 
-// What the exchange is asked: a term for each condition, joined by "and" or "or".
+// The user searches for shares by several conditions. Writes these as one text that the exchange understands, in which
+// each condition is a term, such as "PROFIT>500000000".
 std::string makeFilterText (const std::vector<st_condition>& conditions, bool allSatisfy)
 {
     juce::StringArray terms;
     for (const auto& condition : conditions)
         terms.add (juce::String (makeTerm (condition)));
+
+    // The shares must fulfil all conditions, or else at least one.
     return terms.joinIntoString (allSatisfy ? " and " : " or ").toStdString();
 }
 
-// Splits the ranges that the user has chosen into blocks of the exchange, and the stocks of his watch lists.
+// The user has chosen ranges in which shares are searched: blocks (lists of shares that the exchange keeps, such as an
+// industry) and his own watch lists. The exchange doesn't know the latter, so their stocks are named one by one.
 SelectionRange resolveRange (const std::vector<v1::stBlock>& ranges)
 {
     if (ranges.empty())
         return { .blocks = { wholeMarket } };
+
     const auto watchLists = getWatchListGroups();
     SelectionRange result;
     for (const auto& range : ranges)
     {
+        // The id of a watch list is its name.
         const auto watchList = std::ranges::find (watchLists, juce::String (range.id), &GroupName::text);
         const bool isWatchList = watchList != watchLists.end();
         if (isWatchList)
@@ -144,11 +155,14 @@ void CBasicSelectStockData::runFilter (SelectionRange range, std::string filterT
                               passOnLatest (*this, latestRequest, &CBasicSelectStockData::takeAnswer));
 }
 
-// Keeps the shares that the exchange has found, without risky ones if the user doesn't want these, and tells the page.
+// The exchange has searched for the shares that fulfil the user's conditions. Keeps what it has found, and tells the
+// page. Risky shares, those with a warning of the exchange, are left out unless the user wants them, too.
 void CBasicSelectStockData::takeAnswer (const std::string& /*questionId*/, const std::vector<std::string>& shares, dvex::getter_indicator status)
 {
+    // After a failure, the former result stays.
     if (status == dvex::getter_indicator::failed)
         return runCallback (onFailure);
+
     result = includesRiskyShares ? shares : withoutRiskyShares (shares);
     runCallback (onSelectResult);
 }

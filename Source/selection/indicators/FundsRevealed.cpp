@@ -31,7 +31,8 @@ int readBuyers (const juce::var& record)
 // Whether a share is also in one of the pools 目标股池 and 精选股池.
 bool isInStrategyPool (const juce::var& record) { return readInt (record, "msjcMb") > 0 || readInt (record, "msjcJx") > 0; }
 
-// Reads who buys each share of a pool, and for how much. `sumKey` is the server's key for the sum.
+// Reads what the server says of each share in a pool, a list of shares that it has picked: which kinds of investors buy
+// the share, and for how much money. There are several such sums. `sumKey` is the server's name for the wanted one.
 FundsTable readPurchases (const PoolData& pool, const juce::Identifier& sumKey)
 {
     FundsTable purchases;
@@ -45,19 +46,25 @@ FundsTable readPurchases (const PoolData& pool, const juce::Identifier& sumKey)
 }
 }
 
-// Creates the page: a sidebar, buttons for signals and conditions, and two lists of shares.
+// Creates a page with two lists of shares. The upper one has those that one kind of investors buys, such as executives,
+// and the lower one those that several kinds buy.
 CFundsRevealed::CFundsRevealed (const PanelContext& context)
     : BaseComponent (context), sidebar ({ .componentName = "siderBar", .pageTitle = pageTitle })
 {
+    // The user can choose an indicator, a rule that finds shares to buy. Then, only shares with its signal are listed.
     constexpr bool allowsOneSignalOnly = true;
     signalButtons.createSignalRow (allowsOneSignalOnly);
     signalButtons.setRestoreText ("清空已选"_s);
     signalButtons.onConfirm = [this] { userChoice.signal = signalButtons.getSelectedSignal(); requestBothLists(); };
     signalButtons.onRestoreDefault = [this] { clearSignal(); };
     addAndMakeVisible (signalButtons);
+
+    // In the sidebar, he chooses the kind of investors. For each kind, there are further conditions.
     addAndMakeVisible (sidebar);
     conditionButtons.onChange = [this] (const CAppendCondition::State& state) { changeConditions (state); };
     addAndMakeVisible (conditionButtons);
+
+    // The shares come from pools, which are lists that the server keeps up to date.
     createLists();
     subscribeToPools();
 }
@@ -130,9 +137,11 @@ void CFundsRevealed::subscribeToPools()
     callbacks.push_back (lowerPool.updateTimeChanged.subscribe ([this] { showUpdateTime(); }));
 }
 
-// Records which share was selected last in each list. The upper list is recorded under the title of the page, the lower one under its own.
+// The user leaves the page. The usage statistics learn which share was selected last in each of its two lists. They
+// count the lower list as a page of its own.
 CFundsRevealed::~CFundsRevealed()
 {
+    // When the program ends, the records may be gone before the page.
     if (auto* records = UsageRecords::getInstance())
     {
         records->setPageStockInfo (pageTitle, { upperList->getStockCode(), upperList->getStockName() });
@@ -141,24 +150,31 @@ CFundsRevealed::~CFundsRevealed()
     }
 }
 
-// Opens the page as the user left it.
+// Opens the page as the user left it. `settings` come from the file that describes the page.
 void CFundsRevealed::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
-    for (const auto& title : { pageTitle, lowerTitle })  // the usage records count the lower list as a page of its own
+
+    // The page has two lists of shares. The usage statistics count the lower one as a page of its own.
+    for (const auto& title : { pageTitle, lowerTitle })
         UsageRecords::getInstance()->enterPage (title);
+
+    // Whether the lower list has a switch that puts those shares first that were bought for the most money.
     lowerList->getHead().setShowOrderSwitch (readBool (settings, "ShowFundsTop"));
 
     const auto lastVisit = getStateToRestore();
     restoreChoice (lastVisit);
     fillSidebar (settings["siderBar"]);
     requestBothLists();
+
+    // This comes last, because requestBothLists() gives the lists their usual order.
     restoreSortOrders (lastVisit);
 }
 
-// Gives both lists the order that they had when the user left the page.
+// Gives both lists of the page the order in which the user left them on his last visit.
 void CFundsRevealed::restoreSortOrders (const juce::var& lastVisit)
 {
+    // On his first visit, there are no states. Then, [0] and [1] are empty values, which change nothing.
     const auto listStates = readElements (lastVisit, "Lists");
     upperList->getShareList().restoreListState (listStates[0]);
     lowerList->getShareList().restoreListState (listStates[1]);
@@ -175,18 +191,22 @@ void CFundsRevealed::restoreChoice (const juce::var& lastVisit)
     lastUsedList = readInt (lastVisit, lowerListUsedLastKey) == 1 ? lowerList : upperList;
 }
 
-// Restores the conditions that the user had chosen for one kind of investors.
+// This page lists the shares that one kind of investors buys, such as executives. For each kind, the user can switch on
+// two conditions, or let the server choose the shares. This restores his choice for one kind from his last visit.
 void CFundsRevealed::restoreConditions (const juce::var& state)
 {
     const int kind = readInt (state, "fundsType");
-    if (juce::isPositiveAndBelow (kind, kinds))
-        userChoice.conditions[kind] = { .isFirstOn = readBool (state, "firstCondition"), .isSecondOn = readBool (state, "secondCondition"),
-                                        .serverChoosesShares = readBool (state, serverChoosesKey) };
+    if (! juce::isPositiveAndBelow (kind, kinds))
+        return;
+    userChoice.conditions[kind] = { .isFirstOn = readBool (state, "firstCondition"), .isSecondOn = readBool (state, "secondCondition"),
+                                    .serverChoosesShares = readBool (state, serverChoosesKey) };
 }
 
-// Returns the user's choices, which are restored at his next visit.
+// Returns what the user has chosen on this page, so that he finds it again on his next visit. The page lists the shares
+// that investors buy.
 juce::var CFundsRevealed::getPageState() const
 {
+    // For each kind of investors, such as executives, he can switch on two conditions, or let the server choose.
     juce::Array<juce::var> conditionsOfKinds;
     for (int kind = 0; kind < kinds; ++kind)
     {
@@ -194,12 +214,16 @@ juce::var CFundsRevealed::getPageState() const
         conditionsOfKinds.add (makeObject ({ { "fundsType", kind }, { "firstCondition", chosen.isFirstOn }, { "secondCondition", chosen.isSecondOn },
                                              { serverChoosesKey, chosen.serverChoosesShares } }));
     }
+
+    // "Lists" has the order, the selected row and the like of both lists.
     juce::NamedValueSet state;
     state.set ("conditions", conditionsOfKinds);
     state.set ("Lists", juce::Array<juce::var> { upperList->getShareList().getListState(), lowerList->getShareList().getListState() });
     state.set (largestPurchasesFirstKey, lowerList->getHead().areLargestPurchasesFirst());
     state.set (kindKey, userChoice.kind);
     state.set (lowerListUsedLastKey, lastUsedList == lowerList ? 1 : 0);
+
+    // A signal that the shares must show. He needn't choose one.
     if (userChoice.signal.isNotEmpty())
         state.set (signalKey, userChoice.signal);
     return makeObject (state);
@@ -243,7 +267,8 @@ bool CFundsRevealed::chooseKind (const juce::String& name)
     return true;
 }
 
-// Lets the user choose the conditions himself again, where he had left this to the server.
+// The page lists the shares that one kind of investors buys, such as executives. For each kind, the user can let the
+// server choose the shares. This ends that: such a kind then has no conditions, until he switches some on.
 void CFundsRevealed::switchOffServerChoice()
 {
     for (auto& conditionsOfKind : userChoice.conditions)
@@ -251,9 +276,11 @@ void CFundsRevealed::switchOffServerChoice()
             conditionsOfKind = {};
 }
 
-// Takes over the conditions that the user has changed.
+// The user has changed the conditions for the shares that one kind of investors buys, or has left the choice of the
+// shares to the server. Asks for the shares that are to be listed now.
 void CFundsRevealed::changeConditions (const CAppendCondition::State& state)
 {
+    // If the server chooses, all conditions that the user has chosen himself are dropped.
     if (state.serverChoosesShares)
         letServerChoose();
     else
@@ -319,29 +346,35 @@ void CFundsRevealed::requestLowerList()
     lowerPool.request (buildRequest());
 }
 
-// Shows in the buttons what the user has chosen. He can't choose signals while he lets the server choose the shares.
+// Shows in the buttons which shares the user wants to see: those for which an indicator gives a certain signal, and
+// those that fulfil further conditions. While he lets the server choose the shares, he can't choose a signal.
 void CFundsRevealed::updateButtons()
 {
+    // There are conditions for each kind of investors. The buttons show those for the chosen kind.
     const auto& chosenConditions = userChoice.conditions[userChoice.kind];
     signalButtons.setSelectedSignal (userChoice.signal);
     signalButtons.setChoicesEnabled (! chosenConditions.serverChoosesShares);
     conditionButtons.show (userChoice.kind, chosenConditions);
 }
 
-// Makes the request to the server. Each kind of investors has two conditions, with the numbers 0 and 1. The number 2 lets the server choose.
+// Makes the request for the shares that investors buy. There are several kinds of investors, such as executives. For
+// each kind, the user can switch on two conditions, or let the server choose the shares.
 PoolRequest CFundsRevealed::buildRequest() const
 {
+    // The server knows the conditions, and its own choice, by these numbers.
+    constexpr int firstCondition = 0, secondCondition = 1, choiceOfServer = 2;
+
     PoolRequest request { .signal = userChoice.signal, .largestSumFirst = lowerList->getHead().areLargestPurchasesFirst() };
     for (int kind = 0; kind < kinds; ++kind)
     {
         const auto& conditions = userChoice.conditions[kind];
         auto& conditionNumbers = request.fundConditions[kind];
         if (conditions.isFirstOn)
-            conditionNumbers.push_back (0);
+            conditionNumbers.push_back (firstCondition);
         if (conditions.isSecondOn)
-            conditionNumbers.push_back (1);
+            conditionNumbers.push_back (secondCondition);
         if (conditions.serverChoosesShares)
-            conditionNumbers.push_back (2);
+            conditionNumbers.push_back (choiceOfServer);
     }
     return request;
 }

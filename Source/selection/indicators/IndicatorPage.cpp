@@ -26,18 +26,23 @@ IndicatorItem readSingleIndicator (const juce::var& page) { return { page.getPro
 bool hasPromotionButton (const juce::var& settings) { return readBool (settings, "shareButton"); }
 bool isTrialUser() { return CUserMgr::getInstance()->getUserLevel() == account_levels::trial; }
 
-// The indicators, grouped by the state of the market in which they help. Each has the code of the right that the user needs for it.
+// Returns all indicators, the rules by which a page finds shares to buy. They are grouped by the state of the market in
+// which they help: it rises (上涨), goes up and down (震荡), or falls (下跌).
 std::vector<IndicatorGroup> getAllIndicators()
 {
+    // The number before each name is the code of the right that the user needs for the indicator.
     return { { "上涨状态"_s, { { "20040", "放量上攻"_s }, { "20041", "趋势共振"_s } } },
              { "震荡状态"_s, { { "20042", "震荡突破"_s }, { "20043", "探底回升"_s } } },
              { "下跌状态"_s, { { "20044", "趋势反转"_s }, { "20045", "背离反弹"_s } } } };
 }
 
-// Reads the conditions that the user had confirmed when he left the page. At first, shares of the whole market are listed.
+// Reads from the kept state of a page which shares the user wanted to see: in which parts of the market (ranges), and
+// whether also ST shares, those that the exchange warns of.
 SelectStockChoices readConditions (const juce::var& pageState)
 {
     SelectStockChoices choices { .ranges = readTexts (pageState["range"]), .includeST = readBool (pageState, "isIncludeSt") };
+
+    // If nothing was kept, as on his first visit, he sees shares of the whole market.
     if (choices.ranges.isEmpty())
         choices.ranges.add (wholeMarket);
     return choices;
@@ -74,12 +79,18 @@ CFormulaSelectStock::CFormulaSelectStock (const PanelContext& context)
     createButtons();
 }
 
+// Creates the conditions for the shares that the page lists: the part of the market (range) to which they belong, and
+// whether they may be ST shares. ST stands for special treatment: the exchange warns of these companies.
 void CFormulaSelectStock::createConditions()
 {
-    conditions.createRangeRow();                         // in which part of the market the user looks for shares
-    conditions.createSTRow();                            // whether he also wants shares that the exchange warns of (ST: special treatment)
+    conditions.createRangeRow();
+    conditions.createSTRow();
     conditions.onConfirm = [this] { requestShares(); };
-    conditions.onRestoreDefault = [this] { conditions.setConfirmedChoices ({ .ranges = { wholeMarket } }); requestShares(); };
+    conditions.onRestoreDefault = [this]
+    {
+        conditions.setConfirmedChoices ({ .ranges = { wholeMarket } });
+        requestShares();
+    };
     addAndMakeVisible (conditions);
 }
 
@@ -100,9 +111,11 @@ void CFormulaSelectStock::createButtons()
 
 CFormulaSelectStock::~CFormulaSelectStock() { recordLeavingIndicator(); }
 
-// The usage records learn that the user has left the indicator, and which share he looked at last.
+// The user leaves the page, or goes on to another indicator, a rule that finds shares. The usage statistics learn that
+// his visit is over, and which share he looked at last.
 void CFormulaSelectStock::recordLeavingIndicator()
 {
+    // When the program ends, the records may be gone before the page.
     auto* records = UsageRecords::getInstance();
     if (records == nullptr || shownIndicator.isEmpty())
         return;
@@ -149,11 +162,15 @@ void CFormulaSelectStock::reloadData()
         sharesFromServer.reload();
 }
 
-// Keeps the indicator, the conditions and the list for the user's next visit. The stored "isFundsTop" is always true.
+// Returns what the page needs to look the same on the user's next visit: the indicator by which it finds shares, the
+// conditions that the shares must fulfil, and the state of their list.
 juce::var CFormulaSelectStock::getPageState() const
 {
+    // If the page shows no indicator, because the user has no right to any, the state from before is kept.
     if (shownIndicator.isEmpty())
         return stateOfLastVisit;
+
+    // "isIncludeSt" tells whether ST shares are listed, too, of which the exchange warns. Nothing reads "isFundsTop".
     const auto& confirmed = conditions.getConfirmedChoices();
     return makeObject ({ { "eventId", eventId }, { "curFormula", shownIndicator }, { "isIncludeSt", confirmed.includeST }, { "isFundsTop", true },
                          { "range", confirmed.ranges }, { "List", results->getShareList().getListState() } });
@@ -190,7 +207,8 @@ bool CFormulaSelectStock::isUsable (const juce::String& indicator) const
     return false;
 }
 
-// Shows the indicator of the user's last visit, or else the first that he may use.
+// The page lists the shares that one indicator has found. This chooses the indicator: the one of the user's last visit,
+// or else the first that he may use. He needs a right to each.
 void CFormulaSelectStock::showUsableIndicator()
 {
     const auto indicatorOfLastVisit = readText (stateOfLastVisit, "curFormula");
@@ -202,6 +220,7 @@ void CFormulaSelectStock::showUsableIndicator()
             if (isUsable (indicator.name))
                 return showIndicator (indicator.name);
 
+    // He may use none any more, so the one that is still on show disappears.
     if (shownIndicator.isNotEmpty())
         showNoIndicator();
 }
@@ -214,22 +233,31 @@ void CFormulaSelectStock::chooseIndicator (const juce::String& indicator)
     indicatorList.mark (shownIndicator);
 }
 
-// Explains an indicator, and lists the shares that show its signal.
+// Shows an indicator, which is a rule that finds shares to buy: an explanation, and the shares that it has found.
 void CFormulaSelectStock::showIndicator (const juce::String& indicator)
 {
+    // The usage statistics count each indicator as a page of its own.
     recordLeavingIndicator();
     shownIndicator = indicator;
     UsageRecords::getInstance()->enterPage (shownIndicator);
     showExplanation();
+
+    // Now there is an indicator whose past results this button can show.
     historyButton.setEnabled (true);
-    listShares (std::exchange (stateOfLastVisit, {}));   // The first indicator gets the conditions of the last visit, others the usual ones.
+
+    // The first indicator gets the conditions that the user chose on his last visit. They are forgotten at once, so all
+    // others get the usual ones.
+    listShares (std::exchange (stateOfLastVisit, {}));
 }
 
-// Lists the shares that show the indicator's signal, with the conditions and the order that the user chose on his last visit.
+// An indicator is a rule that finds shares to buy. Lists those that the chosen one has found, with the conditions and
+// the order of the user's last visit, or with the usual ones if `lastVisit` is empty.
 void CFormulaSelectStock::listShares (const juce::var& lastVisit)
 {
     conditions.setConfirmedChoices (readConditions (lastVisit));
     requestShares();
+
+    // This comes last, because requestShares() gives the list its usual order.
     results->getShareList().restoreListState (lastVisit["List"]);
 }
 
@@ -270,13 +298,16 @@ void CFormulaSelectStock::requestShares()
                                 .daysWithoutSignal = getDaysBeforeNewSignal (shownIndicator) });
 }
 
-// Shows a picture while a promotion for trial users runs. A click on the picture opens the promotion.
+// Some users only try the program out. While there is a promotion for them, this shows them a button with a picture,
+// which opens the web page of the promotion.
 void CFormulaSelectStock::showOrHidePromotion()
 {
+    // These are the server's numbers. In any other state, there is no promotion yet, and the button is still hidden.
     enum { running = 2, ended = 3 };
     const int state = Activities::getInstance()->getEventState (eventId);
     if (state == running)
     {
+        // The picture gets a little darker while the mouse is over it.
         constexpr bool takesSizeOfPicture = true, scalesPicture = true, keepsProportions = false;
         constexpr float opaque = 1.0f;
         const auto picture = findPicture (promotionPicture);
@@ -284,6 +315,8 @@ void CFormulaSelectStock::showOrHidePromotion()
         promotionButton.setImages (takesSizeOfPicture, scalesPicture, keepsProportions,
                                    picture, opaque, noShade, picture, opaque, shade, picture, opaque, shade);
         promotionButton.setVisible (true);
+
+        // The button has another size now, and must be put into its corner again.
         resized();
     }
     else if (state == ended)

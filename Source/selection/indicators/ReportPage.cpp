@@ -39,11 +39,14 @@ void ReportComponent::refreshSelection() { showTabs(); }
 
 void ReportComponent::reloadData() { BaseComponent::reloadData(); papers.reload(); }
 
-// What the web page wants to keep, and the tab that is on.
+// The page has several tabs, each of which shows a web page. Returns what is kept for the user's next visit: which tab
+// is open, and how far he is in its web page.
 juce::var ReportComponent::getPageState() const
 {
     if (tabBar == nullptr)
         return {};
+
+    // If no web page is open yet, only the tab is kept.
     auto state = webPage ? webPage.get()->getPageState() : juce::var();
     if (! state.isObject())
         state = makeObject ({});
@@ -51,12 +54,15 @@ juce::var ReportComponent::getPageState() const
     return state;
 }
 
-// Offers the tabs that the user may see. If he may no longer use the tab on show, another one opens.
+// Shows the tabs that the user has a right to see. His rights can change while the page is open. When the page has just
+// opened, `tabOfLastVisit` is the tab that he saw last, and otherwise -1.
 void ReportComponent::showTabs (int tabOfLastVisit)
 {
     if (tabBar == nullptr)
         return;
     tabBar->setTabs (findVisibleTabs());
+
+    // The tab on show stays open if he may still use it. If not, or if there is none yet, another one opens.
     if (isUsable (shownTab))
         tabBar->selectTabByName (shownTab);
     else

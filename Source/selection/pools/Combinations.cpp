@@ -17,10 +17,13 @@ namespace
 constexpr size_t mostCombinations = 11;                  // built-in ones included
 constexpr int longestName = 12;
 
-// The built-in combinations. A share meets a combination if it shows all of the signals. `funcId` is the right that the user needs for it.
+// The combinations of signals that come with the program. The user can list the shares that show all signals of one.
+// A signal is named for an indicator and what it does: "orva蓝变粉" means that the band of orva turns from blue to pink.
 const std::vector<Combination>& getBuiltInCombinations()
 {
     static const juce::StringArray allShares { juce::String (AllSharesBlock) };
+
+    // `funcId` is the right that the user needs for the combination.
     static const std::vector<Combination> combinations {
         { .funcId = "20046", .name = "蓝变粉"_s, .conditions = { .ranges = allShares, .signals = { "orva蓝变粉"_s } } },
         { .funcId = "20047", .name = "二合一"_s, .conditions = { .ranges = allShares, .signals = { "orva蓝变粉"_s, "操盘提醒站上中轨"_s } } },
@@ -58,9 +61,10 @@ Combination readCombination (const juce::String& key, const juce::var& record)
              .conditions = { .ranges = splitNames (readText (record, "bkmc")), .signals = signals, .includeST = readBool (record, "isST") } };
 }
 
-// Reads an object whose members are combinations. Each member has the combination's key as its name.
+// Reads the combinations that the server has sent. A combination is a search for shares that the user has saved.
 std::vector<Combination> readCombinations (const juce::var& records)
 {
+    // Each is a member of the object. The name of the member is the key by which the server knows the combination.
     std::vector<Combination> combinations;
     if (auto* object = records.getDynamicObject())
         for (const auto& [key, record] : object->getProperties())
@@ -71,9 +75,11 @@ std::vector<Combination> readCombinations (const juce::var& records)
 // The server wants a list of names as it stands in a web address.
 std::string encodeList (const juce::StringArray& names) { return urlEncodeToStd (names.joinIntoString (",")); }
 
-// The name of a combination may have Latin letters, digits, Chinese characters and underscores.
+// The user can save a search for shares under a name. The name may only have Latin letters, digits, Chinese characters
+// and underscores.
 bool isAllowedInName (juce::juce_wchar character)
 {
+    // isLetterOrDigit() can also accept other letters, such as é. Their codes begin at 128.
     const bool isLatinLetterOrDigit = character < 128 && juce::CharacterFunctions::isLetterOrDigit (character);
     const bool isChinese = character >= 0x4e00 && character <= 0x9fa5;
     return isLatinLetterOrDigit || isChinese || character == '_';
@@ -87,24 +93,30 @@ juce::String readReason (const juce::var& answer)
 }
 }
 
+// Whether this combination, a search for shares, has the same conditions as `others`: it looks in the same parts of the
+// market (ranges) for the same signals, and both include ST shares, of which the exchange warns, or both don't.
 bool Selector_Group::hasConditions (const SelectStockChoices& others) const
 {
+    // Two multisets are equal if they contain the same texts, whatever their order was.
     const auto inAnyOrder = [] (const juce::StringArray& texts) { return std::multiset<juce::String> (texts.begin(), texts.end()); };
     return inAnyOrder (conditions.ranges) == inAnyOrder (others.ranges) && inAnyOrder (conditions.signals) == inAnyOrder (others.signals)
            && conditions.includeST == others.includeST;
 }
 
-// Returns the combinations of search conditions, which all pages share. They are loaded for the first page, and dropped with the last.
+// Returns the store of combinations, which are searches for shares with several conditions. All pages share it. It is
+// created for the first page that needs it, and deleted with the last.
 std::shared_ptr<SelectStockGroupMgr> SelectStockGroupMgr::getShared()
 {
-    static std::weak_ptr<SelectStockGroupMgr> combinationsInUse;
-    auto combinations = combinationsInUse.lock();
-    if (combinations == nullptr)
+    // Only the pages keep the store alive, the weak_ptr doesn't. If there is none, lock() returns a null pointer.
+    static std::weak_ptr<SelectStockGroupMgr> storeInUse;
+    auto store = storeInUse.lock();
+    if (store == nullptr)
     {
-        combinations.reset (new SelectStockGroupMgr);
-        combinationsInUse = combinations;
+        // std::make_shared() can't be used here, as the constructor is private.
+        store.reset (new SelectStockGroupMgr);
+        storeInUse = store;
     }
-    return combinations;
+    return store;
 }
 
 // Keeps the list of combinations: searches for shares that the user has saved, or that come with the program. The
@@ -179,7 +191,8 @@ std::optional<Combination> SelectStockGroupMgr::find (const juce::String& entryI
 
 bool SelectStockGroupMgr::isLimitReached() const { return getGroups().size() >= mostCombinations; }
 
-// What is wrong with a name that the user has typed for a combination.
+// The user saves a combination, that is, a search for shares, and has typed a name for it. Tells what is wrong with the
+// name, or `none` if he can use it.
 GroupNameFault SelectStockGroupMgr::checkName (const juce::String& name) const
 {
     if (name.isEmpty())
@@ -189,6 +202,8 @@ GroupNameFault SelectStockGroupMgr::checkName (const juce::String& name) const
     for (const auto character : name)
         if (! isAllowedInName (character))
             return GroupNameFault::badFormat;
+
+    // No other combination may have the same name, neither one that comes with the program nor one of his own.
     for (const auto& combinations : { getBuiltInCombinations(), ownCombinations })
         for (const auto& combination : combinations)
             if (combination.name == name)
@@ -196,9 +211,10 @@ GroupNameFault SelectStockGroupMgr::checkName (const juce::String& name) const
     return GroupNameFault::none;
 }
 
-// Shows the combinations that the server has sent, or asks again later if it has refused.
+// The server has answered which combinations, searches for shares, the user has saved. All pages list them from now on.
 void SelectStockGroupMgr::takeAllCombinations (const juce::var& answer)
 {
+    // Each member of the answer is a combination, which is an object. A refusal has other members, such as a message.
     const auto isCombination = [] (const auto& member) { return member.value.isObject(); };
     auto* object = answer.getDynamicObject();
     const bool isRefusal = object == nullptr || ! std::ranges::all_of (object->getProperties(), isCombination);
@@ -311,9 +327,11 @@ void SelectStockGroupMgr::rename (const juce::String& key, const juce::String& n
                                 urlEncodeToStd (newName), conditions.includeST, changeWhenAccepted (renameInList, onRefused));
 }
 
-// Removes a combination at the server. When the server has accepted this, it is removed from the list here.
+// Removes a combination, a search for shares that the user has saved. The server is asked first. When it has accepted
+// this, the combination disappears from the list here, too.
 void SelectStockGroupMgr::remove (const juce::String& key, std::function<void()> onRemoved, OnRefused onRefused)
 {
+    // changeWhenAccepted() sees to it that this is called only while the object still exists.
     const auto removeFromListHere = [this, key, onRemoved] (const juce::var&)
     {
         removeFromList (key);

@@ -57,13 +57,18 @@ const PoolStyle* findFundList (const juce::String& title)
     return found != nullptr && found->listKind == ListKind::holdings ? found : nullptr;
 }
 
-// The names that the list shows for the strategies that have picked a share. 基础 is shown only if no other strategy has picked it.
+// The server picks shares by several strategies, such as good forecasts of their profits. Returns what a list writes
+// beside a share: the names of the strategies that have picked it. Each of them is a bit in `strategies`.
 std::vector<juce::String> getStrategyNames (int strategies)
 {
     enum Strategy { research = 1, basic = 2, whiteHorse = 4, forecast = 8 };
+
+    // 优选 (preferred) stands for these three together.
     constexpr int preferred = research | whiteHorse | forecast;
     if ((strategies & preferred) == preferred)
         return { "优选"_s };
+
+    // 基础 (basic) is only named if no other strategy has picked the share.
     if (strategies == basic)
         return { "基础"_s };
 
@@ -92,36 +97,55 @@ std::set<Day> getDaysOfResearchPapers (const std::vector<juce::var>& records)
 
 const PoolStyle& findPoolStyle (Pool pool) { return *findRow (styles, &PoolStyle::pool, pool); }
 
-// Creates a page that lists the shares of one pool.
+// Creates a page that lists the shares of one pool, which the server has picked by a strategy. There is such a page for
+// each pool, and `style` tells how they differ.
 PoolPage::PoolPage (const PanelContext& context, const PoolStyle& itsStyle) : BaseComponent (context), style (itsStyle)
 {
+    // On some pages, a strip at the top leads to an explanation of the strategy.
     if (style.strategy.isNotEmpty())
     {
         introduction = std::make_unique<CTeacherChoiceIntroduce> (style.strategy);
         addAndMakeVisible (*introduction);
     }
+
+    // On most pages, the user can narrow the list by conditions.
     if (style.conditions != Conditions::none)
         createConditions();
     createShareList();
+
+    // On some pages, a button shows which shares were picked earlier, and how their prices have changed since.
     if (style.hasPastResults())
         offerPastResults();
 }
 
-// Creates the list of the pool's shares.
+// Creates the list of the shares in a pool, which the server has picked. What only this page knows of them, it tells
+// the list through the functions that are set here.
 void PoolPage::createShareList()
 {
     results = showListIn (listPanel, { .componentName = getComponentName() + "List", .pageTitle = style.title }, style.listKind);
     auto& shareList = results->getShareList();
+
+    // Gives the values of the columns that only lists of pools have.
     shareList.getModel().valueProvider = [this] (auto& code, auto& columnKey, auto& cell) { return fillCell (code, columnKey, cell); };
+
+    // A double click on the title of a research paper opens the paper. Anywhere else, it opens the share.
     shareList.doubleClickHook = [this] (auto& code, auto& columnKey) { return openResearchPaperIfClicked (code, columnKey); };
-    shareList.codeColourHook = [this] (auto& code, auto& colour) { if (isBoughtByFunds (code)) colour = orange; };
+
+    // Shares that funds buy, too, stand out by their colour.
+    shareList.codeColourHook = [this] (auto& code, auto& colour)
+    {
+        if (isBoughtByFunds (code))
+            colour = orange;
+    };
 }
 
 bool PoolPage::isBoughtByFunds (const juce::String& code) const { return readInt (findRecord (code.toStdString()), "zjjmQc") > 0; }
 
-// Adds a button to the page or to its list, which shows how the shares of the pool did in the past.
+// Adds the button 历史表现 (past results). It opens a window with the shares that the server picked for this page on
+// earlier days, and tells how their prices have changed since.
 void PoolPage::offerPastResults()
 {
+    // Called at each click, as the user may have chosen other conditions since the last one.
     const auto getSource = [this]
     {
         PastResultsSource source { .pool = style.strategyPool, .kind = style.listKind };
@@ -129,6 +153,9 @@ void PoolPage::offerPastResults()
             source.conditions = conditions->getConfirmedChoices().furtherConditions;
         return source;
     };
+
+    // On the page about margin trading (buying shares with borrowed money), the button stands beside the conditions.
+    // On all other pages, it belongs to the list.
     if (style.listKind == ListKind::marginTrading)
     {
         pastResultsButton = std::make_unique<CHvButton> ("历史表现"_s);
@@ -162,7 +189,8 @@ void PoolPage::createConditions()
     addAndMakeVisible (*conditions);
 }
 
-// Creates a row of further conditions, if the pool has any: the usual ones, or its own.
+// On some pages, the user can narrow the list of shares by further conditions. This creates the row in which he chooses
+// them: the usual ones, or the page's own.
 void PoolPage::createFurtherConditions()
 {
     constexpr bool allowsOneOnly = true, allowsSeveral = false;
@@ -175,15 +203,19 @@ void PoolPage::createFurtherConditions()
         conditions->createFurtherRow (allowsOneOnly, { { "快速增持"_s }, { "火速增持"_s }, { "极速增持"_s } });
     else if (style.conditions == Conditions::signalAndTechnique)
     {
+        // The width counts only for rows that are created afterwards.
         conditions->setToggleCellWidth (185);
         conditions->createFurtherRow (allowsSeveral, { { "顺藤摸瓜"_s }, { "空中加油"_s } });
     }
 }
 
-// Shows the pool of this page, or the list of fund shares that the settings name.
+// Shows the shares of a pool, a list that the server makes. `settings` come from the file that describes the page.
 void PoolPage::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
+
+    // One page serves several pools: the shares that different kinds of funds hold. "realName" is the title of the
+    // entry that the user has clicked in the sidebar, and tells which pool he wants.
     if (const auto* fundList = findFundList (settings["realName"].toString()))
     {
         nameOfList = fundList->title;
@@ -191,25 +223,31 @@ void PoolPage::applyLayoutParams (const juce::var& settings)
     }
     else
         followPool (style.pool);
+
+    // Restores the order of the list and the conditions from the user's last visit.
     restoreState();
     requestShares();
 }
 
-// Shows the shares of a pool whenever the server sends them.
+// Has the page show a pool, which is a list of shares that the server picks, and picks anew on each trading day.
 void PoolPage::followPool (Pool pool)
 {
+    // From now on, these functions are called when the shares have come, when they couldn't be loaded, and when the
+    // server has told how old they are.
     poolData = std::make_unique<PoolData> (pool);
     dataCallbacks.push_back (poolData->changed.subscribe ([this] { showShares(); }));
     dataCallbacks.push_back (poolData->failed.subscribe ([this] { results->showFailure(); }));
     dataCallbacks.push_back (poolData->updateTimeChanged.subscribe ([this] { results->setUpdateTime (poolData->getUpdateTime()); }));
 }
 
-// Restores the list and its conditions as the user left them, unless the page showed another list then.
+// Restores the order of the listed shares, and the conditions that they must fulfil, as the user left them.
 void PoolPage::restoreState()
 {
+    // The same page can show one of several lists. If it was another one on his last visit, its state doesn't count.
     const auto state = getStateToRestore();
     if (! state.isObject() || readText (state, "name") != nameOfList)
         return;
+
     results->getShareList().restoreListState (state["List"]);
     if (conditions != nullptr)
         restoreConditions (state);
@@ -229,15 +267,20 @@ void PoolPage::restoreConditions (const juce::var& state)
         datedConditions->setDate (toDay (readText (state, "reportDate")));
 }
 
-// Keeps the user's choices for his next visit to the page.
+// Returns what is kept for the user's next visit to the page: the state of the list of shares, and what he has chosen
+// to narrow it.
 juce::var PoolPage::getPageState() const
 {
     juce::NamedValueSet state { { "List", results->getShareList().getListState() } };
+
+    // "formula" is a signal that the shares must show, and "overlay" are further conditions. Some pages offer neither.
     if (conditions != nullptr)
     {
         state.set ("formula", conditions->getConfirmedSignal());
         state.set ("overlay", conditions->getConfirmedChoices().furtherConditions);
     }
+
+    // Some pages can show one of several lists, and on some, the user can choose a day.
     if (nameOfList.isNotEmpty())
         state.set ("name", nameOfList);
     if (style.hasDates)
@@ -288,11 +331,13 @@ void PoolPage::clearConditions()
     requestShares();
 }
 
-// Finds the record of a share: the newest, or the one whose research paper is of the day that the user has chosen. Void: there is none.
+// Finds what the server says of a share in the list. Research papers on the same share have a record each: this returns
+// the newest, or the one of the day that the user has chosen. Void: there is none.
 juce::var PoolPage::findRecord (const std::string& code) const
 {
     if (! isDayChosen())
         return poolData->getItem (code);
+
     for (const auto& record : poolData->getItems())
         if (readText (record, "market_code") == code.c_str() && getPaperDay (record) == getChosenDay())
             return record;
@@ -337,7 +382,8 @@ bool PoolPage::fillCell (const std::string& code, const std::string& columnKey, 
     return ! cell.texts.empty();
 }
 
-// A double click on the title of a research paper opens the paper. False: the user has clicked another column.
+// The user has double-clicked a cell in the list of shares. If it has the title of a research paper, opens the paper.
+// Otherwise returns false, and the list opens the share.
 bool PoolPage::openResearchPaperIfClicked (const juce::String& code, const juce::String& columnKey) const
 {
     if (columnKey != paperTitleColumn)

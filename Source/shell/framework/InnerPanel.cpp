@@ -8,9 +8,11 @@ static bool isNameOfOuterPanel (const juce::Component& owner, const juce::String
     return false;
 }
 
-// Commands find panels by name. If an inner panel had the name of a panel around it, the panel around it would get no more commands.
+// Panels get commands by their names, and a new panel takes over the name of any other. So an inner panel gets a longer
+// name if a panel around it, which still needs its commands, has the same one.
 static juce::String avoidNamesOfOuterPanels (const juce::Component& owner, juce::String name)
 {
+    // The part before the first "_" tells the kind of the panel, and stays the same.
     while (isNameOfOuterPanel (owner, name))
         name += "_x";
     return name;

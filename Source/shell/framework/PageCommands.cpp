@@ -71,7 +71,8 @@ void requestLoginDialog (const juce::String& source)
 
 void showPermissionPage (int level) { post (toMainContent (HubCommand::showPermissionPage).set ("Level", level)); }
 
-// Changes the stock page, which must be open already, to another view and, if a code is given, to another security.
+// The stock page shows a single stock in one of several views, such as a price chart. If this page is on show, it
+// changes to another view and, if a code is given, to another stock. Otherwise, nothing happens.
 void openStockDetail (StockView view, const juce::String& code, const juce::var& viewOptions)
 {
     auto command = ComponentCommand (HubCommand::switchStockPage).to ("StockDetail").set ("DetailType", static_cast<int> (view));
@@ -102,9 +103,11 @@ void openStockMinute (const StockPageRequest& request, const juce::String& formu
     openStockDetailPage (request, viewOptions);
 }
 
-// Opens the page of a security on its K-line chart. The options tell, for instance, the period and the formula of the chart.
+// Opens the page of a stock on its K-line chart. A K-line is a bar that shows how the price moved within a day or
+// another period. The options may name this period, for instance.
 void openStockKLine (const StockPageRequest& request, const juce::var& chartOptions)
 {
+    // "DetailType" is added to a copy, so that the caller's options stay as they are.
     const auto viewOptions = chartOptions.isObject() ? chartOptions.clone() : makeObject ({});
     viewOptions.getDynamicObject()->setProperty ("DetailType", static_cast<int> (StockView::kLine));
     openStockDetailPage (request, viewOptions);
@@ -115,10 +118,13 @@ void openStockTickDetail (const StockPageRequest& request) { openStockDetailPage
 void openStockPriceDetail (const StockPageRequest& request) { openStockDetailPage (request, makeDetailType (StockView::priceVolume)); }
 void openStockDetailType5 (const StockPageRequest& request) { openStockDetailPage (request, makeDetailType (StockView::multiPeriod)); }
 
+// Opens the page with the user's own lists of shares: groups of those that he has chosen to follow, and those that he
+// has looked at last. The request says which list he wants to see.
 void openMyStockPage (const StockPageRequest& request)
 {
+    // The page looks up itself which shares are in the list now.
     auto params = request.params;
-    params.stockList.clear();                            // the page looks up itself what the group holds now
+    params.stockList.clear();
     postOpenPageCommand ({ .sender = request.sender, .page = "mystock.json", .params = params, .openedFrom = request.openedFrom });
 }
 

@@ -82,17 +82,22 @@ std::optional<GroupMenus::Choice> GroupMenus::find (int id) const
     return choice != choices.end() ? std::optional (choice->second) : std::nullopt;
 }
 
-// Adds menu entries that remove other securities from a chart: all of them or, if there are several, each by its name.
+// A chart can show the prices of other stocks over those of its own ("overlays"). This adds an entry to the chart's
+// menu that removes them. If there are several, it is a sub-menu, in which the user can also remove a single one.
 void addRemovalOfOverlays (PopupMenu& menu, const juce::StringArray& names, int idOfAll, int idOfFirst)
 {
+    const auto removeOverlays = "删除叠加品种"_s, removeAll = "删除全部品种"_s;
     if (names.size() == 1)
-        menu.addItem (idOfAll, "删除叠加品种"_s);
+        menu.addItem (idOfAll, removeOverlays);
     if (names.size() < 2)
         return;
-    PopupMenu removal;
-    removal.addItem (idOfAll, "删除全部品种"_s);
-    removal.addSeparator();
+
+    PopupMenu subMenu;
+    subMenu.addItem (idOfAll, removeAll);
+    subMenu.addSeparator();
+
+    // When the user chooses an entry, its id tells which stock to remove.
     for (int i = 0; i < names.size(); ++i)
-        removal.addItem (idOfFirst + i, names[i]);
-    menu.addSubMenu ("删除叠加品种"_s, removal);
+        subMenu.addItem (idOfFirst + i, names[i]);
+    menu.addSubMenu (removeOverlays, subMenu);
 }

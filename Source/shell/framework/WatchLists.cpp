@@ -29,9 +29,11 @@ static bool isGone (const juce::String& name)
     return getGroups != nullptr && std::ranges::none_of (getGroups(), [&] (const GroupName& group) { return group.text == name; });
 }
 
-// The present name of a group that may have been renamed, even several times, since the user left the page that shows it.
+// The user's watch list, the stocks that he keeps an eye on, has groups with names. A page may remember a group by a
+// name that he has changed since then, even several times. This finds the present name.
 juce::String getPresentGroupName (juce::String group)
 {
+    // Each former name leads to the one that replaced it.
     const auto& replacedNames = getWatchLists().replacedNames;
     while (isGone (group) && replacedNames.contains (group))
         group = replacedNames.at (group);
@@ -52,12 +54,17 @@ ShownGroup::ShownGroup (std::unique_ptr<CTabBarComponent>& panelTabBar) : tabBar
     });
 }
 
-// Shows the group that was on show when the user left the page. The group may have been renamed or deleted since.
+// The user has put the shares that he follows into groups, and a panel shows one of them. When he comes back to the
+// panel, this makes it show the same group as before. An empty name means that there is nothing to restore.
 void ShownGroup::restore (const juce::String& group)
 {
     if (group.isEmpty())
         return;
+
+    // Meanwhile, he may have given the group another name.
     changeTo (getPresentGroupName (group));
+
+    // If he has deleted it, the group that every user has takes its place.
     replaceIfGone();
 }
 
@@ -69,12 +76,14 @@ void ShownGroup::replaceIfGone()
         changeTo (getDefaultGroup().text);
 }
 
-// Shows another group, or the same group under its new name. The tab gets that name, too.
-void ShownGroup::changeTo (const juce::String& group)
+// The user's watch list, the stocks that he keeps an eye on, has groups. A panel shows one of them, and the name of the
+// group stands on a tab. Here another group takes its place, or the same group has got a new name.
+void ShownGroup::changeTo (const juce::String& newName)
 {
+    // Only tab bars of this class have tabs for groups.
     if (auto* bar = dynamic_cast<CTabBarButtonWithPopupMenu*> (tabBar.get()))
-        bar->renameTab (name, group);
-    name = group;
+        bar->renameTab (name, newName);
+    name = newName;
 }
 
 namespace
@@ -97,9 +106,11 @@ bool isInWatchList (const ComponentParams& shown)
     return shown.typeLinkage == ComponentParams::watchListGroup && getWatchLists().getGroupStocks != nullptr && ! isGone (shown.sourceLinkage);
 }
 
-// Puts a removed security back into its former place in a watch list, and returns the new list.
+// The user can remove a stock from his watch list while he looks at it. So that Page Up and Page Down still lead to its
+// neighbours, this returns a copy of the list in which the stock has its former place.
 juce::StringArray putBack (const juce::String& removedCode, const juce::StringArray& watchList, const juce::StringArray& formerWatchList)
 {
+    // The former list tells the order. What else was removed since then is left out.
     juce::StringArray codes;
     for (const auto& code : formerWatchList)
         if (code == removedCode || watchList.contains (code))
@@ -121,15 +132,18 @@ juce::String getNeighbourInWatchList (const ComponentParams& shown, int step)
     return getNeighbour (watchList, shown.code, step);
 }
 
-// The neighbour among all securities of the same kind, in the order of the exchange. Empty: there is no other security of that kind.
+// Finds what comes before (step -1) or after (step 1) a stock in the exchange's list of all stocks. Indices and sectors
+// have lists of their own. The result is empty if there is no neighbour.
 juce::String getNeighbourAtExchange (const juce::String& code, int step)
 {
     v1::ObjInfo neighbour;
     if (! v1::QZdata_GetGoodsinfo (neighbour, code.toStdString(), step))
         return {};
+
+    // After the last one comes the first, so that a single one is its own neighbour.
     const juce::String neighbourCode (neighbour.code);
-    const bool isOnlyOneOfItsKind = neighbourCode == code;
-    return isOnlyOneOfItsKind ? juce::String() : neighbourCode;
+    const bool isOnlyOneInList = neighbourCode == code;
+    return isOnlyOneInList ? juce::String() : neighbourCode;
 }
 
 juce::StringArray getNamesOfGroups()
@@ -140,26 +154,36 @@ juce::StringArray getNamesOfGroups()
     return names;
 }
 
-// The menu belongs to the owner, and opens at the tab, over the panel's content.
+// The user has clicked the arrow of a tab, which opens a menu. This says where the menu opens, and how it looks.
 juce::PopupMenu::Options placeMenuAtTab (juce::Component& owner, const TabEvent& tab)
 {
+    // It opens right at the tab, and covers the panel that the tabs belong to. This panel is above or below the tabs.
     using Options = juce::PopupMenu::Options;
+    const auto placeOfTab = tab.bar.getTabScreenBounds (tab.index);
+    const auto towardsPanel = tab.bar.isAboveContent() ? Options::PopupDirection::downwards : Options::PopupDirection::upwards;
+
+    // If the owner is deleted while the menu is open, the user's choice has no effect.
     return Options().withDeletionCheck (owner)
-                    .withTargetScreenArea (tab.bar.getTabScreenBounds (tab.index))
-                    .withPreferredPopupDirection (tab.bar.isAboveContent() ? Options::PopupDirection::downwards : Options::PopupDirection::upwards)
+                    .withTargetScreenArea (placeOfTab)
+                    .withPreferredPopupDirection (towardsPanel)
                     .withMaximumNumColumns (1)
                     .withStandardItemHeight (23)
                     .withMinimumWidth (100);
 }
 }
 
-// Page Up (-1) and Page Down (1) lead to the neighbour of the security on show, in the list in which it was chosen. Empty: it has none.
+// Page Up (step -1) and Page Down (step 1) lead from the stock on show to its neighbour in the list in which the user
+// has chosen it. Returns the code of this neighbour, or an empty text if there is none.
 juce::String getNeighbourStock (const ComponentParams& shown, int step)
 {
     if (shown.code.isEmpty() || step == 0)
         return {};
+
+    // The user may have changed his watch list since then. Its present state counts.
     if (isInWatchList (shown))
         return getNeighbourInWatchList (shown, step);
+
+    // Of any other list, the codes were kept when he chose the stock. Without them, the list of the exchange has to do.
     if (shown.stockList.contains (shown.code))
         return getNeighbour (shown.stockList, shown.code, step);
     return getNeighbourAtExchange (shown.code, step);

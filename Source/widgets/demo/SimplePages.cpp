@@ -178,6 +178,7 @@ void addToggles (FlowPage& page)
         const std::vector<CRadioButton*> radioButtons { &all, &largeShares, &rising };
         COffButton removableCaption { "新能源"_s, juce::Colour (0xff169dff) };
 
+        // A row of samples: radio buttons, and a caption that goes away when the user clicks its cross.
         RadioRow()
         {
             for (auto* button : radioButtons)
