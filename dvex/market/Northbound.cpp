@@ -28,13 +28,13 @@ double nextOptimism (double optimism, double usualOptimism, const v1::HisQuote& 
 // Makes up for how much money foreign investors trade in a minute: about a tenth of what everybody trades.
 double makeUpTrade (const v1::HisQuote& minute, uint64_t seedOfDay)
 {
-    // Their part in all trade differs from day to day: it is from 8 to 14 percent.
+    // On each day, foreign investors have another part in all trade: from 8 to 14 percent.
     const double partOnThisDay = 0.08 + 0.06 * randomFraction (seedOfDay);
 
-    // In each minute, luck adds or takes away up to 20 percent. `seedOfMinute` already decides how the investors'
-    // optimism changes. Luck has nothing to do with this, so it gets a new random number.
-    const auto seedOfMinute = randomBits (seedOfDay, static_cast<uint64_t> (minute.time));
-    const double luck = 0.8 + 0.4 * randomFraction (randomBits (seedOfMinute));
+    // In each minute, luck adds or takes away up to 20 percent. Its random bits are mixed twice, so that they have
+    // nothing in common with those that nextOptimism() uses for the same minute.
+    const auto seedOfLuck = randomBits (randomBits (seedOfDay, static_cast<uint64_t> (minute.time)));
+    const double luck = 0.8 + 0.4 * randomFraction (seedOfLuck);
     return std::floor (partOnThisDay * minute.amount * luck);
 }
 
@@ -113,47 +113,58 @@ double volumeRatioOf (std::span<const v1::HisQuote> days)
     return static_cast<double> (days.back().volume) / std::max (1.0, averageVolume);
 }
 
-// Scores how much spoke for holding shares on a past day: the latest of `shanghaiDays`, the days of the Shanghai index.
-// Scores below 0 speak against it. `priceEarnings` is the price of shares, divided by the companies' yearly profit.
+// Scores how much spoke for holding shares on a past day. Scores below 0 speak against shares. `shanghaiDays` are days
+// of the Shanghai index, which stands for all shares, and the last of them is the day to score.
 PositionScores assessLastDay (std::span<const v1::HisQuote> shanghaiDays, double priceEarnings)
 {
-    // How many shares rose and fell isn't known of past days. So the change of the index shows people's sentiment.
     const auto &lastDay = shanghaiDays.back(), &dayBefore = shanghaiDays[shanghaiDays.size() - 2];
+    PositionScores scores { .trend = scoreTrend (shanghaiDays) };
+
+    // `priceEarnings` tells how dear shares were: their price, divided by the companies' yearly profit.
+    scores.fundamentals = scoreFundamentals (priceEarnings);
+
+    // People's sentiment shows in how far the index rose or fell.
     const double change = lastDay.close / dayBefore.close - 1;
+    scores.sentiment = scoreChange (change);
 
-    // For how much more money large investors bought shares than they sold.
+    // The purchases of large investors, less their sales, are compared with the money that everybody traded.
     const double netPurchasesOfFiveDays = sumOf (shanghaiDays.last (5), [] (auto& day) { return mainForceNetOf (day); });
+    scores.netOfFiveDays = scoreNetOfFiveDays (netPurchasesOfFiveDays, lastDay.amount);
+    scores.netOfDay = scoreNetOfDay (mainForceNetOf (lastDay), lastDay.amount);
 
-    // Much trade is a good sign if prices rise, and a bad one if they fall. Only Shanghai's is looked at: Shenzhen, the
-    // other stock exchange, gets the same score.
-    const int volumeScore = scoreVolume (volumeRatioOf (shanghaiDays), change >= 0);
+    // Much trade is a good sign if prices rise, and a bad one if they fall.
+    scores.shanghaiVolume = scoreVolume (volumeRatioOf (shanghaiDays), change >= 0);
 
-    // Net purchases are compared with `amount`: for how many yuan everybody traded on the last day.
-    return { .trend = scoreTrend (shanghaiDays), .fundamentals = scoreFundamentals (priceEarnings), .sentiment = scoreChange (change),
-             .netOfFiveDays = scoreNetOfFiveDays (netPurchasesOfFiveDays, lastDay.amount),
-             .netOfDay = scoreNetOfDay (mainForceNetOf (lastDay), lastDay.amount), .shanghaiVolume = volumeScore, .shenzhenVolume = volumeScore };
+    // Shenzhen has the other stock exchange. Trade there is taken to have been as busy as in Shanghai.
+    scores.shenzhenVolume = scores.shanghaiVolume;
+    return scores;
 }
 
 // Scores how much speaks for holding shares today. A score above 0 speaks for it, one below 0 against it.
 // `shanghai` and `shenzhen` hold the present figures of the two stock exchanges.
 PositionScores assessToday (const Snapshot& shanghai, const Snapshot& shenzhen, std::span<const v1::HisQuote> latestDays)
 {
-    // For how much more money large investors (the "main force") have bought shares than they have sold. This is
-    // compared with what everybody has traded today.
+    PositionScores scores { .trend = scoreTrend (latestDays) };
+
+    // `pe` tells how dear shares are: their price, divided by the companies' yearly profit.
+    scores.fundamentals = scoreFundamentals (shanghai.quote.pe);
+
+    // People's sentiment shows in how many shares have risen today, and how many have fallen.
+    scores.sentiment = scoreSentiment (shanghai.quote.rising + shenzhen.quote.rising, shanghai.quote.falling + shenzhen.quote.falling);
+
+    // The purchases of large investors (the "main force"), less their sales, are compared with the money that everybody
+    // has traded today.
     const double tradedToday = shanghai.quote.amount + shenzhen.quote.amount;
     const auto netPurchasesOfFiveDays = static_cast<double> (shanghai.flows.mainForceNet5Days + shenzhen.flows.mainForceNet5Days);
     const auto netPurchasesToday = static_cast<double> (shanghai.flows.mainForceNet + shenzhen.flows.mainForceNet);
+    scores.netOfFiveDays = scoreNetOfFiveDays (netPurchasesOfFiveDays, tradedToday);
+    scores.netOfDay = scoreNetOfDay (netPurchasesToday, tradedToday);
 
-    // How many shares have risen and fallen today shows people's sentiment.
-    const auto risingShares = shanghai.quote.rising + shenzhen.quote.rising, fallingShares = shanghai.quote.falling + shenzhen.quote.falling;
-
-    // `pe` says how dear shares are: their price, divided by the companies' yearly profit. `volumeRatio` compares
-    // today's trade with the days before: much trade is a good sign if prices rise, and a bad one if they fall.
-    return { .trend = scoreTrend (latestDays), .fundamentals = scoreFundamentals (shanghai.quote.pe),
-             .sentiment = scoreSentiment (risingShares, fallingShares),
-             .netOfFiveDays = scoreNetOfFiveDays (netPurchasesOfFiveDays, tradedToday), .netOfDay = scoreNetOfDay (netPurchasesToday, tradedToday),
-             .shanghaiVolume = scoreVolume (shanghai.quote.volumeRatio, shanghai.quote.change >= 0),
-             .shenzhenVolume = scoreVolume (shenzhen.quote.volumeRatio, shenzhen.quote.change >= 0) };
+    // `volumeRatio` is 2 if twice as much is traded as usual. Much trade is a good sign if prices rise, and a bad one
+    // if they fall.
+    scores.shanghaiVolume = scoreVolume (shanghai.quote.volumeRatio, shanghai.quote.change >= 0);
+    scores.shenzhenVolume = scoreVolume (shenzhen.quote.volumeRatio, shenzhen.quote.change >= 0);
+    return scores;
 }
 
 // Scores how much speaks for holding shares now. The program uses these scores to advise users which part of their
@@ -162,13 +173,14 @@ PositionScores assessNow (const Exchange& exchange)
 {
     const auto shanghai = exchange.snapshot (shanghaiIndex), shenzhen = exchange.snapshot (shenzhenIndex);
     const auto daysUntilNow = exchange.dayBars (shanghaiIndex, trendDays, exchange.now());
+    const bool hasTradeBegun = shanghai.quote.last > 0;
+    if (hasTradeBegun)
+        return assessToday (shanghai, shenzhen, daysUntilNow);
 
-    // Before the first trade of a day, there is nothing to score on it. So the day before is scored, which needs some
-    // earlier days, too.
-    const bool hasTradeBegun = shanghai.quote.last > 0, areEnoughDaysKnown = daysUntilNow.size() >= trendDays;
-    if (! hasTradeBegun && areEnoughDaysKnown)
-        return assessLastDay (daysUntilNow, shanghai.quote.pe);
-    return assessToday (shanghai, shenzhen, daysUntilNow);
+    // Before the first trade of today, the latest earlier day is scored instead. Without enough earlier days to do so,
+    // today is scored all the same, although most of its figures are still 0.
+    const bool areEnoughDaysKnown = daysUntilNow.size() >= trendDays;
+    return areEnoughDaysKnown ? assessLastDay (daysUntilNow, shanghai.quote.pe) : assessToday (shanghai, shenzhen, daysUntilNow);
 }
 
 // Advises how many tenths of one's money to hold in shares. A score above 0 speaks for shares, and one below 0 against

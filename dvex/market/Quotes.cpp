@@ -160,14 +160,14 @@ double valueOf (const Snapshot& snapshot, int fieldId)
     }
 }
 
-// How many of the numbers that a day counts make a lot of 100 shares: bars of a file count single shares.
-int unitsPerLot (const DayBar& bar) { return 100 / bar.units.sharesPerLot; }
+// Volumes count lots. A lot is mostly 100 shares, but a single share if the prices come from a file.
+int lotsPer100Shares (const DayBar& bar) { return 100 / bar.units.sharesPerLot; }
 
 // Makes up how many trades a share has had today: at least one in each slot of three seconds with trade. On busy days, single trades are larger.
 int64_t estimateTradeCount (const DayBar& bar, const ShareSnapshot& today)
 {
-    const auto lotsOfDay = bar.lots / unitsPerLot (bar), lotsPerTrade = 4 + lotsOfDay / 30000;
-    return today.slotsWithTrade + (today.lots - today.slotsWithTrade) / unitsPerLot (bar) / lotsPerTrade;
+    const auto hundredsOfDay = bar.lots / lotsPer100Shares (bar), hundredsPerTrade = 4 + hundredsOfDay / 30000;
+    return today.slotsWithTrade + (today.lots - today.slotsWithTrade) / lotsPer100Shares (bar) / hundredsPerTrade;
 }
 
 void addToTotals (int64_t lots, int slotsWithTrade, ShareSnapshot& totals) { totals.lots += lots; totals.slotsWithTrade += slotsWithTrade; }
@@ -186,8 +186,8 @@ SlotTrades tradesSoFar (const DayPath& day, int minute, Progress now)
     return trades;
 }
 
-// Adds a minute to the list of a share's trades: one entry for each slot of three seconds in which it was traded.
-// An entry also says how many trades it stands for. That is estimated from `totals`, the sums of the day so far.
+// Adds a minute to the list of a share's trades, with one entry for each slot of three seconds that has trade.
+// `totals` sums up what was traded since the day's opening. The number of trades is estimated from these sums.
 void addMinute (const std::string& code, const DayBar& bar, int minute, const SlotTrades& slots, ShareSnapshot& totals, std::vector<v1::Tick>& list)
 {
     int slotNumber = 0;
@@ -197,15 +197,15 @@ void addMinute (const std::string& code, const DayBar& bar, int minute, const Sl
         if (! slot.hasTrade())
             continue;
 
-        // The slot has as many trades as it adds to the estimate for the whole day.
+        // Estimates how many trades the day had before this slot, adds the slot to `totals`, and estimates once more.
         const auto tradesBeforeSlot = estimateTradeCount (bar, totals);
         constexpr int slotsWithTrade = 1;
         addToTotals (slot.lots, slotsWithTrade, totals);
-        const auto tradesInSlot = estimateTradeCount (bar, totals) - tradesBeforeSlot;
+        const auto tradesAfterSlot = estimateTradeCount (bar, totals);
 
         const auto time = slotTime (midnightOf (bar.day), minute, slotNumber);
         list.push_back ({ .code = code, .time = time, .price = bar.units.priceToYuan (slot.lastPrice), .volume = bar.units.lotsToShares (slot.lots),
-                          .tradeCount = tradesInSlot, .auction = isAuction (minute) });
+                          .tradeCount = tradesAfterSlot - tradesBeforeSlot, .auction = isAuction (minute) });
     }
 }
 
@@ -215,16 +215,18 @@ std::vector<v1::Tick> listTrades (const std::string& code, const DayBar& bar, co
 {
     const int firstMinute = progressAt (midnightOf (bar.day), after).minute;
 
-    // Sums up the minutes before the list, too: addMinute() estimates the number of trades from all of the day so far.
+    // Sums up what was traded from the day's opening to the first minute of the list. addMinute() needs these totals to
+    // estimate how many trades were made.
     ShareSnapshot totals;
     for (int minute = 0; minute < firstMinute; ++minute)
         addToTotals (day[minute].lots, day.view().countSlotsWithTrade (minute), totals);
 
+    // Each minute is added to the list, and also to `totals`.
     std::vector<v1::Tick> list;
     for (int minute = firstMinute; minute < countMinutesBegun (now); ++minute)
         addMinute (code, bar, minute, tradesSoFar (day, minute, now), totals, list);
 
-    // The first minute may also have trades that are too early.
+    // The first minute may have begun before `after`, so its earliest trades are removed.
     std::erase_if (list, [after] (const v1::Tick& trade) { return trade.time <= after; });
     return list;
 }
@@ -248,16 +250,18 @@ int64_t addLotsAndCountBought (int64_t lots, int price, int64_t mostBought, Volu
 
 // Adds the trades of a minute to the numbers of lots that were bought and sold at each price.
 // A lot counts as bought if the buyer accepted a waiting seller's price, and as sold if it was the other way round.
-// It is only known which part of the whole minute's lots was bought, such as 3 of 10. Each trade gets the same part.
+// Of each trade, the same part counts as bought: `partBought`, such as 3 of 10 lots.
 void addTrades (const SlotTrades& trades, PartBought partBought, VolumesByPrice& volumes)
 {
-    int64_t lotsSoFar = 0, boughtSoFar = 0;
+    int64_t lotsSoFar = 0, boughtBefore = 0;
     for (const auto& trade : trades)
     {
-        // Takes the part of all lots so far, less what earlier trades got: so rounding doesn't change the minute's sum.
+        // If 3 of 10 lots are bought, each trade of a single lot would be rounded down to 0 bought lots. So only the
+        // sum of all trades so far is rounded, and this trade gets what the sum has grown by.
         lotsSoFar += trade.lots;
-        int64_t boughtLotsLeft = partBought.bought * lotsSoFar / partBought.ofLots - boughtSoFar;
-        boughtSoFar += boughtLotsLeft;
+        const int64_t boughtSoFar = partBought.bought * lotsSoFar / partBought.ofLots;
+        int64_t boughtLotsLeft = boughtSoFar - boughtBefore;
+        boughtBefore = boughtSoFar;
 
         // A trade has up to three prices. Its bought lots go to the last price first, and then to the others.
         boughtLotsLeft -= addLotsAndCountBought (trade.lotsAtLastPrice(), trade.lastPrice, boughtLotsLeft, volumes);
@@ -272,16 +276,18 @@ VolumesByPrice estimateVolumesByPrice (const ShareDays& shares, const Share& sha
 {
     VolumesByPrice volumes;
 
-    // Divides the day's purchases and sales among its minutes. It must be given all of them, one after the other.
+    // `flows` makes up how much was bought and sold in each minute. It must be given all minutes in their order.
     auto flows = shares.flowCounterAtOpening (share, bar);
     for (int minute = 0; minute < countMinutesBegun (now); ++minute)
     {
         flows.addMinute (day[minute], day.firstPriceOf (minute), shares.randomBitsOfFlows (share, bar.day, minute));
 
-        // Only the trades until now are added, but the part that was bought is that of the whole minute.
-        const PartBought partBoughtInMinute { .bought = flows.lotsBoughtInLatestMinute(), .ofLots = day[minute].lots };
-        if (partBoughtInMinute.ofLots > 0)
-            addTrades (tradesSoFar (day, minute, now), partBoughtInMinute, volumes);
+        // Finds which part of the minute's lots was bought, such as 3 of 10.
+        const PartBought partBought { .bought = flows.lotsBoughtInLatestMinute(), .ofLots = day[minute].lots };
+
+        // The running minute is simulated to its end, but only its trades until now are added.
+        if (partBought.ofLots > 0)
+            addTrades (tradesSoFar (day, minute, now), partBought, volumes);
     }
     return volumes;
 }
@@ -296,8 +302,9 @@ int nextPrice (int price, Direction direction, const DayBar& bar, const ShareSna
 {
     int nearest = levelBeside (price, direction);
 
-    // Orders also wait at the highest and lowest price that the day allows, and at that of the next simulated trade.
-    for (const int specialPrice : { bar.upperLimit, bar.lowerLimit, today.priceOfWaitingOrder })
+    // Orders also wait at the highest and the lowest price that the day allows, and at the price of the next trade,
+    // which the simulation knows in advance.
+    for (const int specialPrice : { bar.upperLimit, bar.lowerLimit, today.priceOfNextTrade })
         if (isBetween (specialPrice, price, nearest))
             nearest = specialPrice;
     return nearest;
@@ -365,8 +372,8 @@ static double lotsAfterClose (const DayBar& bar, uint64_t random)
     return std::max<double> (afterHoursMinutesPerDay, std::floor (static_cast<double> (bar.lots) * partOfDay));
 }
 
-// Makes up how much of a share is traded in the first `minutes` after hours, which means after the day's close.
-// Only shares of the STAR market, which is for young companies, are traded then, all at the closing price.
+// After the day's close, shares of the STAR market, which is for young companies, are traded for 26 more minutes, all
+// at the closing price. This function makes up how much of a share is traded in the first `minutes` of these 26.
 AfterHours Quotes::afterHours (const Share& share, const DayBar& bar, int minutes) const
 {
     // On two of ten days, picked by chance, nobody trades after hours.
@@ -376,7 +383,7 @@ AfterHours Quotes::afterHours (const Share& share, const DayBar& bar, int minute
         return {};
 
     // The latest trade was up to 0.8 minutes ago, by chance. So the volume grows unevenly, but never shrinks.
-    const bool isOver = minutes >= afterHoursMinutesPerDay;
+    const bool isOver = minutes == afterHoursMinutesPerDay;
     const double minutesSinceLatestTrade = isOver ? 0 : 0.8 * randomFraction (seedOfDay, static_cast<uint64_t> (minutes));
     const double partSoFar = (minutes - minutesSinceLatestTrade) / afterHoursMinutesPerDay;
     const auto lots = static_cast<int64_t> (lotsAfterClose (bar, seedOfDay) * partSoFar);
@@ -385,7 +392,7 @@ AfterHours Quotes::afterHours (const Share& share, const DayBar& bar, int minute
 
 static int roundDown (int value, int step) { return value / step * step; }
 static int smallRandomNumber (uint64_t bits, int end) { return static_cast<int> (bits & 0xff) % end; }
-static int timeBetweenChanges (uint64_t seedOfPrice) { return 2 + smallRandomNumber (seedOfPrice >> 40, 9); }    // 2 to 10 steps of three seconds
+static int stepsBetweenChanges (uint64_t seedOfPrice) { return 2 + smallRandomNumber (seedOfPrice >> 40, 9); }   // 2 to 10 steps of three seconds
 
 // The time on the clock of a price, in steps of three seconds. Each price has its own clock, so that not all orders change at once.
 static int timeOnClockOfPrice (uint64_t seedOfPrice, const Present& present)
@@ -415,14 +422,16 @@ static double demandAtTime (int time, uint64_t seed)
 }
 
 // Makes up how much investors want to trade at a price now, compared with the usual amount (1).
-// It stays the same for 6 to 30 seconds. Each price has its own clock, so that not all orders change at once.
+// This demand changes every 6 to 30 seconds. Each price has its own clock, so that not all prices change at once.
 static double demandAtPrice (int price, const Present& present, uint64_t seedOfShare)
 {
     const auto seedOfPrice = randomBits (seedOfShare, forOrdersAtPrice, static_cast<uint64_t> (price));
-    const int time = timeOnClockOfPrice (seedOfPrice, present);
-    const int timeOfLatestChange = roundDown (time, timeBetweenChanges (seedOfPrice));
 
-    // The demand itself moves slowly. Each change also adds or takes away up to 6 percent.
+    // The clock counts steps of three seconds. With a change every 4 steps, the latest change at time 11 was at time 8.
+    const int timeNow = timeOnClockOfPrice (seedOfPrice, present);
+    const int timeOfLatestChange = roundDown (timeNow, stepsBetweenChanges (seedOfPrice));
+
+    // demandAtTime() moves slowly. Each change also adds or takes away up to 6 percent by chance.
     const double smallDeviation = 0.94 + 0.12 * randomFraction (seedOfPrice, forOrderChanges, static_cast<uint64_t> (timeOfLatestChange));
     return demandAtTime (timeOfLatestChange, seedOfPrice) * smallDeviation;
 }
@@ -443,8 +452,10 @@ static int64_t sharesOrderedAt (int price, const DayFacts& facts, const ShareSna
     if (price == noPrice)
         return 0;
 
-    // The smallest order is 100 shares: 1 lot, or 100 lots if the prices come from a file, whose lots have one share.
-    const int lotsOfSmallestOrder = unitsPerLot (facts.bar);
+    // Investors order at least 100 shares. Volumes are counted in lots, which are packets of shares.
+    const int lotsOfSmallestOrder = lotsPer100Shares (facts.bar);
+
+    // Usually, as many shares are ordered as are traded in 15 seconds, but at least 300.
     const double lotsTradedIn15Seconds = facts.lotsPerMinute / 4;
     double lots = std::max (3.0 * lotsOfSmallestOrder, lotsTradedIn15Seconds);
 
@@ -452,6 +463,7 @@ static int64_t sharesOrderedAt (int price, const DayFacts& facts, const ShareSna
     if (price == today.last && isPriceLimit (price, facts.bar))
         lots *= 60;
 
+    // How much investors want to trade differs from price to price, and changes with time.
     lots *= demandAtPrice (price, present, seedOfShare);
     return facts.bar.units.lotsToShares (std::max<int64_t> (lotsOfSmallestOrder, static_cast<int64_t> (lots)));
 }
@@ -573,14 +585,16 @@ void Quotes::fillShare (const Share& share, const Present& present, const Wanted
     {
         fillTrades (share, facts, today, present, quote);
 
-        // Flows: the money that large and small investors moved. It isn't known for B shares, traded in foreign money.
+        // Flows are the money that large and small investors have moved today. They aren't known for B shares, which
+        // are traded in foreign money.
         if (! share.isBShare())
             fillFlows (flowsInYuan (today, bar.units), result.flows);
     }
     if (today.opened && wanted.orders)
         fillOrders (share, facts, today, present, result.orders);
 
-    // Adds the flows of the days before to today's, which must be there already.
+    // Sums up the flows of several days: today's, which are 0 if there was no trade or if they aren't known, and those of
+    // the days before.
     fillLongerFlows (facts, result.flows);
 }
 
@@ -599,6 +613,8 @@ void Quotes::fillBlock (int indexOrSector, const Present& present, const WantedF
     if (today->opened)
     {
         fillTradesOfBlock (*today, present, quote);
+
+        // Flows are the money that large and small investors have moved today.
         fillFlows (today->flows, result.flows);
 
         // The leader is the share that has risen most. There is none if no share of the block was traded.
@@ -606,7 +622,7 @@ void Quotes::fillBlock (int indexOrSector, const Present& present, const WantedF
             quote.leadingStock = directory.shares()[size_t (today->leader)].info->code;
     }
 
-    // Adds the money flows of the days before to today's, which must be there already.
+    // Sums up the flows of several days: today's, which are 0 if there was no trade yet, and those of the days before.
     fillLongerFlows (*today, result.flows);
 }
 

@@ -22,8 +22,10 @@ static int priceMinutesAgo (int minutesAgo, const PathView& minutes, Progress no
     const int minute = std::max (0, now.minute - minutesAgo), minuteBefore = std::max (0, minute - 1);
     const int priceAtStart = minutes[minuteBefore].last, priceAtEnd = minutes[minute].last;
 
-    // That minute had then come as far as the running one has now.
-    return priceAtStart + (priceAtEnd - priceAtStart) * secondsIntoMinute (now) / 60;
+    // For example, the price three minutes before 10:05:20 is that of 10:02:20: a third of the way from the price at
+    // 10:02 to the price at 10:03.
+    const int seconds = secondsIntoMinute (now);
+    return priceAtStart + (priceAtEnd - priceAtStart) * seconds / 60;
 }
 
 struct ShareDays::State
@@ -42,8 +44,8 @@ struct ShareDays::State
 
     struct { int nextMinuteOfSums = 0, nextMinuteOfTradeCount = 0, minuteOfLatestTrade = -1; ShareSnapshot sums; } finishedMinutes;
     FlowsByMinute flowsToEndOfMinute;                    // of the running one
-    int        minuteOfLoadedTrades = -1;
-    SlotTrades loadedTrades;
+    int        minuteOfKeptTrades = -1;
+    SlotTrades keptTrades;
     struct LatestTrade { int minute = -1; int64_t lots = 0, time = 0; } latestTrade;     // found only when it is asked for
 
     // Drops all sums of the day's trade, so that they are counted anew from the opening.
@@ -53,8 +55,8 @@ struct ShareDays::State
         finishedMinutes = {};
         flowsToEndOfMinute = flowsAtOpening;
 
-        // -1: no minute's trades are loaded.
-        minuteOfLoadedTrades = -1;
+        // -1: no minute's trades are kept.
+        minuteOfKeptTrades = -1;
         latestTrade = {};
     }
 
@@ -86,12 +88,14 @@ struct ShareDays::State
             finishedMinutes.sums.slotsWithTrade += minutes.countSlotsWithTrade (minute);
     }
 
-    // Tells which minute of the day is the first one needed to find what a share has done until now.
-    // The sums of the day's trade are kept: each only needs the minutes since it was last asked for.
+    // Tells from which minute on a share's day must be loaded to sum up its trade until now. The sums of the last call
+    // are kept, so only the minutes that aren't in them yet are needed.
     int firstMinuteNeeded (int runningMinute, bool withFlows, bool withTradeCount) const
     {
         // The price five minutes ago is always shown, too.
         const int fiveMinutesAgo = std::max (0, runningMinute - 5);
+
+        // Not every call asks for all sums, so some have come further than others. The one that is furthest behind counts.
         int firstNeeded = std::min (fiveMinutesAgo, finishedMinutes.nextMinuteOfSums);
 
         // Flows are the money that large and small investors have moved.
@@ -103,10 +107,12 @@ struct ShareDays::State
     }
 
     // Finds the prices of the share now and some minutes ago, and what was traded today so far.
-    ShareSnapshot snapshotAt (Progress now, const PathView& minutes)
+    ShareSnapshot snapshotAt (Progress now, const PathView& minutes, bool withTradeCount)
     {
         // The sums of all minutes that are over are kept, so that each call only adds the latest ones.
         addFinishedMinutes (minutes, now.minute);
+        if (withTradeCount)
+            countNewTrades (minutes, now.minute);
         ShareSnapshot snapshot = finishedMinutes.sums;
         snapshot.open = openingPrice();
 
@@ -141,11 +147,11 @@ struct ShareDays::State
     void addRunningMinute (const PathView& minutes, Progress now, ShareSnapshot& snapshot)
     {
         // The first call in a minute simulates all of it in advance, with one entry for each three seconds.
-        if (minuteOfLoadedTrades != now.minute)
-            minutes.fillTrades (now.minute, loadedTrades);
-        minuteOfLoadedTrades = now.minute;
+        if (minuteOfKeptTrades != now.minute)
+            minutes.fillTrades (now.minute, keptTrades);
+        minuteOfKeptTrades = now.minute;
 
-        const auto tradesSoFar = std::span (loadedTrades).first (static_cast<size_t> (now.threeSecondSlots));
+        const auto tradesSoFar = std::span (keptTrades).first (static_cast<size_t> (now.threeSecondSlots));
         for (const auto& trade : tradesSoFar)
             if (trade.hasTrade())
                 addTrade (trade, snapshot);
@@ -155,8 +161,8 @@ struct ShareDays::State
         snapshot.lastLots = latest.lots;
         snapshot.lastTime = latest.time;
 
-        // The next trade is known already. Until it is made, users see an order that waits at its price.
-        snapshot.priceOfWaitingOrder = findPriceOfWaitingOrder (now.threeSecondSlots, snapshot.last);
+        // The next trade is simulated already. Its price is needed because users see an order waiting there.
+        snapshot.priceOfNextTrade = findPriceOfNextTrade (now.threeSecondSlots, snapshot.last);
     }
 
     // Finds the size and the time of the latest trade in a minute. If there was none, the size is 0.
@@ -173,11 +179,11 @@ struct ShareDays::State
         return {};
     }
 
-    // The price of the order that will be traded next in the running minute, or the last price if there is none.
-    int findPriceOfWaitingOrder (int slotsSoFar, int lastPrice) const
+    // The price of the next trade in the running minute, or the last price if no trade is to come in this minute.
+    int findPriceOfNextTrade (int slotsSoFar, int lastPrice) const
     {
-        const auto nextTrade = std::ranges::find_if (loadedTrades.begin() + slotsSoFar, loadedTrades.end(), &SlotTrade::hasTrade);
-        return nextTrade != loadedTrades.end() ? nextTrade->lastPrice : lastPrice;
+        const auto nextTrade = std::ranges::find_if (keptTrades.begin() + slotsSoFar, keptTrades.end(), &SlotTrade::hasTrade);
+        return nextTrade != keptTrades.end() ? nextTrade->lastPrice : lastPrice;
     }
 
     // Makes up how much money large and small orders have moved today so far (flows), and how many lots were bought.
@@ -195,21 +201,21 @@ struct ShareDays::State
             removeRestOfMinute (minutes[now.minute], snapshot);
     }
 
-    // A snapshot of a share first gets the flows (the money of purchases and sales) of the whole running minute, which
-    // the simulation knows in advance. This takes off the part that lies after now.
+    // The simulation knows the whole running minute in advance. So a snapshot of a share first gets all flows of this
+    // minute (the money of purchases and sales). This function takes off the part that is still to come.
     void removeRestOfMinute (const Minute& runningMinute, ShareSnapshot& snapshot) const
     {
-        // The snapshot's amount (the money paid) and lots (of mostly 100 shares) already end now. What they have beyond
-        // the sums of all finished minutes belongs to this minute.
+        // The money paid in this minute so far is the sum of the day until now, less that of all earlier minutes.
         const auto amountOfMinuteSoFar = snapshot.amount - finishedMinutes.sums.amount;
+
+        // If this is a third of what will be paid in the whole minute, a third of the minute's flows stays.
+        const auto& flowsOfWholeMinute = flowsToEndOfMinute.ofLatestMinute();
+        snapshot.flows -= flowsOfWholeMinute;
+        snapshot.flows += scaledFlows (flowsOfWholeMinute, amountOfMinuteSoFar, runningMinute.amount);
+
+        // Does the same with the lots (packets of shares) that were bought.
         const auto lotsOfMinuteSoFar = snapshot.lots - finishedMinutes.sums.lots;
         const auto boughtInWholeMinute = flowsToEndOfMinute.lotsBoughtInLatestMinute();
-
-        // If a third of the minute's amount has been paid so far, a third of its flows stays.
-        snapshot.flows -= flowsToEndOfMinute.ofLatestMinute();
-        snapshot.flows += scaledFlows (flowsToEndOfMinute.ofLatestMinute(), amountOfMinuteSoFar, runningMinute.amount);
-
-        // The same for `bought`: the lots for which a buyer accepted the price of a waiting seller.
         snapshot.bought -= boughtInWholeMinute;
         if (runningMinute.lots > 0)
             snapshot.bought += boughtInWholeMinute * lotsOfMinuteSoFar / runningMinute.lots;
@@ -327,52 +333,54 @@ int ShareDays::findPrice (const Share& share, const DayBar& bar, int minute) con
     return DayPath::makeUpPrice (bar, seedOfTrades (share, bar.day), marketWalk (bar.day), kindOfDay (share), minute);
 }
 
-// Gets a share's minutes of the present day from `first` to `last`, and the one before, as a minute mostly begins with
-// the last price before it. To save memory, `state` mostly keeps few: if others are needed, the day is made up.
+// Gets the minutes of a share's present day from `first` to `last`. To save memory, `state` mostly keeps only a few
+// minutes of the day. If others are needed, the whole day is simulated again, with the same result.
 ShareDays::LoadedMinutes ShareDays::loadMinutes (State& state, const Share& share, int first, int last) const
 {
     if (state.allMinutes != nullptr)
         return { .minutes = state.allMinutes->view() };
-    const int minuteBefore = std::max (0, first - 1);
 
-    // This view is valid until `state` keeps other minutes.
+    // The minute before `first` is needed, too: its last price is the first price of the next minute.
+    const int minuteBefore = std::max (0, first - 1);
     if (state.hasKept (minuteBefore, last))
         return { .minutes = state.viewOfKeptMinutes() };
 
-    // Makes up the day, and keeps copies of the minutes around `last` for the next calls, which mostly need these.
+    // Simulates the day, and keeps copies of the minutes around `last`, which the next calls will mostly ask for.
     const auto newMinutes = std::make_shared<const DayPath> (makeUpMinutes (share, state.facts.bar));
     state.keepMinutesAround (last, newMinutes->view());
 
-    // These copies may begin after `first`. So the caller gets the new minutes themselves, and owns them.
+    // The copies may begin after `first`. So the caller gets the whole day, which lives as long as its `owner`.
     return { .minutes = newMinutes->view(), .owner = newMinutes };
 }
 
-// Copies a share's minutes of the present day from `first` to `last`, and the one before, as a minute mostly begins
-// with the last price before it. The caller needs a copy because other threads may replace the originals.
+// Copies the minutes of a share's present day from `first` to `last`. The caller needs a copy because other threads may
+// replace the originals.
 void ShareDays::copyMinutes (const Share& share, int presentDay, int first, int last, CopiedMinutes& out) const
 {
     auto& state = states[share.number];
     std::lock_guard lock (state.mutex);
     switchToDay (state, share, presentDay);
     const auto loaded = loadMinutes (state, share, first, last);
+
+    // The minute before `first` is copied, too: its last price is the first price of the next minute.
     const int minuteBefore = std::max (0, first - 1);
     out.copies.assign (&loaded.minutes[minuteBefore], &loaded.minutes[last] + 1);
-    out.view = { .minutes = out.copies.data(), .firstMinute = minuteBefore, .seedOfTrades = loaded.minutes.seedOfTrades,
-                 .minutesWithManualTrade = loaded.minutes.minutesWithManualTrade };
+    out.view = { .minutes = out.copies.data(), .firstMinute = minuteBefore, .seedOfTrades = loaded.minutes.seedOfTrades };
 
-    // Trades that a user has entered by hand aren't copied: `minutesWithManualTrade` points into `allMinutes`, which
-    // must live as long as the copy. Without `allMinutes`, there are no such trades.
+    // Trades that a user has entered by hand aren't copied: `out` points to the originals, which are a part of
+    // `allMinutes`. By sharing the ownership of `allMinutes`, `out` keeps these trades from being deleted.
+    out.view.minutesWithManualTrade = loaded.minutes.minutesWithManualTrade;
     out.ownerOfManualTrades = state.allMinutes;
 }
 
-// Finds how much the number of a company's shares and the sum of its dividends had changed by an earlier day. `change`
-// tells this for today: what the company has paid its owners since then, in money or in new shares, is taken off again.
+// A company pays its owners in money (dividends) or in new shares. `change` sums up all payments from early 2024 until
+// today. This function takes off those after `earlierDay`, and so returns the sum from early 2024 until that day.
 static DailyModel::CapitalChange withoutPaymentsAfter (int earlierDay, DailyModel::CapitalChange change, const std::vector<ExRights>& payments)
 {
     for (const auto& payment : payments)
         if (payment.day > earlierDay)
         {
-            // Three new shares for every ten old ones have made 1.3 times as many.
+            // Three new shares for every ten old ones had multiplied the number of shares by 1.3.
             change.shareFactor /= 1 + payment.newSharesPerTen / 10.0;
 
             // The yield is the dividend of a share as a part of its price. `dividends` adds up yields.
@@ -458,14 +466,16 @@ static void addInflows (DayFacts& facts, const DailyModel& model, const Share& s
     }
 }
 
-// Gets the latest ten days of a share up to `day`. If trade in it was suspended on more than four of them, it gets 41
-// days: the caller needs five days with trade before `day`.
+// Gets the latest days of a share, of which `day` is the last. The caller needs at least five earlier days on which the
+// share was traded.
 static std::vector<DayBar> latestDays (const DailyModel& model, const Share& share, int day)
 {
     // Some shares have their prices from a file, which may end long before `day`. So all its days are taken.
     if (model.isFromFile (share))
         return model.days (share, 0, day);
 
+    // Mostly, `day` and the nine days before are enough. If trade in the share was suspended on more than four of these
+    // ten days, there may be fewer than five earlier days with trade. Then 40 earlier days are taken.
     auto tenDays = model.days (share, day - 9, day);
     const auto daysWithoutTrade = std::ranges::count (tenDays, false, &DayBar::traded);
     return daysWithoutTrade > 4 ? model.days (share, day - 40, day) : tenDays;
@@ -476,14 +486,15 @@ static std::vector<DayBar> latestDays (const DailyModel& model, const Share& sha
 void ShareDays::addPastValues (DayFacts& facts, const Share& share, int day, DailyModel::CapitalChange changeSince2024,
     const std::vector<DayBar>& days) const
 {
-    // What the company has paid lately, in money or in new shares, wasn't paid yet on the earlier days.
+    // `changeSince2024` sums up what the company has paid its owners until `day`, in money or in new shares. The latest
+    // payments are needed to take them off again, as they weren't made yet on the earlier days.
     const auto latestPayments = model.exRights (share, day - std::ranges::max (DayFacts::daysAgo), day);
     for (size_t i = 0; i < facts.past.size(); ++i)
     {
         const int earlierDay = day - DayFacts::daysAgo[i];
         const auto changeUntilThen = withoutPaymentsAfter (earlierDay, changeSince2024, latestPayments);
 
-        // `share` has the number of early 2024.
+        // `share` has the number of shares in early 2024, which has grown by this factor.
         const double circulatingShares = share.circulatingShares * changeUntilThen.shareFactor;
         facts.past[i] = { .value = circulatingShares * priceAtEndOf (earlierDay, days), .dividends = changeUntilThen.dividends };
     }
@@ -554,16 +565,18 @@ void ShareDays::switchToDay (State& state, const Share& share, int day) const
     state.forgetKeptMinutes();
     state.facts = findFacts (share, day);
 
-    // The prices of some shares come from a file. If it ended before `day`, `bar` is the last day of the file.
+    // `bar` sums up the day that users see. This is mostly `day`. But if the prices of the share come from a file that
+    // ends before `day`, users see the last day of the file.
     const auto& bar = state.facts.bar;
-    state.allMinutes = findStoredMinutes (share, bar.day);
-
-    // Flows are the money of purchases and sales. Those of the whole day will be divided among its minutes.
-    state.flowsAtOpening = flowCounterAtOpening (share, bar);
+    const int shownDay = bar.day;
+    state.allMinutes = findStoredMinutes (share, shownDay);
 
     // All random numbers follow from seeds, so the day is the same whenever it is made up.
-    state.seedOfFlows = seedOfFlows (share, bar.day);
-    state.seedOfTrades = seedOfTrades (share, bar.day);
+    state.seedOfFlows = seedOfFlows (share, shownDay);
+    state.seedOfTrades = seedOfTrades (share, shownDay);
+
+    // Flows are the money of purchases and sales. At the opening, no minute has got its part of the day's flows yet.
+    state.flowsAtOpening = flowCounterAtOpening (share, bar);
     state.resetSums();
 }
 
@@ -586,7 +599,7 @@ ShareSnapshot ShareDays::snapshot (const Share& share, int day, Progress now, un
     if (facts != nullptr)
         *facts = state.facts;
 
-    // The days of some shares come from a file, which has no minutes: its last day stands for today, and is over.
+    // The prices of some shares come from a file. Instead of today, users see the whole last day of this file.
     if (state.facts.isFromFile)
         now = wholeDay;
 
@@ -595,8 +608,8 @@ ShareSnapshot ShareDays::snapshot (const Share& share, int day, Progress now, un
     return hasOpened ? tradedSoFar (state, share, now, wantedFigures) : ShareSnapshot();
 }
 
-// Sums up how a share has been traded today until now. `state` keeps the sums of all minutes that are over, so that the
-// next call only has to add the minutes since then.
+// Sums up how a share has been traded today until now. `state` keeps the sums of all minutes that are over, so that
+// each call only has to add the latest minutes.
 ShareSnapshot ShareDays::tradedSoFar (State& state, const Share& share, Progress now, unsigned wantedFigures) const
 {
     const bool areFlowsWanted = (wantedFigures & withFlows) != 0, isTradeCountWanted = (wantedFigures & withTradeCount) != 0;
@@ -605,28 +618,28 @@ ShareSnapshot ShareDays::tradedSoFar (State& state, const Share& share, Progress
     // If an earlier call asked for a later time, the sums contain too much, and begin again at the opening.
     if (state.finishedMinutes.nextMinuteOfSums > now.minute)
         state.resetSums();
+
+    // Loads the latest minutes of the day, among them all that aren't in the sums yet.
     const int firstMinute = state.firstMinuteNeeded (now.minute, areFlowsWanted, isTradeCountWanted);
     const auto loaded = loadMinutes (state, share, firstMinute, latestMinute (now));
 
-    // The trades must be counted first, as the snapshot begins as a copy of the sums.
-    if (isTradeCountWanted)
-        state.countNewTrades (loaded.minutes, now.minute);
-    auto snapshot = state.snapshotAt (now, loaded.minutes);
+    // Adds the new minutes to the sums, and finds the figures that are always wanted.
+    auto snapshot = state.snapshotAt (now, loaded.minutes, isTradeCountWanted);
 
     // Flows are the money of purchases and sales, by the size of their orders.
     if (areFlowsWanted)
         state.addFlows (loaded.minutes, now, snapshot);
 
-    // If the running minute has no trade yet, the latest one is in an earlier minute. It is looked for last, as this
-    // may replace the minutes that `loaded` points to.
+    // If the snapshot has no latest trade, nothing was traded in the running minute yet, and an earlier minute has it.
+    // This step must be the last one: it may load other minutes in place of those in `loaded`.
     if (isLatestTradeWanted && ! snapshot.hasLatestTrade())
-        addLatestTrade (state, share, snapshot);
+        addTradeOfEarlierMinute (state, share, snapshot);
     return snapshot;
 }
 
-// Adds the size and the time of a share's latest trade to a snapshot. The running minute has no trade yet, so the
-// latest one is in an earlier minute.
-void ShareDays::addLatestTrade (State& state, const Share& share, ShareSnapshot& snapshot) const
+// Adds the size and the time of a share's latest trade to a snapshot. This is only called if the share hasn't been
+// traded in the running minute yet, so that its latest trade is in an earlier minute.
+void ShareDays::addTradeOfEarlierMinute (State& state, const Share& share, ShareSnapshot& snapshot) const
 {
     const int minute = state.finishedMinutes.minuteOfLatestTrade;
 
@@ -641,9 +654,9 @@ void ShareDays::addLatestTrade (State& state, const Share& share, ShareSnapshot&
 // Gets a share's trades in one minute of the present day: at most one for every three seconds. `state` is the share's.
 SlotTrades ShareDays::tradesOf (State& state, const Share& share, int minute) const
 {
-    // Only the trades of one minute are kept: the latest one that was looked at while it was running.
-    if (state.minuteOfLoadedTrades == minute)
-        return state.loadedTrades;
+    // addRunningMinute() keeps the trades of one minute. If this is the wanted minute, no others must be loaded.
+    if (state.minuteOfKeptTrades == minute)
+        return state.keptTrades;
 
     SlotTrades trades;
     const int first = minute, last = minute;
@@ -682,11 +695,13 @@ static bool canTrade (const DayFacts& today, double priceInYuan, int64_t volume)
 // all later prices of the day go up or down with it, and so does the money that is paid in later trades.
 static StoredDay dayWithTrade (const StoredDay& oldDay, Progress now, int price, int64_t lots)
 {
+    // `newBar` sums up the whole day. addTradeAndUpdateBar() adds the user's trade to this sum, too.
     auto newBar = oldDay.bar;
     auto newMinutes = oldDay.minutes->addTradeAndUpdateBar (now, price, lots, newBar);
 
     // An amount is the money that was paid, counted in price steps (mostly 0.01 yuan) times lots (mostly 100 shares).
-    const int64_t amount = price * lots, amountOfOtherTrades = newBar.amount - amount;
+    const int64_t amountOfTrade = price * lots, amountOfAllTrades = newBar.amount;
+    const int64_t amountOfOtherTrades = amountOfAllTrades - amountOfTrade;
 
     // The trade counts as a purchase, unless its price is below the simulated one.
     const bool isPurchase = price >= (*oldDay.minutes)[now.minute].last;
@@ -696,8 +711,8 @@ static StoredDay dayWithTrade (const StoredDay& oldDay, Progress now, int price,
     auto newFlows = scaledFlows (oldDay.flows, amountOfOtherTrades, oldDay.bar.amount);
 
     // Then, the user's trade is added to the one flow to which an order of its size belongs.
-    auto& flowOfTrade = flowOfOrder (newBar.units.amountToYuan (amount), isPurchase, newFlows);
-    flowOfTrade += amount;
+    auto& flowOfTrade = flowOfOrder (newBar.units.amountToYuan (amountOfTrade), isPurchase, newFlows);
+    flowOfTrade += amountOfTrade;
     return { .bar = newBar, .flows = newFlows, .minutes = std::make_shared<const DayPath> (std::move (newMinutes)) };
 }
 

@@ -35,7 +35,7 @@ struct ShareSnapshot
 {
     bool    opened = false;               // something was traded today
     int     open = 0, high = 0, low = 0, last = 0, minuteAgo = 0, threeMinutesAgo = 0, fiveMinutesAgo = 0;
-    int     priceOfWaitingOrder = 0;      // of the next trade in this minute; 0 or the last price: there is none
+    int     priceOfNextTrade = 0;         // in this minute; 0 or the last price: there is none
     int64_t lots = 0, amount = 0, slotsWithTrade = 0;
     int64_t lastLots = 0, lastTime = 0;   // of the latest trade
     bool    hasLatestTrade() const { return lastLots > 0; }
@@ -80,7 +80,7 @@ private:
     DayFacts findFacts (const Share& share, int day) const;
     void   addCompany (DayFacts& facts, const Share& share, int day, const DailyModel::CapitalChange& changeSince2024) const;
     void   addPastValues (DayFacts& facts, const Share& share, int day, DailyModel::CapitalChange since2024, const std::vector<DayBar>& days) const;
-    void   addLatestTrade (State& state, const Share& share, ShareSnapshot& snapshot) const;
+    void   addTradeOfEarlierMinute (State& state, const Share& share, ShareSnapshot& snapshot) const;
     ShareSnapshot tradedSoFar (State& state, const Share& share, Progress now, unsigned figures) const;
 
     const Directory& directory;
