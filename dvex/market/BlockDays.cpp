@@ -10,7 +10,7 @@
 namespace market
 {
 static double inYuan (int64_t value) { return static_cast<double> (value) / valueSteps; }
-static int64_t valueOfPriceStep (const DayFacts& facts) { return valuePerPriceStep (facts.circulatingShares, facts.bar.units); }
+static int64_t findValueOfPriceStep (const DayFacts& facts) { return valuePerPriceStep (facts.circulatingShares, facts.bar.units); }
 
 constexpr int minutesAfterAuction = tradingMinutesPerDay - 1;    // the opening auction counts as a minute, too
 
@@ -32,20 +32,21 @@ double BlockDays::usualValueOf (int indexOrSector) const
 }
 
 // Turns what the members of an index or a sector are worth into its points. Prices fall when a dividend is `paid`: the factor makes up for that.
-double BlockDays::pointsPerValue (int indexOrSector, double paid) const
+double BlockDays::findPointsPerValue (int indexOrSector, double paid) const
 {
     return 100 * startingPoints (indexOrSector) / usualValueOf (indexOrSector) * dividendFactor (paid) / valueSteps;
 }
 
-// Makes the bar that stands for a day in the chart of an index or a sector: its first, highest, lowest and last points,
-// and what was traded. Until the day is over, the latest points count as its close.
-// `flows` is the money that large and small investors have spent and received.
+// Makes a day for the chart of an index or a sector: its first, highest, lowest and last points, how many shares were
+// traded, and for how much money. Until the day is over, the latest points count as its close.
 BlockDay dayOf (const BlockSnapshot& snapshot, int day)
 {
-    return { .bar = { .day = day, .traded = snapshot.opened, .previousClose = snapshot.previousClose, .open = snapshot.open, .high = snapshot.high,
-                      .low = snapshot.low, .close = snapshot.last, .lots = snapshot.volume / sharesPerLot, .amount = snapshot.amount },
-             .flows = snapshot.flows,
-             .hasFlows = true };
+    const bool hasTrade = snapshot.opened;
+    const DayBar bar { .day = day, .traded = hasTrade, .previousClose = snapshot.previousClose, .open = snapshot.open, .high = snapshot.high,
+                       .low = snapshot.low, .close = snapshot.last, .lots = snapshot.volume / sharesPerLot, .amount = snapshot.amount };
+
+    // `flows` tell how much money large and small investors have spent and received.
+    return { .bar = bar, .flows = snapshot.flows, .hasFlows = true };
 }
 
 // A second set of shares, indices and sectors, for a day that is over: the first set keeps what it has computed of the present day.
@@ -110,36 +111,43 @@ struct FormerValues { double dividendsUpToToday = 0; DayFacts::Past yesterday, t
 
 static bool isListed (const DayFacts& share) { return share.bar.previousClose != 0; }
 
-// Finds the shares that belong to an index or a sector on a new day, with what stays the same about them all day.
+// Lists the shares that count in an index or a sector on a new day, each with what stays the same about it all day.
 void BlockDays::findMembers (State& state, int indexOrSector) const
 {
     for (const int number : directory.memberShares (indexOrSector))
     {
+        // A share counts from the day on which it can first be traded.
         const auto facts = shareDays.facts (shareOf (number), state.day);
-        const auto& today = facts.bar;
+        if (! isListed (facts))
+            continue;
 
-        // `valueOfPriceStep` is what all shares of a company gain together if the price rises by its smallest step.
-        // Some shares have their prices from a file, which has whole days, but no minutes.
-        if (isListed (facts))
-            state.members.push_back ({ .share = number, .traded = today.traded, .valueOfPriceStep = valueOfPriceStep (facts),
-                                       .previousClose = today.previousClose, .units = today.units, .hasOnlyWholeDays = facts.isFromFile });
+        // What all shares of the company gain together if the price rises by its smallest step, mostly 0.01 yuan.
+        const int64_t valueOfPriceStep = findValueOfPriceStep (facts);
+
+        // Some shares have their prices from a file, which has no minutes.
+        const bool hasOnlyWholeDays = facts.isFromFile;
+
+        const auto& today = facts.bar;
+        state.members.push_back ({ .share = number, .traded = today.traded, .valueOfPriceStep = valueOfPriceStep,
+                                   .previousClose = today.previousClose, .units = today.units, .hasOnlyWholeDays = hasOnlyWholeDays });
     }
 }
 
 // The points of an index or a sector on a former day. Dividends lower the prices of its members, but not its points.
 static int pointsOn (const DayFacts::Past& day, double perYuan) { return inHundredths (day.value * (perYuan * dividendFactor (day.dividends))); }
 
-// Adds up what the companies of an index or a sector were worth on three former days, to find its points on these days.
-// Dividends lower the prices of shares, but must not lower the points. So their average is needed, too.
+// Adds up what the companies of an index or a sector were worth on three former days, and averages their dividends.
+// Its points on these days follow from both: if companies pay 2% of their value as dividends, their value falls by 2%.
+// The points must not fall, so pointsOn() makes up for these 2%.
 FormerValues BlockDays::findFormerValues (int indexOrSector, int day) const
 {
     const double valueOfAll = usualValueOf (indexOrSector);
     FormerValues sums;
     for (const int number : directory.memberShares (indexOrSector))
     {
-        // The dividends of a large company count more in the average.
-        const auto company = shareDays.facts (shareOf (number), day);
+        // A company with a tenth of the value of all has a weight of 0.1 in the average dividend.
         const double dividendWeight = shareOf (number).usualValue() / valueOfAll;
+        const auto company = shareDays.facts (shareOf (number), day);
         sums.dividendsUpToToday += company.dividends * dividendWeight;
         addValueAndDividends (sums.yesterday, company.past[0], dividendWeight);
         addValueAndDividends (sums.threeDaysAgo, company.past[1], dividendWeight);
@@ -148,22 +156,22 @@ FormerValues BlockDays::findFormerValues (int indexOrSector, int day) const
     return sums;
 }
 
-// Finds the points of an index or a sector on three former days, and the factor that gives its points today.
-// Points follow from what all companies in it are worth together.
+// Prepares the points of an index or a sector for a new day. Points are what all its companies are worth, times a
+// factor. This factor grows with each dividend, which lowers what a company is worth, but must not lower the points.
 void BlockDays::preparePoints (State& state, int indexOrSector, int day) const
 {
     const auto values = findFormerValues (indexOrSector, day);
 
-    // Each yuan that the companies are worth counted for so many points at the beginning of 2024.
+    // The factor at the beginning of 2024. pointsOn() raises it by the dividends that were paid until the former day.
     const double startingPointsPerYuan = startingPoints (indexOrSector) / usualValueOf (indexOrSector);
-
-    // The close of yesterday is never 0, because changes are computed in percent of it.
-    state.previousClose = std::max (1, pointsOn (values.yesterday, startingPointsPerYuan));
     state.close3Days = pointsOn (values.threeDaysAgo, startingPointsPerYuan);
     state.close5Days = pointsOn (values.fiveDaysAgo, startingPointsPerYuan);
 
-    // Dividends lower what companies are worth, but not the points: this factor and pointsOn() make up for that.
-    state.todaysPointsPerValue = pointsPerValue (indexOrSector, values.dividendsUpToToday);
+    // Changes are computed in percent of yesterday's close, so it must not be 0.
+    state.previousClose = std::max (1, pointsOn (values.yesterday, startingPointsPerYuan));
+
+    // The factor of today, raised by all dividends up to now.
+    state.todaysPointsPerValue = findPointsPerValue (indexOrSector, values.dividendsUpToToday);
 }
 
 // Prepares a stock index or a sector for a day. `state` keeps what is computed of it from the trade in its members, the
@@ -195,18 +203,22 @@ static double asFraction (int64_t relativePrice) { return static_cast<double> (r
 static bool includesOpening (const MinuteSums& sums) { return sums.firstMinute == 0; }
 static void addToEach (auto& sums, const auto& number) { for (auto& sum : sums) sum += number; }
 
-// Adds a company to the sums of its index or sector, if its price counts as the same all the time:
-// because it wasn't traded, or because only its close is known.
+// Adds a company whose price stays the same to the sums of its index or sector, which cover some minutes of a day.
 static void addSteadyPrice (MinuteSums& sums, const BlockMember& company, int price)
 {
-    // What all its shares are worth: the price is a number of steps, the smallest amounts by which it can change.
+    // What all shares of the company are worth. `price` counts the smallest steps of a price, mostly 0.01 yuan.
     const auto valueOfAllShares = company.valueOfPriceStep * price;
+
+    // `values` has a list for each minute, with an entry for every three seconds.
     for (auto& valuesEveryThreeSeconds : sums.values)
         addToEach (valuesEveryThreeSeconds, valueOfAllShares);
 
-    // The price compared with the close of the day before. The second list is empty, unless the minute still runs.
-    addToEach (sums.relativePricesEveryMinute, relativePrice (price, company));
-    addToEach (sums.relativePricesEveryThreeSeconds, relativePrice (price, company));
+    // The price compared with the close of the day before.
+    const auto priceComparedWithClose = relativePrice (price, company);
+    addToEach (sums.relativePricesEveryMinute, priceComparedWithClose);
+
+    // This list is empty, except in the sums of a minute that still runs.
+    addToEach (sums.relativePricesEveryThreeSeconds, priceComparedWithClose);
 }
 
 // How much money was paid for a share in these minutes before `endMinute`. It is counted in the exchange's own unit:
@@ -219,24 +231,32 @@ static int64_t amountBefore (int endMinute, const PathView& minutes)
     return amount;
 }
 
-// Adds all that was traded of a company on a day to the first minute of its index or sector, the opening.
-// Nobody knows when it was traded: the minutes in `day` are made up, and only their sum is true.
-static void addTradeOfDayToOpening (MinuteSums& sums, const BlockMember& company, const PathView& day)
+// Adds a company's trade of a whole day to the first minute of its index or sector. The trade comes from a file that
+// doesn't tell its time of day: `madeUpMinutes` are invented, and only their sum is true.
+static void addTradeOfDayToOpening (MinuteSums& sums, const BlockMember& company, const PathView& madeUpMinutes)
 {
+    int64_t lots = 0, amount = 0;
     for (int minute = 0; minute < tradingMinutesPerDay; ++minute)
-        sums.volume[0] += company.units.lotsToShares (day[minute].lots);
-    const auto amountOfDay = amountBefore (tradingMinutesPerDay, day);
-    sums.amount[0] += company.units.amountToWholeYuan (amountOfDay);
+    {
+        lots += madeUpMinutes[minute].lots;
+        amount += madeUpMinutes[minute].amount;
+    }
+
+    // The sums count single shares and whole yuan.
+    sums.volume[0] += company.units.lotsToShares (lots);
+    sums.amount[0] += company.units.amountToWholeYuan (amount);
 }
 
-// Adds a company to the sums of its index or sector, if only its close and its total trade of the day are known.
-// The close counts as its price in every minute, and all trade as that of the opening minute.
-static void addCloseAndTotalTrade (MinuteSums& sums, const BlockMember& company, const PathView& day)
+// Adds a company whose prices come from a file to the sums of its index or sector. The file has only whole days: the
+// last price of the day (its close) counts in every minute, and all trade of the day counts in the first minute.
+static void addCompanyFromFile (MinuteSums& sums, const BlockMember& company, const PathView& madeUpMinutes)
 {
-    const int close = day[tradingMinutesPerDay - 1].last;
+    const int close = madeUpMinutes[tradingMinutesPerDay - 1].last;
     addSteadyPrice (sums, company, close);
+
+    // `sums` may begin later than the day.
     if (includesOpening (sums))
-        addTradeOfDayToOpening (sums, company, day);
+        addTradeOfDayToOpening (sums, company, madeUpMinutes);
 }
 
 // Adds what all shares of a member are worth at each price of a minute.
@@ -246,24 +266,26 @@ static void addValues (std::array<int64_t, slotsPerMinute>& values, const BlockM
         values[i] += member.valueOfPriceStep * prices[i];
 }
 
-// Adds a company's prices in some minutes to the sums of its index or sector. Each price counts in two ways:
-// as the value of all shares of the company, and compared with the close of the day before.
+// Adds a company's prices in some minutes to the sums of its index or sector.
+// `values` sum up what all shares of the companies are worth, so large companies count more. `relativePrices...` sum up
+// prices compared with the close of the day before, so all companies count the same.
 static void addPrices (MinuteSums& sums, const BlockMember& company, const PathView& minutes)
 {
-    // `minute` counts from the opening, `i` within `sums`. At the opening, the latest price is that of the day before.
-    int minute = sums.firstMinute;
-    int latestPrice = minute == 0 ? company.previousClose : minutes[minute - 1].last;
-    for (size_t i = 0; i < sums.values.size(); ++i, ++minute)
+    // Before the first trade of a day, the latest price is that of the day before.
+    int latestPrice = includesOpening (sums) ? company.previousClose : minutes[sums.firstMinute - 1].last;
+    for (size_t i = 0; i < sums.values.size(); ++i)
     {
+        const int minute = sums.firstMinute + static_cast<int> (i);
         const auto prices = pricesEveryThreeSeconds (minutes, minute, latestPrice);
         latestPrice = prices.back();
         addValues (sums.values[i], company, prices);
         sums.relativePricesEveryMinute[i] += relativePrice (latestPrice, company);
 
-        // A minute that still runs is the only one in `sums`. It is shown as it grows, every three seconds.
+        // Charts show how a running minute grows, so its relative prices are needed for every three seconds, too.
+        // If `sums` are those of a running minute, they have no other minute.
         if (sums.isMinuteStillRunning())
-            for (size_t k = 0; k < prices.size(); ++k)
-                sums.relativePricesEveryThreeSeconds[k] += relativePrice (prices[k], company);
+            for (size_t slot = 0; slot < prices.size(); ++slot)
+                sums.relativePricesEveryThreeSeconds[slot] += relativePrice (prices[slot], company);
     }
 }
 
@@ -290,19 +312,20 @@ static int lastMinuteOf (const MinuteSums& sums) { return sums.firstMinute + sta
 // Adds the prices and the trade of one company to the sums of its index or sector, for each minute in `sums`.
 void BlockDays::addMember (MinuteSums& sums, const BlockMember& company, int day) const
 {
+    // Without trade, the price stays that of the day before.
     const auto& share = shareOf (company.share);
     if (! company.traded)
         return addSteadyPrice (sums, company, company.previousClose);
 
-    // If only whole days are known, minutes are made up: only their last price and their total trade are true.
+    // A file has only whole days: the minutes are made up, and only their last price and their total trade are true.
     if (company.hasOnlyWholeDays)
-        return addCloseAndTotalTrade (sums, company, minutesOf (share, day, 0, tradingMinutesPerDay - 1));
+        return addCompanyFromFile (sums, company, minutesOf (share, day, 0, tradingMinutesPerDay - 1));
 
     const auto& minutes = minutesOf (share, day, firstMinuteNeeded (sums, company), lastMinuteOf (sums));
     addPrices (sums, company, minutes);
 
-    // What was traded in a minute is only added when the minute is over.
-    if (sums.needsVolumes())
+    // The trade of a minute is only shown when the minute is over.
+    if (! sums.isMinuteStillRunning())
         addVolumes (sums, company, minutes);
 }
 
@@ -319,15 +342,15 @@ MinuteSums BlockDays::sumUpMinutes (const State& state, int day, const MinuteSum
 
 static size_t countMinutes (Progress now) { return static_cast<size_t> (now.isMinuteRunning() ? now.minute + 1 : now.minute); }
 
-// How much money has been paid for a share in a minute up to now.
-// It is counted in price steps (mostly 0.01 yuan) times lots (mostly 100 shares).
-// The simulated exchange knows each minute in advance, also the rest of the one that still runs.
+// How much money has been paid for a share in a minute that is over, or in the running one up to `now`.
+// The result counts price steps (mostly 0.01 yuan) times lots (mostly 100 shares).
 static int64_t amountInMinute (const DayPath& minutes, int minute, Progress now)
 {
-    if (minute != now.minute)
+    const bool isOver = minute < now.minute;
+    if (isOver)
         return minutes[minute].amount;
 
-    // The minute still runs: only those of its three-second slots count that are over.
+    // The simulation knows the running minute up to its end, in slots of three seconds. Only slots that are over count.
     SlotTrades trades;
     minutes.fillTrades (minute, trades);
     int64_t amount = 0;
@@ -376,18 +399,22 @@ std::vector<int64_t> BlockDays::amounts (int indexOrSector, int day, Progress no
     return sumUp (directory.memberShares (indexOrSector), zeroInEachMinute, addOneShare);
 }
 
-// Finds the money flows of an index or a sector in the first minutes of a day, unless `state` has them already.
-// They tell how much money large and small investors have moved into its shares and out of them since the opening.
+// Completes the money flows of an index or a sector: afterwards, `state.flows` has at least `minuteCount` minutes of the
+// day. Flows tell how much money investors have moved into shares, and out of shares, since the opening.
 void BlockDays::findFlows (State& state, int day, int minuteCount) const
 {
     const auto firstNewMinute = static_cast<int> (state.flows.size());
-    if (firstNewMinute >= minuteCount)
+    const int newMinuteCount = minuteCount - firstNewMinute;
+    if (newMinuteCount <= 0)
         return;
 
-    // Adds up the flows of all companies in the new minutes.
-    const std::vector<Flows> zeroInEachNewMinute (static_cast<size_t> (minuteCount - firstNewMinute));
-    const auto addCompany = [&] (std::vector<Flows>& minutes, const BlockMember& company) { addFlows (minutes, company, day, firstNewMinute); };
-    const auto newFlows = sumUp (state.members, zeroInEachNewMinute, addCompany);
+    // All new minutes begin with 0. Then each company adds its flows.
+    const auto addCompany = [&] (std::vector<Flows>& newMinutes, const BlockMember& company)
+    {
+        addFlows (newMinutes, company, day, firstNewMinute);
+    };
+    const std::vector<Flows> zeroInEachMinute (static_cast<size_t> (newMinuteCount));
+    const auto newFlows = sumUp (state.members, zeroInEachMinute, addCompany);
     std::ranges::copy (newFlows, std::back_inserter (state.flows));
 }
 
@@ -406,27 +433,27 @@ std::vector<Flows> BlockDays::flowsByMinute (int indexOrSector, int day, int min
 
 static Flows flowsInYuan (const Flows& flows, const Units& units) { return flowsInYuan (flows, units, std::reduce (flows.begin(), flows.end())); }
 
-// Adds a company's money flows to `totals`, which has an entry for the end of each minute from `firstMinute` on.
-// They tell how much money large and small investors have moved into its shares and out of them since the opening.
+// Adds a company's money flows to those of its index or sector. Flows tell how much money investors have moved into
+// shares, and out of shares, since the opening. `totals` has them for the end of each minute from `firstMinute` on.
 void BlockDays::addFlows (std::vector<Flows>& totals, const BlockMember& company, int day, int firstMinute) const
 {
     const auto& share = shareOf (company.share);
     if (! company.traded || ! share.hasKnownInvestors())
         return;
 
-    // One total is enough for a single minute, and for a company of which only whole days are known.
-    const bool isOneTotalEnough = totals.size() == 1 || company.hasOnlyWholeDays;
-    if (! isOneTotalEnough)
+    // Usually, each minute has flows of its own.
+    if (totals.size() > 1 && ! company.hasOnlyWholeDays)
         return addFlowsByMinute (totals, company, day, firstMinute);
 
-    // If only whole days are known, this is the total of the day, and counts in every minute.
+    // A single minute needs only the flows up to its end. If a company's trade comes from a file with whole days, the
+    // snapshot has the flows of the whole day at any time, and every minute gets them.
     const Progress endOfLastMinute { .minute = firstMinute + static_cast<int> (totals.size()) };
     const auto flowsAtEnd = shareDays.snapshot (share, day, endOfLastMinute, ShareDays::withFlows).flows;
     addToEach (totals, flowsInYuan (flowsAtEnd, company.units));
 }
 
-// Adds a company's money flows to `totals`, which has an entry for the end of each minute from `firstMinute` on.
-// They tell how much money large and small investors have moved into its shares and out of them since the opening.
+// Adds a company's money flows to those of its index or sector. Flows tell how much money investors have moved into
+// shares, and out of shares, since the opening. `totals` has them for the end of each minute from `firstMinute` on.
 void BlockDays::addFlowsByMinute (std::vector<Flows>& totals, const BlockMember& company, int day, int firstMinute) const
 {
     const auto& share = shareOf (company.share);
@@ -435,13 +462,17 @@ void BlockDays::addFlowsByMinute (std::vector<Flows>& totals, const BlockMember&
 
     // Only the flows of the whole day are known. This counter makes up how they are spread over the minutes.
     auto flowsSinceOpening = shareDays.flowCounterAtOpening (share, shareDays.facts (share, day).bar);
+
+    // The counter must see all minutes since the opening, also those before `firstMinute`.
     for (int minute = 0; minute <= lastMinute; ++minute)
     {
         flowsSinceOpening.addMinute (minutes[minute], minutes.firstPriceOf (minute), shareDays.randomBitsOfFlows (share, day, minute));
+        if (minute < firstMinute)
+            continue;
 
-        // Earlier minutes are only needed by the counter.
-        if (minute >= firstMinute)
-            totals[static_cast<size_t> (minute - firstMinute)] += flowsInYuan (flowsSinceOpening.soFar(), company.units);
+        // The counter uses the share's own units, such as steps of 0.01 yuan and lots of 100 shares.
+        const auto flows = flowsInYuan (flowsSinceOpening.soFar(), company.units);
+        totals[static_cast<size_t> (minute - firstMinute)] += flows;
     }
 }
 
@@ -499,8 +530,8 @@ std::vector<BlockMinute> BlockDays::firstMinutes (State& state, int day, int cou
     return { state.minutes.begin(), state.minutes.begin() + count };
 }
 
-// The latest, highest and lowest points of a block (an index or a sector) in the minute that still runs, up to now.
-// Points follow what all its companies are worth together.
+// The latest, highest and lowest points of an index or a sector in the running minute, of which at least three seconds
+// are over. Points follow what all its companies are worth together.
 BlockMinute BlockDays::runningMinute (State& state, int day, Progress now) const
 {
     // Simulates the whole minute at once, because later calls need more of it.
@@ -510,13 +541,14 @@ BlockMinute BlockDays::runningMinute (State& state, int day, Progress now) const
         state.simulatedMinute = now.minute;
     }
 
-    // `values` has a list for each minute, here only one: what the companies are worth after each three seconds.
+    // What all companies were worth after each three seconds of this minute, the only one in `simulatedSums`.
+    const std::span valuesOfMinute = state.simulatedSums.values.front();
     const auto slotsSoFar = static_cast<size_t> (now.threeSecondSlots);
-    const auto valuesSoFar = std::span (state.simulatedSums.values.front()).first (slotsSoFar);
-    auto points = state.pointsInMinute (valuesSoFar);
+    auto points = state.pointsInMinute (valuesOfMinute.first (slotsSoFar));
 
-    // The latest points as if all companies had the same weight: from prices relative to those of the day before.
-    points.equalWeightLast = state.equalWeightPoints (state.simulatedSums.relativePricesEveryThreeSeconds[slotsSoFar - 1]);
+    // The latest points if all companies counted the same. Usually, large companies count more.
+    const size_t latestSlot = slotsSoFar - 1;
+    points.equalWeightLast = state.equalWeightPoints (state.simulatedSums.relativePricesEveryThreeSeconds[latestSlot]);
     return points;
 }
 
@@ -650,8 +682,8 @@ static double usualVolumePerMinute (const std::vector<DayBar>& bars)
     return volumePerDay / minutesAfterAuction;
 }
 
-// Replaces the points and the trade of an index or a sector by those of the latest day in a file.
-// `bars` has an entry for each day of the file. All else in `snapshot` still comes from the simulated companies.
+// An index or a sector has points, as a share has a price. This replaces its simulated points and trade by those of the
+// latest day in a file. `bars` has an entry for each day of the file.
 static void replaceByLatestDay (BlockSnapshot& snapshot, const std::vector<DayBar>& bars)
 {
     if (bars.empty())
@@ -663,7 +695,7 @@ static void replaceByLatestDay (BlockSnapshot& snapshot, const std::vector<DayBa
     snapshot.lastTime = midnightOf (latestDay.day) + clock_times::close;
     takeDay (snapshot, latestDay);
 
-    // These two are simulated, and parts of the day's volume: they mustn't be larger than the volume from the file.
+    // These two are still simulated, and parts of the day's volume: they mustn't be larger than the volume in the file.
     snapshot.bought = std::min (snapshot.bought, snapshot.volume);
     snapshot.lastVolume = std::min (snapshot.lastVolume, snapshot.volume);
 
@@ -681,7 +713,7 @@ struct MemberSums
     double highestRatio = 0;                             // of a price to the close of the day before
 };
 
-static int64_t valueAtPrice (int price, const DayFacts& company) { return valueOfPriceStep (company) * price; }
+static int64_t valueAtPrice (int price, const DayFacts& company) { return findValueOfPriceStep (company) * price; }
 
 // Adds what the shares of a company are worth now, and were worth at the opening and some minutes ago, to the sums of
 // its index or sector. Its points at these times follow from the sums.
@@ -777,21 +809,21 @@ void BlockDays::addShare (MemberSums& sums, const Share& share, int day, Progres
 }
 
 // Prepares an index or a sector for a day, before the trade of its companies is added up.
-// Simulating this trade takes long if there are many companies: then several threads do it in advance.
+// With many companies, it takes long to simulate this trade: then several threads do so in advance.
 void BlockDays::prepareDay (int indexOrSector, int day, Progress now, unsigned wantedFigures) const
 {
     auto& state = states[indexOrSector];
     const auto& companies = directory.memberShares (indexOrSector);
 
-    // The day is noted before the work begins, so that no other thread does the same.
-    const int latestPreparedDay = state.preparedDay.exchange (day);
+    // Only the first call on each day simulates in advance. exchange() notes the day, and returns the one noted before.
+    const bool isFirstCallOnDay = state.latestPreparedDay.exchange (day) != day;
 
     // The snapshots aren't used here, but `shareDays` keeps what it has simulated for them.
     constexpr size_t worthSeveralThreads = 500;
-    if (day != latestPreparedDay && companies.size() > worthSeveralThreads)
+    if (isFirstCallOnDay && companies.size() > worthSeveralThreads)
         parallelFor (companies.size(), [&] (size_t i) { shareDays.snapshot (shareOf (companies[i]), day, now, wantedFigures); });
 
-    // Finds out which companies count on this day, and the points of the days before, unless that has been done.
+    // Lists the companies that count on this day, and finds the points of the days before, unless that has been done.
     std::lock_guard lock (state.mutex);
     beginDay (state, indexOrSector, day);
 }
@@ -816,8 +848,8 @@ std::shared_ptr<const BlockSnapshot> BlockDays::keptSnapshot (int indexOrSector,
     return includes (latest.figures, wanted) ? latest.snapshot : nullptr;
 }
 
-// An index or a sector is a group of shares. Its points tell how it stands, as a price does for a single share. This
-// sets them from what all shares of the group are worth together: now, at the opening and some minutes ago.
+// An index or a sector is a group of shares, and has points, as a single share has a price. This sets the points from
+// what all shares of the group are worth together: now, at the opening and some minutes ago.
 void BlockDays::setPoints (MemberSums& members, int indexOrSector) const
 {
     auto& snapshot = members.snapshot;
@@ -829,7 +861,7 @@ void BlockDays::setPoints (MemberSums& members, int indexOrSector) const
     snapshot.close3Days = state.close3Days;
     snapshot.close5Days = state.close5Days;
 
-    // Before the first trade of the day, the group has no others.
+    // The group has no points of today until one of its shares is traded.
     if (! snapshot.opened)
         return;
     snapshot.last = state.pointsOf (members.valueNow);
@@ -839,8 +871,8 @@ void BlockDays::setPoints (MemberSums& members, int indexOrSector) const
     snapshot.fiveMinutesAgo = state.pointsOf (members.valueFiveMinutesAgo);
 }
 
-// Finds the points of an index or a sector at one moment of a day, and the trade in its shares.
-// Both follow from its companies, unless a file gives its days.
+// Finds all figures of an index or a sector at one moment of a day: its points, the trade in its shares, and others,
+// such as how many of its shares are rising. All of them are added up from its companies.
 BlockSnapshot BlockDays::makeSnapshot (int indexOrSector, int day, Progress now, unsigned wantedFigures, bool withHighAndLow) const
 {
     prepareDay (indexOrSector, day, now, wantedFigures);
@@ -850,7 +882,8 @@ BlockSnapshot BlockDays::makeSnapshot (int indexOrSector, int day, Progress now,
     if (withHighAndLow && snapshot.opened)
         findHighAndLow (snapshot, minutes (indexOrSector, day, now));
 
-    // A file has only whole days: the latest one up to `day` counts, whatever time it is.
+    // For some indices, a file gives the points and the trade of whole days, which replace the simulated ones.
+    // All other figures stay, such as the number of rising shares, because the file lacks them.
     constexpr int firstDayOfAll = 0;
     if (const auto* file = fixedBarsOf (indexOrSector))
         replaceByLatestDay (snapshot, barsOfIndex (*file, firstDayOfAll, day));

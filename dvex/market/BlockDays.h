@@ -109,7 +109,7 @@ private:
     DailySums sumUpDays (int indexOrSector, int first, int last, int presentDay, DailyModel::Content content) const;
     std::vector<CompanyDay> findCompanyDays (int indexOrSector, int day, int presentDay) const;
     void   findExactHighAndLow (DayBar& bar, int indexOrSector, int presentDay) const;
-    void   addValuesByMinute (const Share& share, int firstDay, int presentDay, std::vector<MinuteValues>& sums) const;
+    void   addValuesByMinute (const Share& share, int firstDay, int presentDay, std::vector<MinuteValues>& sumsOfDays) const;
     void   estimateHighsAndLows (std::span<BlockDay> days, int indexOrSector, size_t companyCount, int presentDay) const;
     std::vector<int> largestCompanies (int indexOrSector, size_t count) const;
     void   completeDays (std::span<BlockDay> days, int indexOrSector, int presentDay) const;
@@ -119,7 +119,7 @@ private:
     std::vector<BlockDay> historyWithExactDays (State& state, int indexOrSector, int first, int presentDay, DaySpan exactDays) const;
     double startingPoints (int indexOrSector) const;                            // around the beginning of 2024
     double usualValueOf (int indexOrSector) const;
-    double pointsPerValue (int indexOrSector, double paid) const;               // paid: the members' dividends since 2024 began, by weight
+    double findPointsPerValue (int indexOrSector, double paid) const;           // paid: the members' dividends since 2024 began, by weight
 
     const Directory& directory;
     const DailyModel& model;

@@ -10,7 +10,7 @@ namespace market
 namespace
 {
 // Highest and lowest points are found less exactly the older a day is, because this takes long.
-constexpr int numEstimatedDays = 500;
+constexpr int numRoughDays = 500;
 constexpr size_t numLargestCompanies = 100;
 int numExactDays (size_t companyCount) { return std::clamp (4000 / static_cast<int> (companyCount + 1), 3, 40); }
 int numRecentDays (size_t companyCount) { return std::max (20, numExactDays (companyCount)); }
@@ -165,26 +165,26 @@ static std::vector<double> countShares (double countBefore, const std::vector<Ex
     return counts;
 }
 
-// Adds what a company was worth on each day, and the trade in its shares, to the sums of its index or sector.
-// Dividends are averaged over all companies: `weight` is this one's part in the average.
+// Adds what a company was worth on each day, its trade and its dividends to the sums of its index or sector.
+// Dividends are averaged over all companies: `weight` is this company's part in the average.
 static void addCompany (DailySums& sums, const DailyModel& model, const Share& share, double weight, int presentDay, DailyModel::Content content)
 {
+    // The dividends from the beginning of 2024 to the day before `sums` begin.
+    const auto changeSince2024 = model.capitalChange (share, sums.firstDay - 1);
+    sums.earlierDividends += weight * changeSince2024.dividends;
+
+    // The dividends on the days of `sums`. `yield` is a dividend as a part of the share's price.
     const auto dividends = model.exRights (share, sums.firstDay, sums.lastDay);
-
-    // New shares and dividends between the beginning of 2024 and the first of these days.
-    const auto [shareCountFactor, earlierDividends] = model.capitalChange (share, sums.firstDay - 1);
-    sums.earlierDividends += weight * earlierDividends;
-
-    // `yield` is the dividend as a part of the share's price.
     for (const auto& dividend : dividends)
         sums.on (dividend.day).dividends += weight * dividend.yield;
 
     // Each bar has the prices and the trade of one day.
     const auto bars = barsOfEachDay (model, share, sums.firstDay, sums.lastDay, presentDay, content);
 
-    // `circulatingShares` counts the shares at the beginning of 2024. Some dividends are paid in new ones.
-    const double earlierShareCount = share.circulatingShares * shareCountFactor;
-    const auto shareCounts = countShares (earlierShareCount, dividends, sums.firstDay, bars.size());
+    // `circulatingShares` is the number of shares at the beginning of 2024. Some dividends are paid in new
+    // shares: `shareFactor` tells how many times as many shares there are when `sums` begin.
+    const double shareCountBefore = share.circulatingShares * changeSince2024.shareFactor;
+    const auto shareCounts = countShares (shareCountBefore, dividends, sums.firstDay, bars.size());
     for (size_t i = 0; i < bars.size(); ++i)
     {
         sums.days[i].addValue (bars[i], shareCounts[i]);
@@ -202,7 +202,8 @@ DailySums BlockDays::sumUpDays (int indexOrSector, int first, int last, int pres
     const double valueOfAll = usualValueOf (indexOrSector);
     const auto& companies = directory.memberShares (indexOrSector);
 
-    // Several threads share the work, in groups that are the same on all computers: so all round the sums alike.
+    // Several threads share the work. Sums are rounded, so the result depends a little on how companies are grouped:
+    // the groups are the same on all computers, however many processors they have.
     const size_t groupCount = companies.size() / companiesPerGroup + 1;
     DailySums total (first, last);
     std::vector sumsOfGroups (groupCount, total);
@@ -246,10 +247,11 @@ void BlockDays::makeUpHighsAndLows (std::vector<BlockDay>& days, int indexOrSect
 }
 
 // Sets for each day how many points of an index or a sector one yuan of its companies' value makes.
-// A dividend lowers this value, but must not lower the points: after it, each yuan makes more of them.
+// If companies worth 100 yuan pay a dividend of 2 yuan, they are only worth 98 yuan afterwards. The points must not
+// fall with the value, so from that day on, each yuan makes about 2% more points.
 static void setPointsPerYuan (DailySums& sums, double startingPointsPerYuan)
 {
-    // Counted since the beginning of 2024, as a part of the companies' value: 0.02 is 2 percent.
+    // All dividends since the beginning of 2024, as parts of the value: 0.02 is 2%.
     double dividendsSoFar = sums.earlierDividends;
     for (auto& day : sums.days)
     {
@@ -284,12 +286,14 @@ static void setPreviousCloses (std::vector<BlockDay>& days)
     }
 }
 
-// Makes the days of an index or a sector, as charts show them: its points follow what its companies are worth together.
+// Makes the days of an index or a sector, as charts show them. Its points are what all its companies are worth in yuan,
+// times the points per yuan.
 std::vector<BlockDay> BlockDays::makeDays (int indexOrSector, int first, int last, int presentDay, DailyModel::Content content) const
 {
     auto sums = sumUpDays (indexOrSector, first, last, presentDay, content);
 
-    // Dividends lower what the companies are worth, but not the points: after each, one yuan makes more of them.
+    // The points per yuan at the beginning of 2024. Since then, they have grown with each dividend: a dividend lowers
+    // what a company is worth, but must not lower the points.
     const double startingPointsPerYuan = startingPoints (indexOrSector) / usualValueOf (indexOrSector);
     setPointsPerYuan (sums, startingPointsPerYuan);
 
@@ -394,44 +398,50 @@ struct ValueRange
     }
 };
 
-// The lowest and the highest value that all companies of an index or a sector together reached on a day.
+// Finds the lowest and the highest value that all companies of an index or a sector together reached on a day.
+// Values change every three seconds. To add up all of them takes long, so most minutes are ruled out before.
 ValueRange findValueRange (const std::vector<CompanyDay>& companies)
 {
-    // Adds up for each minute the value at its end, and the limits between which the value stayed until then.
+    // Adds up the companies' values at the end of each minute, and also their lowest and their highest values in it.
     const bool isMuchWork = needsSeveralThreads (companies.size() * tradingMinutesPerDay);
     const auto minutes = sumUp (companies, std::vector<MinuteValue> (tradingMinutesPerDay), addValuesOf, isMuchWork);
+
+    // The range begins with the values at the ends of all minutes.
     ValueRange range { minutes.front().atEnd, minutes.front().atEnd };
     for (const auto& minute : minutes)
         range.include (minute.atEnd);
 
-    // Only minutes whose limits lie outside the range so far can widen it: they are looked at every three seconds.
-    // The first minute, an auction, has a single price.
+    // All companies together are never worth less than the sum of their lowest values, or more than the sum of their
+    // highest values. If both sums of a minute lie within the range, the minute can't widen the range, and is left out.
+    // So is the opening auction: it has a single price, which is in the range already.
     for (int minute = firstMinuteAfterAuction; minute < tradingMinutesPerDay; ++minute)
         if (range.mayBeWidenedBy (minutes[static_cast<size_t> (minute)]))
-            for (const int64_t value : valuesDuring (minute, companies))
-                range.include (value);
+            for (const int64_t valueAfterThreeSeconds : valuesDuring (minute, companies))
+                range.include (valueAfterThreeSeconds);
     return range;
 }
 } // namespace
 
-// Finds a company's prices in each minute of a day, as known on `presentDay`, and the dividends that it has paid.
-// Dividends are averaged over all companies of an index or a sector: `weight` is this one's part in the average.
+// Finds a company's prices in each minute of `day`, and the dividends that it has paid since the beginning of 2024.
+// Dividends are averaged over all companies of an index or a sector: `weight` is this company's part in the average.
 static CompanyDay findCompanyDay (const DailyModel& model, const ShareDays& shareDays, const Share& share, double weight, int day, int presentDay)
 {
-    // From `day` to `day`, there is only one bar: the prices and the trade of that day.
+    // The bar has the prices and the trade of `day`. Some come from a file, which is read up to `presentDay` (today).
     const auto bar = barsOfEachDay (model, share, day, day, presentDay).front();
 
-    // `circulatingShares` counts the shares at the beginning of 2024. Some dividends are paid in new ones.
+    // `circulatingShares` is the number of shares at the beginning of 2024. Some dividends are paid in new
+    // shares: `shareFactor` tells how many times as many shares there are on `day`.
     const auto changeSince2024 = model.capitalChange (share, day);
     const double shareCount = std::floor (share.circulatingShares * changeSince2024.shareFactor);
 
-    // By how much all its shares together gain if their price rises by the smallest step.
+    // What all shares of the company gain together if the price rises by its smallest step. `units` has its size.
     const auto valueOfPriceStep = valuePerPriceStep (shareCount, bar.units);
     return { .minutes = shareDays.minutesOfDay (share, bar), .valueOfPriceStep = valueOfPriceStep, .previousClose = bar.previousClose,
              .dividends = weight * changeSince2024.dividends };
 }
 
-// Finds the prices of each company in an index or a sector in all minutes of a day, as known on `presentDay`.
+// Finds the prices of each company of an index or a sector in all minutes of `day`, and its dividends.
+// The points of the index or sector follow from both: dividends lower prices, but must not lower the points.
 std::vector<CompanyDay> BlockDays::findCompanyDays (int indexOrSector, int day, int presentDay) const
 {
     const auto& shareNumbers = directory.memberShares (indexOrSector);
@@ -439,7 +449,7 @@ std::vector<CompanyDay> BlockDays::findCompanyDays (int indexOrSector, int day, 
     std::vector<CompanyDay> companies (shareNumbers.size());
     parallelFor (shareNumbers.size(), [&] (size_t i)
     {
-        // The larger a company is, the more its dividends count in the average of all.
+        // Dividends are averaged over all companies. One with a tenth of the value of all has a weight of 0.1.
         const auto& share = shareOf (shareNumbers[i]);
         const double dividendWeight = share.usualValue() / valueOfAll;
         companies[i] = findCompanyDay (model, shareDays, share, dividendWeight, day, presentDay);
@@ -448,19 +458,20 @@ std::vector<CompanyDay> BlockDays::findCompanyDays (int indexOrSector, int day, 
 }
 
 // Finds exactly how high and how low the points of an index or a sector went on a day.
-// They follow what its companies were worth together in the course of the day.
+// Points are what all its companies are worth together, times a factor.
 void BlockDays::findExactHighAndLow (DayBar& bar, int indexOrSector, int presentDay) const
 {
     const auto companies = findCompanyDays (indexOrSector, bar.day, presentDay);
     const auto values = findValueRange (companies);
 
-    // Dividends lower what companies are worth, but not the points: after them, the same value makes more points.
+    // If companies pay 2% of their value as dividends, their value falls by 2%, but the points must not fall.
+    // So the factor, `pointsPerValue`, grows with the dividends.
     double dividendsSoFar = 0;
     for (const auto& company : companies)
         dividendsSoFar += company.dividends;
-    const double pointsForValue = pointsPerValue (indexOrSector, dividendsSoFar);
-    const int highest = roundHalfUp (static_cast<double> (values.highest) * pointsForValue);
-    const int lowest = roundHalfUp (static_cast<double> (values.lowest) * pointsForValue);
+    const double pointsPerValue = findPointsPerValue (indexOrSector, dividendsSoFar);
+    const int highest = roundHalfUp (static_cast<double> (values.highest) * pointsPerValue);
+    const int lowest = roundHalfUp (static_cast<double> (values.lowest) * pointsPerValue);
 
     // The first and the last points of the day were computed in another way, and may lie a little outside.
     bar.high = std::max ({ highest, bar.open, bar.close });
@@ -542,17 +553,18 @@ static std::vector<double> findShareCounts (const DailyModel& model, const Share
     return counts;
 }
 
-// Adds what a company was worth in each minute to `sums`, which has an entry for each day from `firstDay` on.
-// The points of its index or sector are estimated from these sums.
-void BlockDays::addValuesByMinute (const Share& share, int firstDay, int presentDay, std::vector<MinuteValues>& sums) const
+// Adds what a company was worth in each minute of some days to the sums of its index or sector.
+// `sumsOfDays` has a list for each day from `firstDay` on, and each list has a sum for every minute of that day.
+void BlockDays::addValuesByMinute (const Share& share, int firstDay, int presentDay, std::vector<MinuteValues>& sumsOfDays) const
 {
-    const int lastDay = firstDay + static_cast<int> (sums.size()) - 1;
+    // A bar has the prices of a whole day. Some come from a file, which is read up to `presentDay` (today).
+    const int lastDay = firstDay + static_cast<int> (sumsOfDays.size()) - 1;
     const auto bars = barsOfEachDay (model, share, firstDay, lastDay, presentDay);
     const auto shareCounts = findShareCounts (model, share, firstDay, lastDay);
 
-    // A bar has only the prices of a whole day: `shareDays` knows those of each minute.
+    // `shareDays` knows the prices of each minute.
     for (size_t i = 0; i < bars.size(); ++i)
-        addValuesOfDay (shareDays, share, shareCounts[i], bars[i], sums[i]);
+        addValuesOfDay (shareDays, share, shareCounts[i], bars[i], sumsOfDays[i]);
 }
 
 static std::span<BlockDay> fromFirstIncomplete (std::span<BlockDay> d) { return { std::ranges::find (d, false, &BlockDay::isComplete), d.end() }; }
@@ -561,21 +573,24 @@ static std::span<BlockDay> fromFirstIncomplete (std::span<BlockDay> d) { return 
 // They follow what its companies are worth: to save time, only the `companyCount` largest ones are looked at.
 void BlockDays::estimateHighsAndLows (std::span<BlockDay> days, int indexOrSector, size_t companyCount, int presentDay) const
 {
-    // A day is complete if this has been done.
+    // Days whose highs and lows have been found before are marked as complete.
     const auto daysToEstimate = fromFirstIncomplete (days);
     if (daysToEstimate.empty())
         return;
     const auto companies = largestCompanies (indexOrSector, companyCount);
     const int firstDay = daysToEstimate.front().bar.day;
 
-    // Adds up what these companies were worth in each minute of each day.
+    // All sums begin with 0. Then each company adds what it was worth in every minute of these days.
+    const auto addCompany = [&] (std::vector<MinuteValues>& sumsOfDays, int company)
+    {
+        addValuesByMinute (shareOf (company), firstDay, presentDay, sumsOfDays);
+    };
     const std::vector<MinuteValues> zeroOnEachDay (daysToEstimate.size());
-    const auto addCompany = [&] (std::vector<MinuteValues>& sums, int company) { addValuesByMinute (shareOf (company), firstDay, presentDay, sums); };
     const bool isMuchWork = needsSeveralThreads (companies.size() * daysToEstimate.size());
-    const auto valuesOnEachDay = sumUp (companies, zeroOnEachDay, addCompany, isMuchWork);
+    const auto valuesOfDays = sumUp (companies, zeroOnEachDay, addCompany, isMuchWork);
 
     for (size_t i = 0; i < daysToEstimate.size(); ++i)
-        estimateHighAndLow (daysToEstimate[i].bar, valuesOnEachDay[i]);
+        estimateHighAndLow (daysToEstimate[i].bar, valuesOfDays[i]);
 }
 
 // The part of `days` that begins with day number `first` and ends before day number `end`. It isn't a copy: whoever
@@ -593,21 +608,23 @@ static std::span<BlockDay> daysBetween (int first, int end, std::span<BlockDay> 
 // This takes long, so it is only exact on the newest days: the older a day is, the more roughly it is estimated.
 void BlockDays::completeDays (std::span<BlockDay> days, int indexOrSector, int presentDay) const
 {
-    // The more companies there are, the fewer days are exact.
     const size_t numAllCompanies = directory.memberShares (indexOrSector).size();
-    const int firstOldDay = presentDay - numEstimatedDays;
-    const int firstNewerDay = presentDay - numRecentDays (numAllCompanies);
-    const int firstNewestDay = presentDay - numExactDays (numAllCompanies);
+    const int firstRoughDay = presentDay - numRoughDays;
+    const int firstRecentDay = presentDay - numRecentDays (numAllCompanies);
+    const int firstExactDay = presentDay - numExactDays (numAllCompanies);
 
-    // Old days are estimated from the largest companies, newer ones from all.
-    estimateHighsAndLows (daysBetween (firstOldDay, firstNewerDay, days), indexOrSector, numLargestCompanies, presentDay);
-    estimateHighsAndLows (daysBetween (firstNewerDay, firstNewestDay, days), indexOrSector, numAllCompanies, presentDay);
+    // Rough days are estimated from the largest companies only.
+    estimateHighsAndLows (daysBetween (firstRoughDay, firstRecentDay, days), indexOrSector, numLargestCompanies, presentDay);
 
-    for (auto& day : daysBetween (firstNewestDay, presentDay, days))
+    // Recent days are estimated from all companies.
+    estimateHighsAndLows (daysBetween (firstRecentDay, firstExactDay, days), indexOrSector, numAllCompanies, presentDay);
+
+    // The highs and lows of the newest days are found exactly.
+    for (auto& day : daysBetween (firstExactDay, presentDay, days))
         if (day.bar.traded && ! day.isComplete)
             findExactHighAndLow (day.bar, indexOrSector, presentDay);
 
-    // So that this isn't done again. Days before `firstOldDay` keep the highs and lows that were made up at first.
+    // Days before `firstRoughDay` count as complete, too: they keep the highs and lows that were made up at first.
     for (auto& day : days)
         day.isComplete = true;
 }
@@ -643,18 +660,18 @@ std::vector<BlockDay> BlockDays::historyFrom (State& state, int indexOrSector, i
 {
     std::lock_guard lock (state.historyMutex);
 
-    // The bar of `first` also tells how the day before closed.
-    const int dayBefore = std::max (earliestDay, first - 1);
+    // Each bar also has the close of the day before. To know it for `first`, the history must begin a day earlier.
+    const int firstNeededDay = std::max (earliestDay, first - 1);
 
     // Makes the whole history if it is missing or outdated, or else only the earlier days that it lacks.
     if (! state.hasHistory ({ presentDay, shareDays.manualTradeCount() }))
-        makeHistory (state, indexOrSector, dayBefore, presentDay);
-    else if (state.history.front().bar.day > dayBefore)
-        extendHistory (state, indexOrSector, dayBefore, presentDay);
+        makeHistory (state, indexOrSector, firstNeededDay, presentDay);
+    else if (state.history.front().bar.day > firstNeededDay)
+        extendHistory (state, indexOrSector, firstNeededDay, presentDay);
 
     // Returns a copy, as other threads may change the history later.
-    const auto daysUntilYesterday = daysBetween (first, presentDay, state.history);
-    return { daysUntilYesterday.begin(), daysUntilYesterday.end() };
+    const auto wantedDays = daysBetween (first, presentDay, state.history);
+    return { wantedDays.begin(), wantedDays.end() };
 }
 
 // The days of an index or a sector from `first` to yesterday. The highest and lowest points of most days are made up.
@@ -664,15 +681,19 @@ std::vector<BlockDay> BlockDays::historyWithExactDays (State& state, int indexOr
     // This takes long: if several threads need the same days, one finds the points, and the others wait for them.
     std::lock_guard exactDaysLock (state.exactDaysMutex);
 
-    // Finds the points in a copy of the history, which other threads may use or replace meanwhile.
-    const State::HistoryVersion versionBefore { presentDay, shareDays.manualTradeCount() };
+    // `days` is a copy of the history, which other threads may use or replace meanwhile.
+    const State::HistoryVersion versionOfCopy { presentDay, shareDays.manualTradeCount() };
     auto days = historyFrom (state, indexOrSector, first, presentDay);
-    const auto daysToComplete = daysBetween (exactDays.first, exactDays.end(), days);
-    completeDays (daysToComplete, indexOrSector, presentDay);
 
-    // Puts the copy back for later calls, unless another thread has made a new history. Both end with yesterday.
+    // Changes the exact days within `days`: daysBetween() makes no copy.
+    completeDays (daysBetween (exactDays.first, exactDays.end(), days), indexOrSector, presentDay);
+
+    // Keeps the result for later calls, unless another thread has made a new history meanwhile.
     std::lock_guard historyLock (state.historyMutex);
-    if (state.hasHistory (versionBefore) && state.history.size() >= days.size())
+    const bool isSameHistory = state.hasHistory (versionOfCopy) && state.history.size() >= days.size();
+
+    // The history may begin earlier than `days`, but both end with yesterday: so they are matched from the end.
+    if (isSameHistory)
         std::ranges::copy_backward (days, state.history.end());
     return days;
 }

@@ -90,7 +90,6 @@ struct MinuteSums
         relativePricesEveryThreeSeconds (slots), volume (count), amount (count) {}
     static MinuteSums ofRunningMinute (int minute) { return { minute, 1, slotsPerMinute }; }
     bool isMinuteStillRunning() const { return ! relativePricesEveryThreeSeconds.empty(); }
-    bool needsVolumes() const { return ! isMinuteStillRunning(); }       // they are counted when a minute is over
 
     // Adds the sums of other companies in the same minutes.
     void operator+= (const MinuteSums& others)
@@ -122,7 +121,7 @@ struct BlockDays::State
     int previousClose = 0;
     double todaysPointsPerValue = 0;      // of all members together
     double close3Days = 0, close5Days = 0;
-    std::atomic<int> preparedDay { -1 };
+    std::atomic<int> latestPreparedDay { -1 };
     unsigned manualTradeCount = 0;
     std::vector<BlockMember> members;
     std::vector<BlockMinute> minutes;     // that are over
