@@ -95,7 +95,7 @@ struct ShareDays::State
         // The price five minutes ago is always shown, too.
         const int fiveMinutesAgo = std::max (0, runningMinute - 5);
 
-        // Not every call asks for all sums, so some have come further than others. The one that is furthest behind counts.
+        // Not every call asks for all sums, so some are behind others. The one that is furthest behind counts.
         int firstNeeded = std::min (fiveMinutesAgo, finishedMinutes.nextMinuteOfSums);
 
         // Flows are the money that large and small investors have moved.
