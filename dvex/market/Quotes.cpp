@@ -593,7 +593,7 @@ void Quotes::fillShare (const Share& share, const Present& present, const Wanted
     if (today.opened && wanted.orders)
         fillOrders (share, facts, today, present, result.orders);
 
-    // Sums up the flows of several days: those of the days before, and today's, which are 0 if nothing is known of them.
+    // Sums up the flows of several days: those of the days before, and today's, which are 0 if unknown.
     fillLongerFlows (facts, result.flows);
 }
 
