@@ -399,8 +399,8 @@ std::vector<int64_t> BlockDays::amounts (int indexOrSector, int day, Progress no
     return sumUp (directory.memberShares (indexOrSector), zeroInEachMinute, addOneShare);
 }
 
-// Completes the money flows of an index or a sector: afterwards, `state.flows` has at least `minuteCount` minutes of the
-// day. Flows tell how much money investors have moved into shares, and out of shares, since the opening.
+// Finds the money flows of an index or a sector in the first `minuteCount` minutes of a day, unless `state` has them.
+// Flows tell how much money investors have moved into shares, and out of shares, since the opening.
 void BlockDays::findFlows (State& state, int day, int minuteCount) const
 {
     const auto firstNewMinute = static_cast<int> (state.flows.size());

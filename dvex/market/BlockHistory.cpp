@@ -181,8 +181,8 @@ static void addCompany (DailySums& sums, const DailyModel& model, const Share& s
     // Each bar has the prices and the trade of one day.
     const auto bars = barsOfEachDay (model, share, sums.firstDay, sums.lastDay, presentDay, content);
 
-    // `circulatingShares` is the number of shares at the beginning of 2024. Some dividends are paid in new
-    // shares: `shareFactor` tells how many times as many shares there are when `sums` begin.
+    // `circulatingShares` is the number of shares at the beginning of 2024. Some dividends are paid in new shares:
+    // since then, they have multiplied the number by `shareFactor`.
     const double shareCountBefore = share.circulatingShares * changeSince2024.shareFactor;
     const auto shareCounts = countShares (shareCountBefore, dividends, sums.firstDay, bars.size());
     for (size_t i = 0; i < bars.size(); ++i)
@@ -429,8 +429,8 @@ static CompanyDay findCompanyDay (const DailyModel& model, const ShareDays& shar
     // The bar has the prices and the trade of `day`. Some come from a file, which is read up to `presentDay` (today).
     const auto bar = barsOfEachDay (model, share, day, day, presentDay).front();
 
-    // `circulatingShares` is the number of shares at the beginning of 2024. Some dividends are paid in new
-    // shares: `shareFactor` tells how many times as many shares there are on `day`.
+    // `circulatingShares` is the number of shares at the beginning of 2024. Some dividends are paid in new shares:
+    // since then, they have multiplied the number by `shareFactor`.
     const auto changeSince2024 = model.capitalChange (share, day);
     const double shareCount = std::floor (share.circulatingShares * changeSince2024.shareFactor);
 
