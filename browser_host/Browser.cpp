@@ -138,11 +138,13 @@ Browser::Browser (Settings chosen)
     listenToMainProgram();
 }
 
-// Connects this browser with the main program, which has started it. From now on, the browser carries out its messages.
-// The main program hears that the window with the web page is ready, and takes it into one of its own.
+// Connects this browser with the main program, another process. From now on, the browser carries out the messages of
+// the main program. The first message in the other direction says that the window with the web page is ready, so that
+// the main program can show this window inside one of its own.
 void Browser::listenToMainProgram()
 {
-    // This process ends with the main program. If `isClosing`, it ends by itself once the page has heard of it.
+    // When the main program ends, the browser ends, too. But if `isClosing`, the page is just running its last script,
+    // and close() ends the browser after that.
     const auto mainProgramEnded = [this] { if (! isClosing) gtk_main_quit(); };
     mainProgram.listen ([this] (const std::string& message) { handleMessage (message); }, mainProgramEnded);
 
@@ -546,16 +548,22 @@ bool Browser::followSpecialLink (const std::string& address, bool isRedirect, bo
     return true;
 }
 
+// WebKit, which shows the web pages, has come a step further in loading one. `navigation` decides what the browser has
+// to do then, such as to tell the main program, and perform() does it.
 void Browser::loadChanged (WebKitLoadEvent event)
 {
+    // "Committed" means that the first part of the page has arrived, and takes the place of the page before.
     if (event == WEBKIT_LOAD_STARTED)
         perform (navigation.loadBegan());
     else if (event == WEBKIT_LOAD_COMMITTED)
         perform (navigation.pageAppeared (getAddress()));
     else if (event == WEBKIT_LOAD_FINISHED)
     {
+        // Here, too, `navigation` decides what to do, unless the next page is loading already.
         loadEnded();
-        giveSkinToPage();                                // the user may have changed the skin while the page was loading
+
+        // The user may have changed the skin, the colours of the program, while the page was loading.
+        giveSkinToPage();
     }
 }
 
@@ -563,10 +571,12 @@ void Browser::loadChanged (WebKitLoadEvent event)
 // to show an error page.
 bool Browser::loadFailed (WebKitLoadEvent, const char* address, GError* error)
 {
-    // The page on show may have interrupted the next one by leading elsewhere.
+    // Interrupted: WebKit has given up the page that the user wants, mostly because the page on show led to another
+    // address at the last moment. `navigation` may request the wanted page again.
     const bool isInterrupted = g_error_matches (error, WEBKIT_POLICY_ERROR, WEBKIT_POLICY_ERROR_FRAME_LOAD_INTERRUPTED_BY_POLICY_CHANGE);
 
-    // This is no failure: usually, another page loads instead.
+    // Cancelled: the browser itself has stopped the load, mostly because the user wants another page by now. This is no
+    // failure.
     const bool isCancelled = g_error_matches (error, WEBKIT_NETWORK_ERROR, WEBKIT_NETWORK_ERROR_CANCELLED);
     if (isInterrupted)
         perform (navigation.loadInterrupted());
@@ -577,15 +587,16 @@ bool Browser::loadFailed (WebKitLoadEvent, const char* address, GError* error)
     return true;
 }
 
-// A web page wants to open a dialog. If it asks whether the user really wants to leave it, the answer is yes, and he
-// sees no dialog. For all other dialogs, the result is false, and WebKit shows them.
+// A web page wants to open a dialog. With one kind of dialog, pages ask whether the user really wants to leave: this
+// function answers yes, and no dialog appears. For all other kinds, it returns false, and WebKit shows the dialog.
 bool Browser::dialogOpened (WebKitScriptDialog* dialog)
 {
     const bool asksWhetherToLeave = webkit_script_dialog_get_dialog_type (dialog) == WEBKIT_SCRIPT_DIALOG_BEFORE_UNLOAD_CONFIRM;
-
-    // An open dialog may keep the next page from loading. This can only be checked later, when WebKit has opened it.
     if (asksWhetherToLeave)
         webkit_script_dialog_confirm_set_confirmed (dialog, TRUE);
+
+    // While a dialog is open, the next page may be unable to load. WebKit opens the dialog after this function, so
+    // endPageIfItBlocksNext() is called a moment later.
     else
         callLater<&Browser::endPageIfItBlocksNext> (this);
     return asksWhetherToLeave;
@@ -614,11 +625,14 @@ bool Browser::pageCalled (WebKitUserMessage* message)
     g_variant_get (webkit_user_message_get_parameters (message), "(&s&s)", &functionName, &arguments);
     const std::string function = functionName;
 
-    // At "juceBack", the main program goes back to what it showed before.
     if (function == "reload")
         webkit_web_view_reload (webView);
+
+    // The message "juceBack" has the main program go back to what it showed before this page.
     else if (function == "closeCurrentPage")
         mainProgram.tell ("juceBack");
+
+    // Any other function is called in the main program, if it has one of this name.
     else if (isForMainProgram (functionName))
         mainProgram.tell ("messageId=" + function + "@;" + arguments);
     return true;

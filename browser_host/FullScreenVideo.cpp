@@ -12,7 +12,7 @@ namespace browser_host
 constexpr const char* scriptWorld = "film";              // where the page can't reach the scripts of this file
 
 // The second click of a double click on the full-screen button would hit what the first one has brought under the mouse.
-constexpr const char* doubleClickScript =
+constexpr const char* ignoreSecondClick =
     "let videoAtFirstClick; addEventListener ('click', event => {"
     "    const video = document.webkitFullscreenElement;"
     "    const isSecondClick = event.detail > 1;"
@@ -21,7 +21,7 @@ constexpr const char* doubleClickScript =
     "}, true);";
 
 // If the user drags the slider of a playing video to its end, WebKit would never finish the jump.
-constexpr const char* jumpToEndScript = "addEventListener ('ended', event => { if (event.target.seeking) event.target.currentTime -= 0.1 }, true);";
+constexpr const char* finishJumpToEnd = "addEventListener ('ended', event => { if (event.target.seeking) event.target.currentTime -= 0.1 }, true);";
 
 // While WebKit is still entering the full screen, only a pause of the video lets it leave.
 constexpr const char* exitFullScreen =
@@ -40,16 +40,17 @@ FullScreenVideo::FullScreenVideo (WebKitWebView* view, GtkWidget* windowOfPage, 
     // WebKit, which shows the page, sends this signal when a video is to fill the screen.
     connect<&FullScreenVideo::open> (webView, "enter-fullscreen", this);
 
-    // If the user double-clicks the full-screen button, the second click may bring another window in front.
+    // Many users double-click the button that makes a video fill the screen. The second click may bring another window
+    // in front of the video, so the video comes to the front again after each click.
     bringVideoToFrontAfterClickOn (GTK_WIDGET (webView));
     bringVideoToFrontAfterClickOn (pageWindow);
 
-    // Both scripts run in each page, but in a "world" where the page can't reach them. The first one ignores the second
-    // click of such a double click, which would hit what the first click has brought under the mouse.
-    runInEachPage (webView, doubleClickScript, scriptWorld);
+    // The second click may also hit another button, which the first click has brought under the mouse. This script in
+    // each page ignores the second click. It runs in a "world" of its own, where the page can't reach it.
+    runInEachPage (webView, ignoreSecondClick, scriptWorld);
 
-    // Without this one, a video would hang if the user drags its slider to the end.
-    runInEachPage (webView, jumpToEndScript, scriptWorld);
+    // Without this script, a video would hang when the user drags its slider to the end.
+    runInEachPage (webView, finishJumpToEnd, scriptWorld);
 }
 
 // Lets a video of the web page fill the screen. The page lies inside a window of the main program, and can't become
@@ -255,17 +256,20 @@ static bool wasFirstPressInMainProgram (const GdkEventButton& secondPress)
 // mustn't get it: if the first click has let a video fill the screen, the second one would stop the video.
 bool FullScreenVideo::isRestOfDoubleClick (const GdkEventButton& press)
 {
-    // While a video fills the screen, the page is in another window than usual.
+    // The page is in its usual window, or in a window that fills the screen with a video.
     const auto* presentWindow = gtk_widget_get_parent (GTK_WIDGET (webView));
     const bool isSecondPressInBrowser = isSoonAfter (lastPressTime, press.time);
     lastPressTime = press.time;
 
-    // Null stands for a window of the main program, which is another process. At a second press in the browser, the
-    // window stays that was noted at the first one.
+    // Note the window in which the double click began. Null stands for a window of the main program, another process.
     if (wasFirstPressInMainProgram (press))
         windowOfFirstPress = nullptr;
+
+    // This press is a first one itself, in the window where the page is now.
     else if (! isSecondPressInBrowser)
         windowOfFirstPress = presentWindow;
+
+    // At a second press, the window of the first one is still noted. The page may have moved to another window since.
     return windowOfFirstPress != presentWindow;
 }
 }

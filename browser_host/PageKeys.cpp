@@ -4,12 +4,12 @@
 
 namespace browser_host
 {
-// This process shows a web page for the main program. A PageKeys object decides which of the two gets a key that the
-// user presses there: the page comes first, and the main program gets what the page has no use for.
+// This process shows a web page for the main program. When the user presses a key in the page, a PageKeys object offers
+// the key to the page. If the page has no use for the key, the main program may get it.
 PageKeys::PageKeys (WebKitWebView* view, GtkWidget* windowOfPage, MainProgram& program)
     : webView (view), pageWindow (windowOfPage), mainProgram (program)
 {
-    // Keys come to the window before the page in it, so keyPressed() can also keep them from the page.
+    // The toolkit gives each key to the window around the page. keyPressed() then offers the key to the page.
     connect<&PageKeys::keyPressed> (pageWindow, "key-press-event", this);
 
     // A click may lead to a field where the user can type. The main program is told whether it does.
@@ -38,8 +38,8 @@ bool PageKeys::offerToPage (GdkEventKey& key)
     if (! isTaken && isNewKeyPress (key))
         isTaken = gtk_window_propagate_key_event (GTK_WINDOW (pageWindow), &key);
 
-    // WebKit takes a key before it knows whether the page uses it, and may give it back later. isNewKeyPress() then
-    // recognises the key by this time.
+    // WebKit takes a key before it knows whether the page uses it. If the page doesn't, WebKit gives the key back, and
+    // this function is called again. The key still has the same time, by which isNewKeyPress() recognises it.
     if (isTaken)
         lastTakenKeyTime = key.time;
     return isTaken;
@@ -101,8 +101,8 @@ void PageKeys::reportWhetherUserCanType()
         g_object_unref (answer);
     };
 
-    // WebKit lets a page open a full-screen video only after a click. A script in the page could find the answer, too,
-    // but would use up this permission. So the page gets a message instead.
+    // Sends the question to the process that runs the page, where canUserType() answers. To run a script in the page
+    // would be simpler, but then WebKit wouldn't let this click open a full-screen video any more.
     webkit_web_view_send_message_to_page (webView, webkit_user_message_new (typingMessage, nullptr), nullptr, pageAnswered, this);
 }
 

@@ -39,7 +39,8 @@ BrowserActions PageNavigation::open (const std::string& address, const std::stri
     // If the browser is still starting, it loads the wanted page as soon as it is ready.
     auto actions = state == State::browserStarts ? nothingToDo : loadWantedPage();
 
-    // Notes how far down the page is to be scrolled once it has loaded, and has the browser tell the main program.
+    // The page may begin further down, for example at 700 pixels. This number is noted until the page has loaded. The
+    // browser also sends it to the main program, which may still have the number of the page before.
     actions.push_back (noteAndTellScrollPosition());
     return actions;
 }
@@ -71,7 +72,8 @@ BrowserActions PageNavigation::loadAgain (const std::string& webKitAddress)
         wantedPage = { getPresentAddress (webKitAddress) };
     restoresScrollPosition = true;
 
-    // Only a page that is complete and the main program's own can be reloaded. All others are loaded like a new page.
+    // The page on show is only reloaded if it is complete and the main program's own. Otherwise, for example while the
+    // user waits for another page, the wanted page is loaded by its address.
     if (! canReloadPageOnShow())
         return loadWantedPage();
     state = State::waitsForWantedPage;
@@ -109,8 +111,9 @@ BrowserActions PageNavigation::goBackTo (size_t place, const std::vector<std::st
 {
     wantedPage = { .address = history[place], .isFormerPage = true };
 
-    // As long as the present page is still on show, goBack() ignores further requests.
-    addressBeforeGoingBack = history.front();
+    // The user may ask twice to go back. While the page with this address is still on show, goBack() ignores the second
+    // request.
+    addressToLeave = history.front();
 
     state = State::waitsForWantedPage;
     restoresScrollPosition = true;
@@ -126,7 +129,7 @@ BrowserActions PageNavigation::goBackTo (size_t place, const std::vector<std::st
 // Whether the browser is going back already, but still shows the same page.
 bool PageNavigation::isStillGoingBack (const std::vector<std::string>& history) const
 {
-    return isGoingBack() && ! history.empty() && history.front() == addressBeforeGoingBack;
+    return isGoingBack() && ! history.empty() && history.front() == addressToLeave;
 }
 
 // Whether the user has gone on from the page that the main program opened, or is just following a link in it.
@@ -191,7 +194,8 @@ BrowserActions PageNavigation::requestWantedPage()
 {
     state = State::waitsForWantedPage;
 
-    // The browser was already told to go back to this page, and remembers which one it is.
+    // The user wants to go back to this page, and a first attempt by goBackTo() hasn't led there. For another attempt,
+    // the browser remembers which page it was.
     if (wantedPage.isFormerPage)
         return { { BrowserAction::goToFormerPage } };
 
@@ -254,7 +258,8 @@ void PageNavigation::serverSentFrame (const std::string& address)
 // or one to which the page on show leads, mostly because the user has chosen a link.
 BrowserActions PageNavigation::loadBegan()
 {
-    // A page that the main program has written itself is trusted. serverSentPage() corrects this if a server answers.
+    // If the main program has written the page itself, no server will answer, so the page is trusted at once. A link in
+    // this page may lead to a server. When the server answers, serverSentPage() sets the right kind.
     const bool hasMainProgramSentContent = ! contentFromMainProgram.empty();
     kindOfLoadingPage = hasMainProgramSentContent ? PageKind::trusted : PageKind::unknown;
 
@@ -280,26 +285,26 @@ BrowserActions PageNavigation::wantedPageBegan()
     return wantedPage.address == blankPage ? nothingToDo : BrowserActions { tell ("OnLoadStart") };
 }
 
-// The first part of a page can be seen. If the user was waiting for it, the main program is told, and ends its spinner.
-// But the wanted page, which the main program or the user has asked for, may still be to come.
+// The first part of the page at `address` can be seen. Usually, this is the wanted page, which the main program or the
+// user has asked for. Then the main program is told, and ends its spinner. But another page may have come before.
 BrowserActions PageNavigation::pageAppeared (const std::string& address)
 {
-    // The wanted page hasn't begun to load. This one was on its way before.
+    // The wanted page hasn't begun to load, so the page at `address` is an earlier one.
     if (! hasWantedPageBegun())
         return earlierPageAppeared();
 
-    // The page that was loading is now the page on show.
+    // Note whether the page at `address`, which is now on show, is blank, trusted or foreign.
     kindOnShow = address == blankPage ? PageKind::blank : kindOfLoadingPage;
 
     // Nobody waits for the blank page with which the browser starts, or for the page that reports an error.
     if (isLoadingStartOrErrorPage())
         return nothingToDo;
 
-    // The wanted page may come after a blank one.
+    // A blank page may appear shortly before the wanted one.
     if (kindOnShow == PageKind::blank)
         return blankPageAppeared();
 
-    // Another page has come instead of the wanted one.
+    // The page at `address` has come instead of the wanted page, which is now requested again.
     if (shouldRetryWantedPageAfter (address))
         return loadWantedPage();
 
@@ -321,11 +326,12 @@ BrowserActions PageNavigation::blankPageAppeared()
     return nothingToDo;
 }
 
-// WebKit has broken off loading a page. The page on show may have caused this by leading elsewhere at the last moment.
-// So the wanted page, which the main program or the user has asked for, gets a second attempt, but no third one.
+// WebKit has stopped loading the wanted page, which the main program or the user has asked for. The reason may be the
+// page that is still on show: a script in it can open another address, and this stops the wanted page. So the wanted
+// page gets a second attempt, but no third one.
 BrowserActions PageNavigation::loadInterrupted()
 {
-    // A blank page on show can't have led elsewhere.
+    // Only a wanted page gets a second attempt. A blank page on show has no script that could have stopped it.
     if (state != State::wantedPageLoads || kindOnShow == PageKind::blank)
         return nothingToDo;
 
@@ -409,7 +415,8 @@ BrowserActions PageNavigation::loadFailed (const std::string& failedAddress)
     if (isLoadingStartOrErrorPage() || hasUserLeft (failedAddress))
         return nothingToDo;
 
-    // Another page has got in the way of the wanted one, which the main program or the user has asked for.
+    // The failed page isn't the wanted one, but one to which the page on show has led at the last moment. This has
+    // stopped the wanted page, which is now requested again.
     if (shouldRetryWantedPageAfter (failedAddress))
         return loadWantedPage();
 

@@ -82,7 +82,7 @@ private:
     bool isOwnPage (const std::string& address) const { return trustedPages.isTrusted (address) || address == errorPage; }
     bool hasContentFromMainProgram() const { return wantedPage.address == openedAddress && ! contentFromMainProgram.empty(); }
     BrowserAction noteAndTellScrollPosition();
-    void letUserGoBack() { addressBeforeGoingBack.clear(); }
+    void letUserGoBack() { addressToLeave.clear(); }
     BrowserActions goBackTo (size_t place, const std::vector<std::string>& history);
     bool isStillGoingBack (const std::vector<std::string>& history) const;
     std::optional<size_t> findPageToGoBackTo (const std::string& presentAddress, const std::vector<std::string>& history) const;
@@ -100,7 +100,7 @@ private:
     PageKind kindOnShow = PageKind::blank, kindOfLoadingPage = PageKind::blank;
     std::string openedAddress, contentFromMainProgram;   // of the last page that the main program asked for
     struct { std::string address; bool isFormerPage = false; std::string lastObstacle {}; } wantedPage;   // by the main program or the user
-    std::string addressBeforeGoingBack;
+    std::string addressToLeave;
     std::map<std::string, int> scrollPositions;          // by address: how far down the user was, in pixels
     int startPosition = 0;                               // how far down the main program opens the next page, in pixels
     bool restoresScrollPosition = false;                    // the page on its way scrolls to the place where the user was

@@ -354,8 +354,10 @@ extern "C" G_MODULE_EXPORT void webkit_web_extension_initialize_with_user_data (
     while (g_variant_iter_next (&iterator, "{&s&s}", &name, &value))
         mainProgramData[name] = value;
 
-    // Only pages from these hosts and this folder may ask for the user's data, and have texts kept in the file.
+    // Only the main program's own pages may ask for the user's data. They come from these hosts and this folder.
     trustedPages = std::make_unique<browser_host::TrustedPages> (mainProgramData["trustedHosts"], mainProgramData["folderOfLocalPages"]);
+
+    // The same pages, and no others, can save texts such as settings in this file.
     keptTextsFile = mainProgramData["keptTextsFile"];
 
     // From now on, each new page gets functions by which it can call the program, and messages from the browser.

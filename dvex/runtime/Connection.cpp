@@ -75,8 +75,8 @@ void Connection::connectIfPossible()
     executor.postAfter (timeToConnect, [this] { finishConnecting(); });
 }
 
-// Makes an object that starts a task as soon as nobody holds it any more.
-static std::shared_ptr<void> startWhenNobodyHoldsIt (Executor& executor, const Executor::Task& task)
+// Makes a pointer that can be copied. When the last copy of the pointer is destroyed, the task starts.
+static std::shared_ptr<void> startWhenLastCopyIsGone (Executor& executor, const Executor::Task& task)
 {
     return { nullptr, [&executor, task] (void*) { executor.post (task); } };
 }
@@ -97,9 +97,9 @@ void Connection::finishConnecting()
 // Only after that do the monitors, which watch the connection, hear that it is back.
 void Connection::sendNewData()
 {
-    // Each registration holds this object until it has sent its data. When the last one lets go, the monitors are told,
-    // unless this connection is lost again by then.
-    const auto heldUntilSent = startWhenNobodyHoldsIt (executor, [this, connection = presentConnection] { tellMonitorsOf (connection); });
+    // Each registration gets a copy of this pointer, and destroys the copy when it has sent its data. When all copies
+    // are gone, tellMonitorsOf() is called.
+    const auto heldUntilSent = startWhenLastCopyIsGone (executor, [this, connection = presentConnection] { tellMonitorsOf (connection); });
 
     for (const auto& registration : registrations.all())
         registration->connectionReturned (heldUntilSent);

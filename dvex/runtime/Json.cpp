@@ -120,8 +120,11 @@ bool isLike (const rapidjson::Value& value, const rapidjson::Value& example)
     if (example.IsString())
         return value.IsString() || value.IsNumber();
 
+    if (example.IsBool())
+        return value.IsBool();
+
     // All other examples are whole numbers.
-    return example.IsBool() ? value.IsBool() : value.IsInt64();
+    return value.IsInt64();
 }
 
 // Finds a member of an object. Null: the value is no object, or has no such member.

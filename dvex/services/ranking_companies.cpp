@@ -228,14 +228,14 @@ void rankForecasts (Library& library, const std::string& kind, FigureTable& tabl
         table.facts.push_back (percentFact ("预期增速中位数", medianFigure (forecasts, &Forecast::growth)));
 
     // The last fact names the first company of the list, as "raised most" or "growing fastest", and by how much.
-    // If the list is empty, the page shows "--".
+    // If the list is empty, the code of this company is empty, too, and shareFact() writes "--" in place of its name.
     const auto first = listed.empty() ? Forecast() : listed.front();
     const auto* superlative = listsOnlyRaised ? "上调最多" : "增速最高";
     const auto raiseOrGrowth = listsOnlyRaised ? "上调" + fixedText (first.revision(), 2) + "个百分点" : market::signedPercent (first.growth);
     table.facts.push_back (shareFact (exchange, superlative, first.code, raiseOrGrowth));
 
-    // The note says that the forecasts are for the next yearly report, and which are left out: a growth of 200% or
-    // more, and a profit after a loss.
+    // The note tells users that the forecasts are for the next yearly report. It also names the companies that
+    // readForecasts() has left out: those with a growth of 200% or more, and those that made a loss before.
     table.note = "按下一份年报的预期净利润，扭亏和增速200%以上的除外" + noteIfTooMany (listed.size(), superlative);
     listForecasts (exchange, listed, table);
 }

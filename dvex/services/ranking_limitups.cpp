@@ -104,11 +104,12 @@ void addNextDayFacts (const std::vector<LimitUp>& shares, const std::vector<doub
     table.facts.push_back ({ "继续涨停", std::to_string (limitUpCount) + "只", "晋级率" + percentOfTraded (limitUpCount) });
 }
 
-// Names the share that was at its upper limit on most trading days in a row. This is the highest price that the
-// exchange allows on a day.
+// Names the share that was at its upper limit on the most trading days in a row. The upper limit is the highest price
+// that the exchange allows for a share on a day.
 FigureTable::Fact longestStreakFact (const Exchange& exchange, const std::vector<LimitUp>& shares)
 {
-    // `limitUpsInRow` ends with the day before `nextDay`. If the share was at its limit again then, add a day.
+    // For example, `limitUpsInRow` counts 5 days until Monday, and `nextDay` has the prices of Tuesday. If the share is
+    // at its upper limit on Tuesday, too, that makes 6 days.
     const auto countDays = [] (const LimitUp& share) { return share.limitUpsInRow + (isAtUpperLimit (share.nextDay) ? 1 : 0); };
     const auto longest = std::ranges::max_element (shares, {}, countDays);
 
@@ -125,9 +126,8 @@ void listNextDay (const Exchange& exchange, const std::vector<LimitUp>& shares, 
     // Today's price is called the latest one, as it may still change. That of an earlier day is the closing price.
     const auto* titleOfPrice = dayName == "今日" ? "最新价" : "收盘价";
 
-    // The columns: on how many days in a row the share closed at its limit; then, of the next day, the changes to the
-    // first and to the highest price, the last price, the change to it, the money traded, and whether the share was at
-    // its limit again.
+    // The titles mean: days in a row at the limit, opening, highest price, last price, change, money traded, next day.
+    // The last column says in words whether the share was at its limit again on the next day.
     table.columns = { { "连续涨停", Kind::number }, { dayName + "开盘", Kind::percent }, { dayName + "最高", Kind::percent }, { titleOfPrice, Kind::price },
                       { dayName + "涨跌", Kind::percent }, { "成交额", Kind::number }, { dayName } };
 
@@ -137,7 +137,7 @@ void listNextDay (const Exchange& exchange, const std::vector<LimitUp>& shares, 
         const auto& quote = share.nextDay;
         const bool wasTraded = quote.last > 0;
 
-        // Changes are in percent, compared with the close of the day before.
+        // The opening and the highest price are shown as changes in percent, compared with the close of the day before.
         const auto changeTo = [&] (double price) { return valueIf (wasTraded, 100 * (price / quote.previousClose - 1)); };
         const std::vector<json::Value> cells { share.limitUpsInRow, changeTo (quote.open), changeTo (quote.high), valueIf (wasTraded, quote.last),
                                                changeTo (quote.last), valueIf (wasTraded, quote.amount), whetherAtLimitAgain (quote) };

@@ -36,6 +36,7 @@ Sums purchasesAndSales (const ShareWithSeats& share, std::string_view name = {})
     return sums;
 }
 
+// Never below 0, also for the money of a sale.
 double percentOfTrade (double money, const ShareWithSeats& share) { return 100 * std::abs (money) / share.amount; }
 json::Value netIfTraded (const Sums& sums) { return valueIf (sums.total() > 0, sums.net()); }
 
@@ -74,11 +75,13 @@ SeatList newestUnusualTrade (const Exchange& exchange) { return { exchange, exch
 // This text tells users the reason, and whether these traders together bought or sold more.
 std::string textOnUnusualTrade (const ShareWithSeats& share)
 {
-    // "More bought" or "more sold", and by how much money.
+    // Writes "more bought" or "more sold" in place of a sign, and by how much money.
     const auto netText = [] (const Sums& sums) { return (sums.net() > 0 ? "净买入" : "净卖出") + moneyText (std::abs (sums.net())); };
 
     // Institutions, such as funds, may be among the ten. They all trade under the same name.
     const auto all = purchasesAndSales (share), institutions = purchasesAndSales (share, market::institutionSeat);
+
+    // Also for a net sale, percentOfTrade() gives a figure without a minus sign.
     const auto partOfTrade = market::fixedText (percentOfTrade (all.net(), share), 1) + "%";
     const auto textOnInstitutions = institutions.total() > 0 ? "；其中机构" + netText (institutions) : "，没有机构席位";
     return dayText (share.day) + "因" + share.reason + "上榜。十个席位合计" + netText (all) + "，占成交" + partOfTrade + textOnInstitutions + "。";
@@ -125,10 +128,12 @@ json::Value pictureOfRisesAndFalls (const Exchange& exchange, const SeatList& ne
     const int numberOfNewestDay = newestTradedDay (exchange);
     const auto newestDay = market::midnightOf (numberOfNewestDay), dayBefore = market::midnightOf (numberOfNewestDay - 1);
 
-    // After the close, the newest list is already that of the newest day itself. Then the one before is read.
-    const auto listOfDayBefore = newestList.day == dayBefore ? newestList : SeatList (exchange, dayBefore);
+    // If the newest day is a Tuesday, the picture needs Monday's list. That is the newest list until trade ends on
+    // Tuesday. Then Tuesday's list is published, and Monday's has to be read again.
+    const bool isNewestListWanted = newestList.day == dayBefore;
+    const auto listOfDayBefore = isNewestListWanted ? newestList : SeatList (exchange, dayBefore);
 
-    // Seen from the day before, the next day is the newest one.
+    // In Monday's list, `nextDayChange` is the change on Tuesday, the newest day.
     std::vector<double> changesOnNewestDay;
     for (const auto& share : listOfDayBefore.shares)
         changesOnNewestDay.push_back (share.nextDayChange);
@@ -235,7 +240,7 @@ void listTraders (const Exchange& exchange, const std::vector<ListedShare>& shar
 
 // Takes the shares of which institutions, such as funds, bought more on a day than they sold. Adds a figure above the
 // table: how many of them rose on the next day, and of how many.
-void addNextDayFact (std::vector<ListedShare> shares, FigureTable& table)
+void addRisesOnNextDay (std::vector<ListedShare> shares, FigureTable& table)
 {
     // The change is NaN while the next day is still to come, and for a share that wasn't traded on it.
     std::erase_if (shares, [] (const ListedShare& share) { return share.institutions.net() <= 0 || std::isnan (share.nextDayChange); });
@@ -266,8 +271,9 @@ void listTradesOfInstitutions (const Exchange& exchange, std::vector<ListedShare
     }
 }
 
-// Fills the table with the shares whose trade was unusual on a day. The exchange publishes who traded most of them, so
-// it also shows how much more these traders bought than they sold, and the same for institutions (such as funds) alone.
+// Fills the table with the shares whose trade was unusual on a day. The exchange publishes the largest traders of each
+// such share, called "seats". The table shows for how much more money all seats together bought the share than they
+// sold it, and the same for institutions (such as funds) alone.
 void listShares (const Exchange& exchange, const std::vector<ListedShare>& shares, FigureTable& table)
 {
     table.columns = { { "收盘价", Kind::price }, { "涨跌幅", Kind::percent }, { "成交额", Kind::number }, { "换手率", Kind::part }, { "席位净买入", Kind::money },
@@ -328,7 +334,7 @@ void rankUnusualTrade (Library& library, const std::string&, FigureTable& table)
     const auto newest = newestUnusualTrade (exchange);
     listShares (exchange, newest.shares, table);
 
-    // The figures above the list. addSummary() replaces all that are there, so it comes first.
+    // Above the list stand four figures: two from addSummary(), and after them two from addMostBoughtAndSold().
     addSummary (newest.shares, table);
     addMostBoughtAndSold (exchange, newest.shares, table);
 
@@ -359,8 +365,9 @@ void rankTraders (Library& library, const std::string&, FigureTable& table)
     table.note = newest.note();
 }
 
-// Makes the web page on what institutions, such as funds, bought and sold on the newest day. It has only the shares
-// with unusual trade, as the exchange doesn't publish who traded the others.
+// Makes the web page on what institutions, such as funds, bought and sold on a day. The page has only the shares with
+// unusual trade, as the exchange doesn't publish who traded the others. Monday's traders are published when trade ends
+// on Monday, and stay on the page until trade ends on Tuesday.
 void rankByInstitutions (Library& library, const std::string&, FigureTable& table)
 {
     const auto& exchange = library.exchange;
@@ -368,7 +375,7 @@ void rankByInstitutions (Library& library, const std::string&, FigureTable& tabl
     auto tradedShares = newest.shares;
     std::erase_if (tradedShares, [] (const ListedShare& share) { return share.institutions.total() == 0; });
 
-    // How much more they bought than they sold of each share, and the sums for all shares.
+    // For how much more money the institutions bought each share than they sold it, and the sums for all shares.
     std::vector<NamedMoney> netPurchases;
     Sums allTrades;
     for (const auto& share : tradedShares)
@@ -378,22 +385,25 @@ void rankByInstitutions (Library& library, const std::string&, FigureTable& tabl
         allTrades.sold += share.institutions.sold;
     }
 
-    // The figures above the list. addNextDayFact() adds nothing while the next trading day is still to come.
+    // The figures above the list: how many shares institutions traded, and for how much money. While shares are traded
+    // on Tuesday, a third figure tells how many of those that institutions bought on Monday are rising.
     table.facts = { { "有机构买卖", std::to_string (tradedShares.size()) + "只", "全部上榜" + std::to_string (newest.shares.size()) + "只" },
                     moneyFact ("机构净买入", allTrades.net(), "买入" + moneyText (allTrades.bought) + "，卖出" + moneyText (allTrades.sold)) };
-    addNextDayFact (tradedShares, table);
+    addRisesOnNextDay (tradedShares, table);
 
     table.picture = pictureOfMostBoughtAndSold ("机构净买入和净卖出最多的股票", netPurchases);
     table.note = newest.note();
     listTradesOfInstitutions (exchange, tradedShares, table);
 }
 
-// If the trade in a share was unusual, the exchange publishes its largest traders of the day. When a user chooses a
-// share in a list, two tables appear beside it: the traders of its latest unusual day, and how the price moved after
-// each such day.
+// When a user chooses a share in a list, two tables appear beside the list. If the trade in a share was unusual on a
+// day, the exchange publishes its largest buyers and sellers, called "seats". One table has the seats of the latest
+// unusual day, the other one shows how the price moved after each unusual day.
 Background backgroundOfSeats (Library& library, const std::string& code)
 {
     const auto& exchange = library.exchange;
+
+    // The newest day on which seats were published for any share, and all such days of this share in the last year.
     const auto newestPublishedDay = exchange.buyers().newestDayWithSeats (exchange.now());
     auto unusualDays = exchange.buyers().daysWithSeats (code, tradingDaysAgo (exchange, daysOfBackground), newestPublishedDay);
     if (unusualDays.empty())
@@ -401,11 +411,11 @@ Background backgroundOfSeats (Library& library, const std::string& code)
 
     // From here on, the latest day is the first.
     std::ranges::reverse (unusualDays);
-    const auto traders = tableOfTraders (unusualDays.front());
+    const auto seats = tableOfTraders (unusualDays.front());
     const auto priceMoves = tableOfPriceMoves (unusualDays, PriceHistory (exchange, code));
 
-    // The first table gets the best place on the page. The traders only deserve it while they are news.
-    const bool areTradersNew = unusualDays.front().day == newestPublishedDay;
-    return areTradersNew ? Background { traders, priceMoves } : Background { priceMoves, traders };
+    // The more interesting table comes first. The seats are only interesting while they are news.
+    const bool areSeatsNew = unusualDays.front().day == newestPublishedDay;
+    return areSeatsNew ? Background { seats, priceMoves } : Background { priceMoves, seats };
 }
 }

@@ -74,7 +74,8 @@ std::string timeText (int64_t time) { return market::dateText (time) + " 00:00:0
 // avoided while it was falling. Both are in percent.
 json::Object resultOf (const std::string& code, const std::vector<v1::HisQuote>& days)
 {
-    // A fall by 5% is an avoided loss of 5. A gain may be below 0, as average prices decide what counts as rising.
+    // stagesOf() divides the days into stages in which the share was rising or falling. A fall by 5% is an avoided loss
+    // of 5.
     Gains gains, avoidedLosses;
     for (const auto& stage : stagesOf (days))
         if (stage.rising)

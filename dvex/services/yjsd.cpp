@@ -21,7 +21,8 @@ constexpr auto blockOfAllShares = "qz_1_sec_8";
 struct Combination { std::string key, name, ranges, signals; bool includeST = false; };
 using Combinations = std::vector<Combination>;
 
-json::Object recordWithoutKey (const Combination& combination)
+// All that the user has chosen. The key, by which the program knows the combination, is no part of this.
+json::Object contentOf (const Combination& combination)
 {
     return { { "customName", combination.name }, { "bkmc", combination.ranges }, { "tszb", combination.signals }, { "isST", combination.includeST } };
 }
@@ -32,7 +33,7 @@ UserLists<Combination>& savedCombinations()
 {
     static UserLists<Combination> instance ({
         .file = "market/accounts/combinations.json",
-        .writeEntry = [] (const Combination& combination) { return recordWithoutKey (combination).add ("key", combination.key); },
+        .writeEntry = [] (const Combination& combination) { return contentOf (combination).add ("key", combination.key); },
 
         // In the file, "bkmc" are the ranges, and "tszb" the signals.
         // "isST" is whether to search shares with "ST" in their names, too: they may be removed from the exchange.
@@ -71,12 +72,16 @@ void announce (const std::string& userId, const Combination& combination, NodeEv
     const auto parentNode = "/" + userId + "/YiJianSanDiao", node = parentNode + "/" + combination.key;
     std::string message;
 
-    // The devices expect a new combination as content of the parent, and a changed one as content of its own node.
-    // The key of a combination is also the time when it was added.
+    // A new combination is sent as a part of the parent node, under its key. The key is also the time when the
+    // combination was added.
     if (event == NodeEvent::created)
-        message = nodeMessage (parentNode, json::Object { { combination.key, recordWithoutKey (combination) } }.text(), event);
+        message = nodeMessage (parentNode, json::Object { { combination.key, contentOf (combination) } }.text(), event);
+
+    // A changed combination is sent as its own node. The devices expect the time there as "addTime".
     else if (event == NodeEvent::changed)
-        message = nodeMessage (node, recordWithoutKey (combination).add ("addTime", combination.key).text(), event);
+        message = nodeMessage (node, contentOf (combination).add ("addTime", combination.key).text(), event);
+
+    // A deleted combination has no content.
     else
         message = nodeMessage (node, "", event);
     changes.pushToSubscribers ({ userId }, message);
@@ -216,7 +221,7 @@ void oneKeyCombinations::get (const std::string& userId, JsonCallback callback)
         json::Object combinationsByKey;
         if (isSignedIn)
             for (const auto& combination : savedCombinations().read (library, userId))
-                combinationsByKey.add (combination.key, recordWithoutKey (combination));
+                combinationsByKey.add (combination.key, contentOf (combination));
         return combinationsByKey.text();
     });
 }
@@ -255,11 +260,18 @@ void oneKeyCombinations::rename (const std::string& userId, const std::string& k
                                  const std::string& name, bool includeST, JsonCallback callback)
 {
     const Combination wanted { key, runtime::decoded (name), runtime::decoded (ranges), runtime::decoded (signals), includeST };
+
+    // answerChange() writes the values in ForLog into the log. Later, another thread runs the code after [=], and
+    // `callback` gets the result.
     answerChange ("yjsd::rename", ForLog { userId, key, wanted.ranges, wanted.signals, wanted.name }, std::move (callback), [=] (Library& library)
     {
         // Without a key, saveCombination() would add a new combination.
+        if (key.empty())
+            return refusalFor (notFound);
+
+        // saveCombination() needs a combination that it may change, and `wanted` is constant.
         auto combination = wanted;
-        const auto result = key.empty() ? notFound : saveCombination (library, userId, combination);
+        const auto result = saveCombination (library, userId, combination);
         return result == accepted ? successAnswer() : refusalFor (result);
     });
 }
