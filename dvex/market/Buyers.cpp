@@ -23,12 +23,12 @@ struct ExecutivePlan
 {
     static constexpr int dayCount = 10;
     uint64_t bits = 0;                    // random ones, for the details
-    size_t   executives = 0, postOfFirst = 0;
+    size_t   executives = 0, firstPost = 0;
     int      firstDay = 0, lastDay = 0;
     bool     areBuying = false;
 
     bool   includes (int day) const { return day >= firstDay && day <= lastDay; }
-    size_t postOf (size_t executive) const { return (postOfFirst + executive) % posts.size(); }
+    size_t postOf (size_t executive) const { return (firstPost + executive) % posts.size(); }
 };
 
 // One share shows users an example of each kind of purchase. All kinds of buyers buy it on the day before the exchange was started.
@@ -38,35 +38,37 @@ bool hasExamplePurchase (const DailyModel& m, const Share& s, int day) { return 
 
 int randomByte (uint64_t bits, int number) { return static_cast<int> (bits >> 8 * number & 0xff); }
 
-// Makes up from random `bits` what the executives of a company plan to trade of its shares within ten days: mostly
-// nothing, sometimes a sale, and seldom a purchase.
+// Makes up what the executives of a company plan to trade of its shares within ten days: mostly nothing, sometimes a
+// sale, and seldom a purchase. All details follow from the random `bits`.
 ExecutivePlan makeUpPlan (uint64_t bits, int firstOfTenDays)
 {
-    // Of 200 possible choices, 0 to 2 are purchases, 3 to 11 are sales, and all others are nothing.
+    // A random number from 0 to 199 decides: with 0 to 2, they buy, with 3 to 11, they sell, and otherwise, do nothing.
     const auto choice = bits % 200;
-    const bool areBuying = choice < 3, areSelling = choice >= 3 && choice < 12;
-    if (! areBuying && ! areSelling) return {};
+    const bool areBuying = choice < 3, areTrading = choice < 12;
+    if (! areTrading) return {};
 
-    // Usually, one executive trades on one day.
-    const int firstDay = firstOfTenDays + randomByte (bits, 2) % 6;
-    ExecutivePlan plan { .bits = bits, .executives = 1, .postOfFirst = (bits >> 24) % posts.size(), .firstDay = firstDay, .lastDay = firstDay };
-    plan.areBuying = areBuying;
+    // Usually, one executive trades on one day. His post, such as chairman, is a random place in the list `posts`.
+    const int day = firstOfTenDays + randomByte (bits, 2) % 6;
+    const size_t post = (bits >> 24) % posts.size();
+    ExecutivePlan plan { .bits = bits, .executives = 1, .firstPost = post, .firstDay = day, .lastDay = day, .areBuying = areBuying };
 
-    // Two of the three kinds of purchases are special: one executive buys on several days, or several buy on one day.
-    const bool isOnSeveralDays = choice == 0, isBySeveralExecutives = choice == 1;
-    if (isOnSeveralDays) plan.lastDay += 1 + randomByte (bits, 4) % 3;
-    if (isBySeveralExecutives) plan.executives += 1 + (bits >> 32) % 3;
+    // If the number is 0, he buys on two to four days running.
+    if (choice == 0) plan.lastDay += 1 + randomByte (bits, 4) % 3;
+
+    // If the number is 1, two to four executives buy on the same day.
+    if (choice == 1) plan.executives += 1 + (bits >> 32) % 3;
     return plan;
 }
 
-// What the executives of a company plan to trade of its shares. They have a new plan for every ten days: this is the
-// one for the ten days that `day` belongs to.
+// The plan that the executives of a company follow on a day when they trade its shares. Usually, they have a new plan
+// for every ten days: one for days 0 to 9, the next for days 10 to 19.
 ExecutivePlan planOf (const DailyModel& model, const Share& share, int day)
 {
     const int period = day / ExecutivePlan::dayCount, firstDayOfPeriod = period * ExecutivePlan::dayCount;
     const auto bits = randomBits (model.seedOf (share), Subject::plans, bitsOf (period));
 
-    // One share always shows users an example when the simulated exchange is started: an executive has bought it.
+    // One share shows users an example: an executive buys it around the start of the simulated exchange. A plan for the
+    // single day takes the place of the plan for ten days.
     if (hasExamplePurchase (model, share, day))
         return { .bits = bits, .executives = 1, .firstDay = day, .lastDay = day, .areBuying = true };
     return makeUpPlan (bits, firstDayOfPeriod);
@@ -261,11 +263,11 @@ const char* Buyers::reasonToPublishTraders (const Share& share, const DayBar& ba
     if (change <= -rule.change) return rule.fallText;
     if (range >= rule.range) return rule.rangeText;
 
-    // The turnover is the part of all its shares that was traded.
+    // The turnover is the part of the company's shares that was traded.
     if (turnoverOf (model, share, bar) >= rule.turnover) return rule.turnoverText;
 
-    // One share is always published on the day before the simulated exchange is started, so that users find an example.
-    // This text means "closely watched".
+    // When the simulated exchange is started, yesterday is the newest day with published shares. Users shall find at
+    // least one there, so an example is published even without a real reason. The text means "closely watched".
     return isExampleForUsers (model, share, bar.day) ? "重点监控证券" : nullptr;
 }
 
@@ -370,8 +372,8 @@ std::vector<ShareWithSeats> Buyers::sharesWithSeats (int64_t midnight) const
     return list;
 }
 
-// The days on which the trade in a share was so unusual that the exchange published its largest buyers and sellers,
-// called seats. The oldest day comes first.
+// When the trade in a share is unusual, the exchange publishes its largest buyers and sellers of that day, called
+// seats. The result has one entry for each such day of this share, the oldest first.
 std::vector<ShareWithSeats> Buyers::daysWithSeats (const std::string& code, int64_t firstMidnight, int64_t lastMidnight) const
 {
     // There is nothing on B shares, which are traded in foreign money: only on the others, called A shares.
@@ -382,8 +384,10 @@ std::vector<ShareWithSeats> Buyers::daysWithSeats (const std::string& code, int6
     // A day without trade, such as a Sunday, stands for the latest trading day before it.
     const int first = std::max (0, tradingDayNumber (firstMidnight)), last = tradingDayNumber (lastMidnight);
 
-    // Trade is also unusual if the price moves unlike the share's index, so the index is needed on all these days.
+    // A day is also unusual if the share rose or fell much more than its index, which measures the whole market. To
+    // save time, the index is computed for all days at once.
     cacheIndexChanges (first, last);
+
     std::vector<ShareWithSeats> list;
     addDaysWithSeats (*share, first, last, list);
     return list;
@@ -438,7 +442,8 @@ void Buyers::addSwings (const Share& share, int first, int last, std::vector<Swi
 // These are called swings. If `code` is empty, finds those of all shares.
 std::vector<Swing> Buyers::swings (int64_t firstMidnight, int64_t lastMidnight, const std::string& code) const
 {
-    // Swings don't overlap: where one begins depends on the one before. So the search begins some days earlier.
+    // No day belongs to two swings. So a swing that begins just before the wanted days, and takes some of them, must be
+    // found, too. As a swing has three days at most, it is enough to begin the search 12 days earlier.
     constexpr int daysBefore = 12;
     const int first = std::max (0, firstTradingDayFrom (firstMidnight) - daysBefore), last = tradingDayNumber (lastMidnight);
     cacheIndexChanges (first, last);
@@ -559,23 +564,24 @@ std::optional<Purchase> Buyers::purchaseOfMainForce (const Share& share, const D
                       .meetsFirstSearchCondition = hasBoughtVeryMuch, .meetsSecondSearchCondition = hasLedTheTrade };
 }
 
-// Adds what one buyer, called a seat, spent on a share to the sum of all its buyers. Users can search for what seats
-// with success bought: success in the short term is the first condition, success in the medium term the second one.
+// Adds what one buyer spent on a share to `sum`, the purchase of all its buyers together. Buyers are called seats: most
+// are branches of brokers. Users like to follow seats whose earlier purchases were a success.
 static void addSeat (const ShareWithSeats::Seat& seat, int day, Purchase& sum)
 {
-    // Success is made up: every 60 days, it is drawn anew which seats have it.
+    // Success is made up: every 60 days, chance decides anew which seats are successful.
     constexpr int daysBetweenDraws = 60;
     const auto bits = randomBits (hashText (seat.name), Subject::seatSuccess, bitsOf (day / daysBetweenDraws));
     const bool hasShortTermSuccess = bits % 8 == 0, hasMediumTermSuccess = (bits >> 8) % 8 == 0;
-
-    // The sum meets a condition as soon as one of the seats does.
     sum.money += seat.money;
+
+    // Users can search for shares that a seat with short-term success bought (the first search condition), or a seat
+    // with medium-term success (the second one). One such seat among all buyers is enough.
     sum.meetsFirstSearchCondition |= hasShortTermSuccess;
     sum.meetsSecondSearchCondition |= hasMediumTermSuccess;
 }
 
-// What the largest buyers of a share, called seats, spent on it on a day. The exchange publishes them at the close,
-// and only if the trade was unusual: otherwise, or before that, there is no result.
+// What the largest buyers of a share, called seats, spent on it on a day. The exchange only publishes these
+// buyers if the trade was unusual, and not before the close. Otherwise, the result is empty.
 std::optional<Purchase> Buyers::purchaseOfSeats (const Share& share, const DayBar& bar, int64_t time) const
 {
     if (reasonToPublishTraders (share, bar) == nullptr || midnightOf (bar.day) > newestDayWithSeats (time))
@@ -587,7 +593,8 @@ std::optional<Purchase> Buyers::purchaseOfSeats (const Share& share, const DayBa
         if (seat.money > 0)
             addSeat (seat, bar.day, sum);
 
-    // One purchase is an example for users. They find it by both conditions: buyers with short- or medium-term success.
+    // Users can search for purchases by seats with short-term success (the first search condition) or with medium-term
+    // success (the second one). One purchase is there as an example: both searches must find it, whoever the seats are.
     if (isExampleForUsers (model, share, bar.day))
         sum.meetsFirstSearchCondition = sum.meetsSecondSearchCondition = true;
     return sum;
@@ -605,8 +612,7 @@ static bool hasExecutiveBoughtOnDay (const std::string& name, const DailyModel& 
     return false;
 }
 
-// What a company's executives spent on its shares on a day, as known at `time`. Users can search for executives who
-// bought on two days in a row, or for several who bought on one day.
+// What a company's executives spent on its shares on a day, as known at `time`.
 std::optional<Purchase> Buyers::purchaseOfExecutives (const Share& share, const DayBar& bar, int64_t time) const
 {
     // Nothing is known before the day's trade begins.
@@ -623,10 +629,13 @@ std::optional<Purchase> Buyers::purchaseOfExecutives (const Share& share, const 
     for (const auto& purchase : purchases)
         sum.money += purchase.shares * purchase.price;
 
-    // It is enough to look at the first buyer: whoever buys on several days is always the only one.
-    sum.meetsFirstSearchCondition = hasExecutiveBoughtOnDay (purchases.front().name, model, share, bar.day - 1);
-    const bool haveSeveralBought = purchases.size() > 1;
-    sum.meetsSecondSearchCondition = haveSeveralBought;
+    // Users can search for an executive who bought on two days in a row. Executives who buy together do so on one day
+    // only, so only a single buyer can have bought on the day before, too: the first one in the list.
+    const auto& firstBuyer = purchases.front().name;
+    sum.meetsFirstSearchCondition = hasExecutiveBoughtOnDay (firstBuyer, model, share, bar.day - 1);
+
+    // Users can also search for several executives who bought on the same day.
+    sum.meetsSecondSearchCondition = purchases.size() > 1;
     return sum;
 }
 
@@ -654,19 +663,20 @@ static std::span<const DayBar> selectDays (const std::vector<DayBar>& bars, int 
 static int firstOfFiveDays (int last) { return std::max (0, last - 4); }
 
 // Adds what one kind of buyer, such as the company's executives, bought of a share on each day from `first` to `last`,
-// as known at `time`. The best purchases are marked for users.
+// as known at `time`.
 void Buyers::addPurchases (Buyer kind, const Share& share, int first, int last, int64_t time, std::vector<Purchase>& list) const
 {
-    // Whether a purchase is one of the best also depends on the four days before it.
+    // Each purchase is judged by five days: its own, and the four before. So four days before `first` are needed, too.
     const auto bars = model.days (share, firstOfFiveDays (first), last);
     for (const auto& bar : selectDays (bars, first, last))
         if (auto purchase = purchaseOf (kind, share, bar, time))
         {
-            const auto latestFiveDays = selectDays (bars, firstOfFiveDays (bar.day), bar.day);
             purchase->code = share.info->code;
 
-            // The best meet a condition that users can search for, while the main force (large investors) buys, too.
-            purchase->isBestChoice = purchase->meetsAnyCondition() && hasMainForceBought (share, latestFiveDays, time);
+            // Users see a mark at the best purchases. These meet one of the two conditions that users can search for,
+            // and investors with large orders (the main force) have bought the share within the five days, too.
+            const auto fiveDays = selectDays (bars, firstOfFiveDays (bar.day), bar.day);
+            purchase->isBestChoice = purchase->meetsAnyCondition() && hasMainForceBought (share, fiveDays, time);
             list.push_back (std::move (*purchase));
         }
 }
@@ -704,28 +714,31 @@ static std::vector<Purchase> addUpByShare (const std::vector<Purchase>& purchase
     return sums;
 }
 
-// Users can search for purchases by brokers with success in the short term, which is the first condition, or in the
-// medium term, the second one. Of purchases before the newest day, only those that meet the second one stay.
+// Users follow brokers whose earlier purchases were a success. A broker's purchase on the newest day always stays in
+// the list, but an older one only if the broker has success in the medium term.
 static void removeOldPurchasesByUnsuccessfulBrokers (std::vector<Purchase>& purchases, int64_t newestDay)
 {
+    // For brokers' purchases, the second search condition is success in the medium term.
     std::erase_if (purchases, [&] (const Purchase& purchase) { return purchase.day != newestDay && ! purchase.meetsSecondSearchCondition; });
 
-    // Success in the short term only counts on the newest day.
+    // The first search condition is success in the short term, which only counts on the newest day.
     for (auto& purchase : purchases)
         if (purchase.day != newestDay)
             purchase.meetsFirstSearchCondition = false;
 }
 
-// The shares that one kind of buyer bought lately, each with the sum of its purchases.
+// The shares that one kind of buyer bought lately, each with the sum of its purchases. For large investors, this is the
+// newest day, and for others the newest 20 days.
 std::vector<Purchase> Buyers::latestPurchases (Buyer kind, int64_t time) const
 {
-    // Purchases by brokers' branches (called seats) are published at the close, others are known when trade begins.
+    // Today's purchases by brokers are only published when trade ends: until then, yesterday is their newest day. For
+    // other buyers, today is the newest day as soon as trade begins.
     const auto newestMidnight = kind == Buyer::brokers ? newestDayWithSeats (time) : midnightOf (numberOfNewestDayWithTrade (time));
     const int dayCount = kind == Buyer::largeInvestors ? 1 : 20;
     const auto firstMidnight = midnightOf (std::max (0, tradingDayNumber (newestMidnight) - dayCount + 1));
     auto list = purchases (kind, firstMidnight, newestMidnight, time);
 
-    // Users follow brokers with lasting success: what the other brokers bought only counts on the newest day.
+    // Before the newest day, only purchases by successful brokers are worth telling.
     if (kind == Buyer::brokers) removeOldPurchasesByUnsuccessfulBrokers (list, newestMidnight);
     return addUpByShare (list, newestMidnight);
 }

@@ -181,8 +181,8 @@ struct Charts::Question
     v1::HisQuote barOf (const Day& day) const;
 };
 
-// On which days a chart needs the exact highest and lowest points of an index. They take long to find: if each bar of
-// the chart is a day, only the newest bars have them, as many as the caller asks for (`barsWithHighAndLow`).
+// On which days a chart needs the exact highest and lowest points of an index. They take long to find. So if each bar
+// is one day, the caller says how many past days need exact points (`barsWithHighAndLow`). 0: no day, not even today.
 DaySpan Charts::Question::daysWithExactHighAndLow (int firstDay) const
 {
     // A longer bar, such as a week, needs the points of all its days.
@@ -193,7 +193,7 @@ DaySpan Charts::Question::daysWithExactHighAndLow (int firstDay) const
     if (pastDayCount == 0)
         return {};
 
-    // These are the newest `pastDayCount` days before today, and also today if the chart shows it.
+    // If the chart shows today, today gets exact points in addition to the past days.
     const int latestPastDay = std::min (present.day - 1, lastDay());
     return { latestPastDay - pastDayCount + 1, lastDay() };
 }
@@ -267,7 +267,8 @@ std::vector<v1::HisQuote> Charts::dayBars (const Question& question, int firstDa
 {
     std::vector<v1::HisQuote> bars;
 
-    // All days up to yesterday are included anyway. The caller removes those after the end of the chart.
+    // Today takes extra work, so it is left out if the chart ends earlier. All days from `firstDay` to yesterday are
+    // made in any case, and the caller removes those after the end of the chart.
     const bool withToday = question.lastDay() == question.present.day;
     const DaySpan exactDays = question.daysWithExactHighAndLow (firstDay);
     for (const auto& day : days (question.info, question.present, firstDay, withToday, exactDays))
@@ -278,7 +279,7 @@ std::vector<v1::HisQuote> Charts::dayBars (const Question& question, int firstDa
 
 // Each minute of a chart tells how much money has flowed into and out of a share since the opening. This takes off what
 // had flowed by the end of the minute before, so that only the money of this single minute is left.
-static v1::HisQuote withoutRunningTotals (v1::HisQuote minute, const v1::HisQuote& minuteBefore)
+static v1::HisQuote withFlowsOfSingleMinute (v1::HisQuote minute, const v1::HisQuote& minuteBefore)
 {
     // There are several totals, for example of large purchases: `flowFields` points to their members. They are only
     // known for recent days.
@@ -301,8 +302,9 @@ static std::vector<v1::HisQuote> joinMinutes (const std::vector<v1::HisQuote>& m
     // Some shares are also traded after the close: these minutes are left out.
     for (size_t m = 1; m < minutes.size() && m < tradingMinutesPerDay; ++m)
     {
-        // Money flows (purchases and sales) are totals since the opening, but a bar adds up those of single minutes.
-        const auto minute = withoutRunningTotals (minutes[m], minutes[m - 1]);
+        // In `minutes`, purchases and sales are counted since the opening: for example, 500 yuan after one minute and
+        // 700 yuan after the next one. But a bar adds up what was traded in each single minute: here, 200 yuan.
+        const auto minute = withFlowsOfSingleMinute (minutes[m], minutes[m - 1]);
         if (m <= lastMinuteOfBar)
             append (bars.back(), minute);
         else
@@ -404,11 +406,14 @@ int Charts::estimateFirstDay (const Question& question) const
     const int barCount = static_cast<int> (std::min (question.request.count, mostBars));
     const int daysPerBar = mostDaysPerBar[question.request.period - dayPeriod];
 
-    // The first week, month or quarter is left out, as it may be incomplete: this takes the days of one more bar. A
-    // share gets even more, as it may have been suspended from trade for some time.
+    // The caller needs one bar more than the chart shows, to see whether the chart can go further back. One more day
+    // makes up for today, which has no prices before trade begins.
+    const int usualSpareDays = daysPerBar + 1;
+
+    // A share gets more spare days, as its trade may have been suspended for some time.
     constexpr int spareDaysOfShare = 70;
     const bool isShare = directory.findShare (question.info.code) != nullptr;
-    const int spareDays = isShare ? spareDaysOfShare : daysPerBar + 1;
+    const int spareDays = isShare ? spareDaysOfShare : usualSpareDays;
     return question.lastDay() - barCount * daysPerBar - spareDays;
 }
 
@@ -448,8 +453,8 @@ static std::vector<PriceDrop> findDropsAfterDividends (const DailyModel& model, 
     return drops;
 }
 
-// Makes the bars that a chart asks for: each shows the prices of some minutes, a day, a week, a month or a quarter. If
-// there are earlier bars, some of them are added, which tells the caller that the chart can go further back.
+// Makes the bars that a chart asks for: each shows the prices of some minutes, a day, a week, a month or a quarter. The
+// result may have more bars than `request.count`, which tells the caller that the chart can go further back.
 std::vector<v1::HisQuote> Charts::barsAndSomeEarlier (const v1::ObjInfo& info, const Present& present, const BarRequest& request) const
 {
     if (request.period < 0 || request.period > quarterPeriod)
@@ -462,6 +467,7 @@ std::vector<v1::HisQuote> Charts::barsAndSomeEarlier (const v1::ObjInfo& info, c
     if (share != nullptr && request.adjustment != Adjustment::none)
         question.dropsAfterDividends = findDropsAfterDividends (model, *share, firstDayWithBar, present.day);
 
+    // Both functions go back in time until they have more than `request.count` bars, or all that there are.
     const bool areBarsShorterThanDay = request.period < dayPeriod;
     return areBarsShorterThanDay ? intradayBars (question) : longBars (question);
 }

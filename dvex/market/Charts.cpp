@@ -87,7 +87,8 @@ static Minute runningMinute (const DayPath& minutesOfDay, Progress now)
     const auto tradesUntilNow = std::span (tradesEveryThreeSeconds).first (static_cast<size_t> (now.threeSecondSlots));
     auto minute = minuteOf (tradesUntilNow, minutesOfDay.firstPriceOf (now.minute));
 
-    // Without trade, the price of the minute before stays. There is one: minute 0, the opening auction, never runs.
+    // Without trade, the price of the minute before stays. The running minute always has a minute before it, as trade
+    // begins with minute 1: minute 0 stands for the opening auction, which finds the first price of the day.
     if (minute.lots == 0)
         minute.last = minute.high = minute.low = minutesOfDay[now.minute - 1].last;
     return minute;
@@ -124,20 +125,22 @@ static void addShareMinutes (const DayPath& minutesOfDay, const DayBar& bar, Pro
 }
 
 // Fills in the money flows of a share's chart: how much large and small orders have bought and sold by the end of each
-// minute. The simulation only knows the flows of whole days: `flowsByMinute` divides them among the minutes.
+// minute. The simulation only knows the flows of whole days: `flowCounter` divides them among the minutes.
 void Charts::fillShareFlows (const Share& share, const DayBar& bar, const DayPath& day, Progress now, std::vector<v1::HisQuote>& chart) const
 {
-    FlowsByMinute flowsByMinute = shares.flowCounterAtOpening (share, bar);
+    FlowsByMinute flowCounter = shares.flowCounterAtOpening (share, bar);
     Flows flowsSinceOpening {};
     int64_t amountSinceOpening = 0;
     for (int m = 0; m < std::ssize (chart); ++m)
     {
+        // The counter moves on by one minute, and makes up the flows of this whole minute.
         const auto& wholeMinute = day[m];
-        flowsByMinute.addMinute (wholeMinute, day.firstPriceOf (m), shares.randomBitsOfFlows (share, bar.day, m));
+        flowCounter.addMinute (wholeMinute, day.firstPriceOf (m), shares.randomBitsOfFlows (share, bar.day, m));
+        const Flows& flowsOfWholeMinute = flowCounter.ofLatestMinute();
 
-        // In the running minute, only a part of the money has been traded up to now: the same part of its flows counts.
+        // The last minute may still be running: if half of its money has been traded by now, half of its flows count.
         const auto amountUntilNow = minuteUntilNow (day, m, now).amount;
-        flowsSinceOpening += scaledFlows (flowsByMinute.ofLatestMinute(), amountUntilNow, wholeMinute.amount);
+        flowsSinceOpening += scaledFlows (flowsOfWholeMinute, amountUntilNow, wholeMinute.amount);
         amountSinceOpening += amountUntilNow;
 
         // The flows are rounded to yuan in such a way that they still add up to the whole amount.
@@ -228,11 +231,11 @@ static std::vector<v1::HisQuote> chartOf (const v1::ObjInfo& info, const DayByMi
 }
 
 // Of most past days, only the first, highest, lowest and last points of an index or a sector are known. This makes up
-// its minutes, so that they agree with these. They also go a little with the whole market, whose moves are given.
+// minutes that fit these four values, and that also follow the whole market a little (`movesOfMarket`).
 static DayPath makeUpMinutes (DayBar bar, uint64_t seed, const IntradayShape& movesOfMarket)
 {
-    // In a minute without trade, the points would stand still. So if it isn't known how much was traded on the day, any
-    // large number will do: charts don't show it.
+    // Points only move in minutes with trade. If it isn't known how much was traded on the day, a large invented number
+    // gives each minute some trade, so that the points move all day. Charts don't show this number.
     if (! isVolumeKnown (bar))
     {
         bar.lots = 10'000'000;
@@ -322,11 +325,11 @@ MinuteDay Charts::makeUpBlockMinutes (const v1::ObjInfo& info, const BlockDay& d
     return { headOf (info.code, bar), std::move (chart) };
 }
 
-// Makes the minute chart of a share on a day. The prices of some shares come from a file instead of the simulation. If
-// the file ends before today, its newest day stands for today.
+// Makes the minute chart of a share on a day: how its price moved from minute to minute, and how much was traded.
 MinuteDay Charts::shareMinutes (const Share& share, const Present& present, int day) const
 {
-    // For today, `facts` gives the newest day of such a file.
+    // Some shares have their prices from a file, which may end before today. Then `facts` returns the newest day of the
+    // file, which stands for today. For any other day, `findDay` returns exactly that day.
     const auto bar = day == present.day ? shares.facts (share, day).bar : findDay (model, share, day);
     if (! bar.traded)
         return {};
@@ -352,14 +355,17 @@ MinuteDay Charts::shareMinutes (const Share& share, const Present& present, int 
 // Makes today's minute chart of a block (an index or a sector) up to now.
 static MinuteDay blockMinutesUntilNow (const v1::ObjInfo& info, const BlockDays& blocks, int indexOrSector, const Present& present)
 {
-    // `total` is the day so far: its points, and what has been traded of all shares in the block.
+    // `total` has the latest points of the block, and what has been traded of all its shares since the opening.
     constexpr bool withHighAndLow = true;
     const auto now = present.progress;
     const auto total = blocks.snapshot (indexOrSector, present.day, now, ShareDays::withFlows, withHighAndLow);
+
+    // `minutes` has the points and the trade of each single minute. `flowsSoFar` says for each minute how much money
+    // had flowed into and out of the shares since the opening.
     DayByMinute today { .total = total, .minutes = blocks.minutes (indexOrSector, present.day, now),
                         .flowsSoFar = blocks.flowsByMinute (indexOrSector, present.day, now.minute) };
 
-    // The running minute has no trade yet: it gets that of the day so far, less that of all earlier minutes.
+    // The running minute, the last one in `minutes`, only has its points so far. This adds its trade.
     if (now.isMinuteRunning())
         addTradeOfRunningMinute (today);
 
@@ -392,13 +398,13 @@ static BlockDay findDayInFile (const BlockDays& blocks, int indexOrSector, int d
     return daysInFile.empty() ? BlockDay() : daysInFile.back();
 }
 
-// Makes the minute chart of a block (an index or a sector) on a day. The minutes of today and yesterday are added up
-// from those of its shares. Older ones are made up to fit the known points of their day.
+// Makes the minute chart of a block (an index or a sector) on a day. It shows how the value of the block, which is
+// computed from the prices of its shares, moved from minute to minute.
 MinuteDay Charts::blockMinutes (const v1::ObjInfo& info, const Present& present, int day) const
 {
     const int indexOrSector = directory.findBlock (info.code);
 
-    // The points of some blocks come from a file, which has whole days but no minutes.
+    // Some blocks come from a file, which has only four values for each day, such as the highest: minutes are made up.
     if (blocks.isFromFile (indexOrSector))
         return makeUpBlockMinutes (info, findDayInFile (blocks, indexOrSector, day, present.day));
 
@@ -407,6 +413,8 @@ MinuteDay Charts::blockMinutes (const v1::ObjInfo& info, const Present& present,
     const auto pastDay = findPastDay (blocks, indexOrSector, day, present.day);
     if (! pastDay.bar.traded)
         return {};
+
+    // The true minutes are only kept for yesterday. Those of older days are made up to fit the known values of the day.
     if (const auto minutesOfYesterday = blocks.yesterdayByMinute (indexOrSector, day, present.day))
         return { headOf (info.code, pastDay.bar), chartOf (info, *minutesOfYesterday, midnightOf (day)) };
     return makeUpBlockMinutes (info, pastDay);

@@ -71,11 +71,11 @@ double Company::earningsYield (const Share& share, int year)
 // What an ordinary company like this one earned in 2024, in yuan.
 static double usualProfitIn2024 (const Share& share) { return share.usualPrice * share.totalShares * Company::earningsYield (share, 2024); }
 
-// What a simulated company would earn in a year if profits and losses stayed as they were in 2024, in yuan. A loss is
-// below 0.
+// What a simulated company would earn in a year if it hadn't grown since 2024, in yuan. A loss is below 0. The result
+// only depends on the year because some companies have bad years, in which they lose money.
 static double profitOrLossWithoutGrowth (const Share& share, int year, const DailyModel& model)
 {
-    // Some companies lose money every year, others only in a bad year. A loss is a fixed part of the usual profit.
+    // The size of a loss is a fixed part of what such a company usually earns.
     if (share.losesEveryYear)
         return usualProfitIn2024 (share) * -lossRatioOfEveryYear;
     const bool isBadYear = model.losesMoneyIn (share, year);
@@ -180,8 +180,8 @@ static double equityGrowthSince2024 (const Share& share, double equityIn2024, do
     const double growthInGoodYear = equityGrowthOf (share), lossInBadYear = lossRatioOfBadYear * usualReturn;
     double exponent = growthInGoodYear * yearsSince2024;
 
-    // Then, each bad year gets a loss in place of its growth. If `time` is before 2024, the parts of years are below 0,
-    // and 2024 itself adds nothing.
+    // Then, each bad year between 2024 and `time` gets a loss in place of its growth. Of the last year, only the part
+    // up to `time` counts. If `time` is before 2024, the parts are below 0, so that the losses are added back.
     const auto [firstYear, lastYear] = std::minmax ({ 2024, static_cast<int> (time) });
     for (int year = firstYear; year <= lastYear; ++year)
         if (model.losesMoneyIn (share, year))
@@ -192,7 +192,8 @@ static double equityGrowthSince2024 (const Share& share, double equityIn2024, do
 // Makes up the equity of a simulated company at the end of a quarter, in yuan: the money that belongs to its owners.
 static double equityAfter (const Share& share, int year, int quarter, const DailyModel& model)
 {
-    // That of 2024 follows from the profit: if this is 10 percent of the equity, the equity is 10 times the profit.
+    // The equity of 2024 is computed from the profit of 2024. If the profit is 10 percent of the equity, the equity is
+    // 10 times the profit.
     const double profitInPercentOfEquity = industryOf (share).equityReturn * profitabilityOf (share);
     const double equityIn2024 = 100 * usualProfitIn2024 (share) / profitInPercentOfEquity;
 

@@ -76,9 +76,9 @@ struct Jump
 
     // How far a simulated share's price moves on a day, as a logarithm: 0.1 is a rise by about 10 percent. In a jump (a
     // sudden change), it moves by a fixed part of `dailyLimit`, the most that the exchange allows in a day.
-    double moveWithJump (int day, double moveWithoutJump, double dailyLimit) const
+    double adaptMove (int day, double ordinaryMove, double dailyLimit) const
     {
-        const double move = days.has (day) ? partOfAllowedMove * dailyLimit : moveWithoutJump;
+        const double move = days.has (day) ? partOfAllowedMove * dailyLimit : ordinaryMove;
 
         // People overreact on the first day of a jump, and correct this on the day after its last one.
         const int dayAfterJump = days.end;
@@ -132,7 +132,11 @@ static std::vector<float> makeCommonPath (uint64_t key, const CommonMoves& moves
     constexpr int daysOfSameNervousness = 32;
     std::vector<float> path (allTradingDays().size());
     Random random (key);
-    double distanceFromNormal = 8 * moves.dailyMove * random.normal(), nervousness = 1;
+
+    // In the long run, prices are usually about 8 daily moves away from normal. So the first day begins at such a
+    // distance, too: chance decides how far exactly, and whether prices are above or below normal.
+    constexpr int usualDistanceInMoves = 8;
+    double distanceFromNormal = usualDistanceInMoves * moves.dailyMove * random.normal(), nervousness = 1;
     for (size_t day = 0; day < path.size(); ++day)
     {
         // The more nervous people are, the further prices move in a day.
@@ -185,10 +189,13 @@ int DailyModel::listedDay (const Share& share) const
     if (share.scenario == Scenario::newcomer)
         return std::max (0, programStartDay - 15);
 
-    // The others need a past of 120 to 519 days for their charts, also on the day that the pictures in the manual show.
+    // Users look at charts from the day on which the program starts. The pictures in the program's manual show charts
+    // of a fixed day, which may be earlier.
+    const int firstDayWithCharts = std::min (programStartDay, dayOfManualScreenshots());
+
+    // A chart needs a past: at least 120 to 519 days, which differs from share to share.
     const int fewestDaysBefore = 120 + static_cast<int> (share.key % 400);
-    const int firstDayOfUse = std::min (programStartDay, dayOfManualScreenshots());
-    const int latestPossibleDay = firstDayOfUse - fewestDaysBefore;
+    const int latestPossibleDay = firstDayWithCharts - fewestDaysBefore;
     return std::max (0, std::min (share.listedDay, latestPossibleDay));
 }
 
@@ -340,9 +347,11 @@ static double makeUpMove (double usualMove, uint64_t seedOfPeriod, int dayOfPeri
 {
     const auto keyOfDay = randomBits (seedOfPeriod, static_cast<uint64_t> (dayOfPeriod));
 
-    // News moves the price further. The exchange limits how far a price may move in a day, so this may take some days:
-    // near the ends of a period, there is no news.
-    const bool hasNews = keyOfDay % 61 == 0 && dayOfPeriod >= 3 && dayOfPeriod <= 55;
+    // On about one day in 61, news moves the price further than usual. As the exchange limits how far a price may move
+    // in a day, the whole move may take several days. All of these must belong to the same period, so only days 3 to 55
+    // of a period have news.
+    const bool mayHaveNews = dayOfPeriod >= 3 && dayOfPeriod <= 55;
+    const bool hasNews = mayHaveNews && keyOfDay % 61 == 0;
     const double typicalMove = usualMove * (hasNews ? 3.6 : 1);
     return typicalMove * randomNormal (randomBits (keyOfDay));
 }
@@ -357,12 +366,12 @@ static double effectOf (const ExRights& event, int day)
 // How far a share for demonstration is above its usual price, as a logarithm. It rises for three days, falls sharply, and then ever more slowly.
 static double riseAndFall (int day) { return day <= 3 ? 0.2 + 0.16 * day : 0.3 / (1 + 0.1 * (day - 3)); }
 
-// Makes up on which days trade in a share is suspended, so that nobody can buy or sell it. The result is the suspension
-// that begins in the given period of 64 days, or empty if there is none.
+// Makes up on which days trade in a share is suspended, so that nobody can buy or sell it. For an ordinary
+// share, the result is the suspension that begins in the given period of 64 days, or empty if there is none.
 Stretch DailyModel::suspensionFrom (const Share& share, int period) const
 {
-    // Some shares are there to show users something. One of them is suspended whenever the program starts, the others
-    // never. This doesn't depend on the period.
+    // Some shares are there to show users something. One of them has a single suspension, around the start of the
+    // program, which is returned for every period. The others are never suspended.
     if (share.isDemo())
         return share.scenario == Scenario::suspended ? Stretch { programStartDay - 9, programStartDay + 6 } : Stretch();
 
@@ -452,7 +461,8 @@ static void addUsualPrices (const Share& share, Random& random, DayBar& bar)
 // Makes up how busy trade in a share is on a simulated day: about 1 on a usual day, and 2 if twice as much is traded.
 static double makeUpActivity (uint64_t shareSeed, const DayBar& bar, Random& random)
 {
-    // The more the price moves, the more people trade. Both numbers are parts of the last price of the day before.
+    // The more the price moves, the more people trade. `change` and `range` are fractions of the last price of the day
+    // before: if that was 10 yuan, a range of 0.02 means that the highest price is 0.20 yuan above the lowest one.
     const double change = std::abs (bar.change()), range = static_cast<double> (bar.high - bar.low) / bar.previousClose;
     const double activityFromPrices = 0.45 + 9 * change + 8 * range;
 
@@ -480,8 +490,9 @@ static double makeUpLots (const Share& share, double usualTurnover, double activ
     return std::max (lots, 6500 + 5000 * activity);
 }
 
-// Makes up the `amount` of a simulated day: how much money was paid for all the shares that were traded.
-// It is their average price times their number, which is counted in lots of 100 shares.
+// Makes up how much money was paid for a share on a simulated day. Prices count steps of 0.01 yuan, and `lots` counts
+// packets of 100 shares. So price times lots is the money in yuan. For shares with smaller price steps, the money has a
+// smaller unit, too.
 static int64_t makeUpAmount (const DayBar& bar, Random& random)
 {
     const double middle = (bar.open + bar.high + bar.low + bar.close) / 4.0;
@@ -614,16 +625,21 @@ struct DailyModel::Simulation
     // day, the walk says how far it has come since the period began, as a logarithm: 0.01 is a rise by about 1 percent.
     auto makeWalk (int periodNumber, const Jump& jump) const
     {
-        // How far the price moves on a usual day differs from share to share.
+        // How far the price moves on a usual day differs from share to share. `restlessness` is larger for shares whose
+        // price the exchange lets move further in a day.
         const double usualMove = (0.011 + 0.012 * traitOf (share, moveWithoutMarket)) * restlessness;
         const auto seedOfPeriod = randomBits (seedOfShare, forOwnMoves, static_cast<uint64_t> (periodNumber));
 
-        // The walk begins at 0, and each day adds its move. In a jump, this is a sudden large one.
+        // The walk begins at 0, and each day adds its move.
         std::array<double, daysPerPeriod + 1> walk {};
         for (int dayOfPeriod = 1; dayOfPeriod <= daysPerPeriod; ++dayOfPeriod)
         {
-            const double moveWithoutJump = makeUpMove (usualMove, seedOfPeriod, dayOfPeriod);
-            const double move = jump.moveWithJump (periodNumber * daysPerPeriod + dayOfPeriod, moveWithoutJump, dailyLimitOf (share));
+            const int dayNumber = periodNumber * daysPerPeriod + dayOfPeriod;
+            const double ordinaryMove = makeUpMove (usualMove, seedOfPeriod, dayOfPeriod);
+
+            // A jump is a sudden large change of the price. It only changes the moves of its own days and of the day
+            // after: all other days keep their ordinary move.
+            const double move = jump.adaptMove (dayNumber, ordinaryMove, dailyLimitOf (share));
             walk[size_t (dayOfPeriod)] = walk[size_t (dayOfPeriod - 1)] + move;
         }
         return walk;
@@ -808,20 +824,24 @@ Flows DailyModel::flowsOf (const Share& share, const DayBar& bar) const
     if (const auto storedDay = findStoredDay (share, bar.day))
         return storedDay->flows;
 
-    // Purchases are half of the money plus this surplus, and sales the rest. If the price falls, it is mostly negative.
+    // A surplus of 0.1 means that 60 percent of the money is purchases, and 40 percent sales. If the price rises, the
+    // surplus is mostly above 0, and if it falls, below 0.
     Random random (randomBits (seedOf (share), forFlows, static_cast<uint64_t> (bar.day)));
     const double usualSurplus = std::clamp (2.2 * bar.change(), -0.16, 0.16) + 0.03 * random.normal();
 
     // One share shows users a day on which many people buy, so that it touches the highest price allowed.
     const double surplus = demonstratesTouchOfLimit (bar.day, share) ? 0.26 : usualSurplus;
 
-    // How much of the day's money belongs to the largest, the large, the medium and the small orders.
-    const double weightOfLargest = percentBetween (12, 22, traitOf (share, largeOrders)), luck = percentBetween (60, 140, random.fraction());
-    const std::array weights { weightOfLargest * luck, percentBetween (20, 28, random.fraction()), percentBetween (27, 32, random.fraction()), 0.3 };
+    // Orders have four sizes. The weights say how the day's money is divided among these: a size with twice the weight
+    // gets twice the money. The largest orders have a usual weight in each share, which chance changes every day.
+    const double usualWeightOfLargest = percentBetween (12, 22, traitOf (share, largeOrders));
+    const double largest = usualWeightOfLargest * percentBetween (60, 140, random.fraction());
+    const double large = percentBetween (20, 28, random.fraction()), medium = percentBetween (27, 32, random.fraction()), small = 0.3;
 
-    // The surplus of each size, in the same order. The two smaller ones do the opposite of the larger ones.
-    const std::array surpluses { 1.3 * surplus, 0.8 * surplus + 0.02 * random.normal(), -0.25 * surplus + 0.02 * random.normal(), -0.7 * surplus };
-    return divideAmount (bar.amount, weights, surpluses);
+    // While larger orders buy, smaller ones sell: their surplus has the opposite sign.
+    const double surplusOfLargest = 1.3 * surplus, surplusOfLarge = 0.8 * surplus + 0.02 * random.normal();
+    const double surplusOfMedium = -0.25 * surplus + 0.02 * random.normal(), surplusOfSmall = -0.7 * surplus;
+    return divideAmount (bar.amount, { largest, large, medium, small }, { surplusOfLargest, surplusOfLarge, surplusOfMedium, surplusOfSmall });
 }
 
 void DailyModel::storeDay (const Share& share, const StoredDay& day)
@@ -854,13 +874,14 @@ static Units unitsOf (const std::vector<FixedBar>& rows)
     return units;
 }
 
-// Guesses the highest and the lowest price that the exchange allowed on a day from a file, which doesn't tell them.
-// Usually, prices may be up to `limitPercent` above or below the last price of the day before.
+// The exchange sets a highest and a lowest price for each day, the limits. A file with prices doesn't tell the limits,
+// so this guesses them: usually, they are `limitPercent` above and below the last price of the day before.
 static void setLimits (DayBar& bar, int limitPercent)
 {
     const int usualUpper = limitOf (bar.previousClose, limitPercent), usualLower = limitOf (bar.previousClose, -limitPercent);
 
-    // If the day's prices lie far outside, it had no limits. If they lie a little outside, the limits were wider.
+    // If the day's prices lie far outside the usual limits, the day had none. If they lie a little outside, its limits
+    // were wider.
     const int leeway = bar.previousClose / 100;
     const bool isFarOutside = bar.high > usualUpper + leeway || bar.low < usualLower - leeway;
     bar.upperLimit = isFarOutside ? DayBar::noLimit : std::max (usualUpper, bar.high);
