@@ -299,8 +299,8 @@ void Reporter::makeUpNews()
         makeUpSumOfMoney (news.leastPercentOfIncome, news.mostPercentOfIncome);
 }
 
-// Makes up how much money a piece of news is about, such as the price of a new factory: a random part of the company's
-// income in its last reported year, between two percentages. Texts fill the gaps in the sentences of the article.
+// Makes up how much money a piece of news on a company is about, such as the price of a new factory. The sum is a
+// random part of the company's income in its last reported year, for example between 5% and 10%.
 void Reporter::makeUpSumOfMoney (double leastPercent, double mostPercent)
 {
     const double yearlyIncome = yearlyResults.back().income;
@@ -310,25 +310,27 @@ void Reporter::makeUpSumOfMoney (double leastPercent, double mostPercent)
     // A placement is a sale of new shares. How much it can bring in depends on what the company is worth.
     if (hasFlag ("placement"))
         money = std::min (money, mostRaisedByNewShares());
+
+    // The prepared sentences of an article have gaps for facts: the sum of money takes the place of "{deal}".
     setText ("year", std::to_string (lastReportedYear()));
     setText ("deal", moneyText (money));
     setText ("dealPart", percentText (100 * money / yearlyIncome));
 }
 
-// Makes up details for the news on a company. All of them are made up each time, whatever the news is: the sentences of
-// the article have gaps for those that they need.
+// Makes up details for a piece of news on a company, such as the number of shops that the company opens. News on a bond
+// doesn't mention shops, but all details are made up for any news: an article uses only what its sentences mention.
 void Reporter::makeUpDetails()
 {
-    // By how much a price rises, or less is produced: 3% to 12%.
+    // For news on higher prices, or on a factory that produces less for some time: a change by 3% to 12%.
     const double percentage = 3 + 9 * randomFraction (Choice::percentage);
 
-    // 20, 30 and so on up to 140.
+    // For news on new shops: 20, 30 and so on up to 140.
     const int shopsOpened = 20 + 10 * static_cast<int> (13 * randomFraction (Choice::shops));
 
-    // What the company pays for money that it borrows by a bond, in percent a year.
+    // For news on a bond, by which the company borrows money: the interest that it pays, in percent a year.
     const double interestRate = 1.9 + 1.4 * randomFraction (Choice::interestRate);
 
-    // The place is the region of the company. All companies of a region form a sector.
+    // The prepared sentences of an article have gaps for details: "{place}" becomes the region of the company.
     setText ("place", exchange.sectorOf (security.code, blockKinds::region)->name);
     setText ("percentage", fixedText (percentage, 0) + "%");
     setText ("shops", std::to_string (shopsOpened));
@@ -440,14 +442,14 @@ void Reporter::describeValuation (const v1::stBlock& industry)
     setText ("medianPe", medians.empty() ? "" : fixedText (medians[0].value, 2));
 }
 
-// Finds what an article can say of a share beside its peers, the shares of the same industry, and adds a table of the
-// strongest ones: those whose prices have risen most on the day. Texts fill the gaps in the sentences of the article.
+// Compares a share with its peers, the shares of the same industry, so that an article can say: "its price rose more
+// today than those of most peers". The article also gets a table of the peers whose prices rose most.
 void Reporter::describePeers (const v1::stBlock& industry)
 {
     if (! session.hasTrade)
         return;
 
-    // The strongest one comes first. This share is among them, unless it has no price yet.
+    // The list begins with the share whose price rose most. Shares without a price are left out.
     const auto peers = pricesAndAmountsOf (industry.members);
     const auto thisShare = std::ranges::find (peers, security.code, &Quote::code);
     if (thisShare == peers.end())
@@ -457,9 +459,11 @@ void Reporter::describePeers (const v1::stBlock& industry)
     if (session.isDayOver())
         setText ("turnover", percentText (thisShare->turnover));
 
-    // Among so few shares, a rank says nothing.
+    // Among two or three shares, a rank says nothing.
     if (peers.size() < 4)
         return;
+
+    // The prepared sentences of an article have gaps for facts: "{rank}" becomes 1 for the share that rose most.
     const auto risingPeers = std::ranges::count_if (peers, [] (const Quote& peer) { return peer.change > 0; });
     const auto strongerPeers = std::ranges::count_if (peers, [&] (const Quote& peer) { return peer.change > thisShare->change; });
     setText ("peers", std::to_string (peers.size()));

@@ -168,15 +168,16 @@ struct EventPlan
             addIfWanted (companyCode, day, ArticleKind::preview);
     }
 
-    // Plans the articles on executives who buy or sell shares of their own company. A sale has two articles: it must
-    // also be announced some weeks before, by `daysBeforeSale` trading days.
+    // Plans the articles on executives who buy or sell shares of their own company. Each trade has an article on its
+    // own day. A sale has another article some weeks earlier, as executives must announce what they are going to sell.
     void addTradesOfExecutives()
     {
-        // Sales up to this day are announced by `lastDay`. The simulated exchange already knows these later trades.
+        // An article on `lastDay` can announce a sale that comes some weeks later, so later trades are needed, too.
+        // The simulated exchange knows future trades.
         const auto lastDayOfSales = tradingDaysLater (lastDay, daysBeforeSale);
         for (const auto& trade : executiveTrades (endOfDay (lastDayOfSales)))
         {
-            // This adds nothing if the trade itself comes after `lastDay`.
+            // addIfWanted() leaves out all articles that would appear after `lastDay`.
             addIfWanted (trade.code, trade.day, ArticleKind::executives);
             if (! isPurchase (trade))
                 addIfWanted (trade.code, tradingDaysBefore (trade.day, daysBeforeSale), ArticleKind::executivesPlan);
@@ -317,8 +318,8 @@ void Reporter::describeNameOfReport (int year, int quarter)
     setText ("lastDay", yearText + lastDayOf (quarter));
 }
 
-// Finds what an announcement or a piece of news can say of the report that a company publishes today, beside the report
-// on the same period a year before. Flags choose the sentences of the article, and texts fill their gaps.
+// Finds the facts for an article on the financial report that a company publishes today. The article compares the
+// company's results with those of the same period a year before.
 void Reporter::describeReport()
 {
     const auto event = findEvent (Event::report, today);
@@ -330,12 +331,14 @@ void Reporter::describeReport()
     if (report == nullptr || reportYearBefore == nullptr)
         return;
     const auto results = figuresOf (*report), resultsYearBefore = figuresOf (*reportYearBefore);
+
+    // An article is put together from prepared sentences. This flag selects the sentences on financial results.
     setFlag ("results");
 
     // Accountants only check the report on the fourth quarter, which covers the whole year.
     setFlag ("audited", quarter == 4);
 
-    // Only a profit of two billion yuan or more, or an unusual result such as a loss, is worth an article in the news.
+    // Newspapers only write about a profit of two billion yuan or more, or about an unusual result, such as a loss.
     setFlag ("companyNews", results.profit >= 2e9 || isUnusual (results.profit, resultsYearBefore.profit));
     describeNameOfReport (year, quarter);
     describeGrowth (periodText (year, quarter), results, resultsYearBefore);
@@ -386,8 +389,8 @@ void Reporter::describePreview()
 // The step to which a sum of money is rounded so that two digits stay: 10 million for 123 million.
 static double stepOfTwoDigits (double money) { return std::pow (10, std::floor (std::log10 (std::max (money, 1e6))) - 1); }
 
-// Makes up two round sums, `low` and `high`, between which a company expects its profit or loss, and tells how far they
-// are from the profit of the year before. Texts fill the gaps in the sentences of the announcement.
+// Makes up between which two round sums a company expects its profit or loss, for an announcement: "a profit of 150 to
+// 170 million yuan, which is 50% to 70% more than last year".
 void Reporter::describeRangeOfProfit (double profit, double profitYearBefore)
 {
     // A loss, too, is written without a sign. The sums are rounded to multiples of `step`, so that two digits stay.
@@ -403,13 +406,15 @@ void Reporter::describeRangeOfProfit (double profit, double profitYearBefore)
     // The words before the sum say "net profit" or "net loss".
     setText ("profitBefore", (profitYearBefore > 0 ? "净利润" : "净亏损") + moneyText (std::abs (profitYearBefore)));
 
-    // Percentages only say something between two profits.
+    // After a loss, or with one, a change in percent says nothing.
     if (profit <= 0 || profitYearBefore <= 0)
         return;
 
-    // If the profit rises, `low` is the smaller change. If it falls, `high` is. A profit that stays about the same
-    // isn't announced.
-    const double changeToLow = std::abs (100 * (low / profitYearBefore - 1)), changeToHigh = std::abs (100 * (high / profitYearBefore - 1));
+    // By how many percent the profit rises or falls. From 100 million to 150 or 170 million, that is 50 and 70.
+    const double changeToLow = std::abs (100 * (low / profitYearBefore - 1));
+    const double changeToHigh = std::abs (100 * (high / profitYearBefore - 1));
+
+    // The smaller change is named first. If the profit falls, that is the change to `high`.
     setText ("least", fixedText (std::min (changeToLow, changeToHigh), 0) + "%");
     setText ("most", fixedText (std::max (changeToLow, changeToHigh), 0) + "%");
 }

@@ -30,9 +30,9 @@ Subject subjectOf (ArticleKind kind)
 ArticleFacts findFacts (const Exchange& exchange, const Article& article, uint64_t seed, Extent extent)
 {
     Reporter reporter (exchange, article, seed);
-    reporter.findHeadline();
+    reporter.findFactsForHeadline();
     if (extent == Extent::wholeText)
-        reporter.findBody();
+        reporter.findFactsForBody();
     return std::move (reporter.facts);
 }
 

@@ -39,17 +39,16 @@ static bool canInventSumOfMoney (Flag kindOfNotice, const YearFigures& lastYear)
     return true;
 }
 
-// Chooses what a company announces next, such as an invitation to a meeting of its shareholders.
-// The kinds of notice take turns. One that doesn't suit the company is replaced: a bank, for example, has no patents.
-// A flag is a short text. This one also chooses the sentences of the notice.
-Flag Reporter::chooseNotice() const
+// Chooses what kind of notice a company publishes next, such as "meeting" for an invitation to its shareholders.
+// The kinds take turns. One that doesn't suit the company is replaced: a bank, for example, has no patents.
+Flag Reporter::chooseKindOfNotice() const
 {
     const auto& next = itemInTurn (notices, numberOfNotice (security, today));
 
-    // A new company has no yearly results yet
+    // A new company has no yearly results yet: its income and profit count as 0
     const auto lastYear = yearlyResults.empty() ? YearFigures() : yearlyResults.back();
 
-    // Some notices name a sum of money that is a part of these results
+    // Some notices name a sum of money, which is made up as a part of last year's income or profit
     if (! canInventSumOfMoney (next.kind, lastYear))
         return noticeOfAnyCompany;
     return suits (next, businesses()) ? next.kind : next.substitute;
@@ -61,12 +60,13 @@ void Reporter::makeUpNotice()
     // The notice must fit what the company earned in the last years
     lookUpYearlyResults();
 
-    // During a buyback, one notice a month tells how it goes on. monthsOfBuyback() is 0 on all other days
-    const Flag subject = monthsOfBuyback() > 0 ? Flag ("buyback") : chooseNotice();
+    // A company that buys back its own shares reports on that once a month. On all other days, monthsOfBuyback() is 0
+    const bool reportsOnBuyback = monthsOfBuyback() > 0;
+    const Flag kindOfNotice = reportsOnBuyback ? Flag ("buyback") : chooseKindOfNotice();
 
-    // The flag chooses the sentences of the notice, and the figures fill their gaps
-    setFlag (subject);
-    makeUpFiguresOf (subject);
+    // The notice is put together from prepared sentences. This flag selects the sentences for its kind
+    setFlag (kindOfNotice);
+    makeUpFiguresOf (kindOfNotice);
 }
 
 // Makes up the figures in a company's notice, such as the number of its new patents.
@@ -290,8 +290,9 @@ static double costOf (double shares, std::span<const v1::HisQuote> days)
     return shares * sumOfPrices / static_cast<double> (days.size());
 }
 
-// Finds how many shares a company had in an earlier month: all its shares have increased in number as much as those that can be traded.
-double Reporter::allSharesIn (int month, double allSharesNow, double tradableSharesNow) const
+// Estimates how many shares a company had in an earlier month. If it had 10% fewer shares that could be traded then, it
+// is taken to have had 10% fewer shares in all.
+double Reporter::estimateAllSharesIn (int month, double allSharesNow, double tradableSharesNow) const
 {
     return allSharesNow * exchange.circulatingSharesOn (security.code, firstDayOfMonth (month)) / tradableSharesNow;
 }
@@ -323,41 +324,41 @@ void Reporter::describeBuyback()
     auto days = exchange.dayBars (security.code, static_cast<size_t> (tradingDays), startOfThisMonth);
     std::erase_if (days, [&] (const v1::HisQuote& day) { return day.time < firstDay; });
 
-    // These two numbers also help to find how many shares the company had in earlier months
+    // When this month began: how many shares the company had, and how many of its shares could be traded
     const double allShares = allSharesBefore (startOfThisMonth);
     const double tradableShares = exchange.circulatingSharesOn (security.code, startOfThisMonth);
     if (days.empty() || allShares <= 0 || tradableShares <= 0)
         return;
     describeSharesBought (days, allShares, tradableShares);
 
-    // Texts fill the gaps in the sentences of the announcement
+    // The prepared sentences of the announcement have gaps for facts: "{lowest}" becomes the lowest price
     setText ("firstMonth", fullDayText (firstDay));
     setText ("monthEnd", fullDayText (startOfThisMonth - secondsPerDay));
     setText ("lowest", fixedText (std::ranges::min (days, {}, &v1::HisQuote::low).low, security.decimals));
     setText ("highest", fixedText (std::ranges::max (days, {}, &v1::HisQuote::high).high, security.decimals));
 }
 
-// Makes up how many of its own shares a company has bought in each month of a buyback, and adds up what they cost.
-// `days` has the prices of the share on each day with trade since the buyback began.
+// Makes up how many of its own shares a company has bought since its buyback began, and what it paid for them.
+// `days` has the prices of the share on each day with trade since then. `tradableShares` are a part of `allShares`.
 void Reporter::describeSharesBought (std::span<const v1::HisQuote> days, double allShares, double tradableShares)
 {
     double sharesBought = 0, moneyPaid = 0;
 
-    // Months count on from year to year. The month of the announcement isn't over, and is left out
+    // Months are numbered on from year to year. The month of the announcement isn't over, and is left out
     for (int month = monthNumber (days.front().time); month < monthNumber (today); ++month)
     {
         const auto daysWithTrade = daysOfMonth (days, month);
         if (daysWithTrade.empty())
             continue;
 
-        // The company may have had fewer shares then
-        const double allSharesThen = allSharesIn (month, allShares, tradableShares);
+        // The company may have had fewer shares in that month than it has now
+        const double allSharesThen = estimateAllSharesIn (month, allShares, tradableShares);
         const double boughtInMonth = sharesBoughtIn (month, security.code, allSharesThen);
         sharesBought += boughtInMonth;
         moneyPaid += costOf (boughtInMonth, daysWithTrade);
     }
 
-    // Texts fill the gaps in the sentences of the announcement, which count shares in units of ten thousand
+    // The announcement counts shares in units of ten thousand
     setText ("boughtBack", fixedText (sharesBought / 1e4, 2));
     setText ("boughtPart", percentText (100 * sharesBought / allShares));
     setText ("boughtMoney", moneyText (moneyPaid));

@@ -69,9 +69,8 @@ Reporter::Reporter (const Exchange& itsExchange, const Article& itsArticle, uint
 
 double Reporter::randomFraction (Choice choice) const { return market::randomFraction (seed, static_cast<uint64_t> (choice)); }
 
-// Finds the facts that the headline of an article can tell, which depend on the kind of article.
-// If they fit none of the prepared headlines, the article doesn't appear.
-void Reporter::findHeadline()
+// Finds the facts that the headline of an article can tell, such as a price. They depend on the kind of article.
+void Reporter::findFactsForHeadline()
 {
     switch (kind)
     {
@@ -97,13 +96,13 @@ void Reporter::findHeadline()
         case ArticleKind::sectorDuringTrade:                         return describeMembers();
         case ArticleKind::sectorClose:                               return describeClosedSector();
 
-        // The class ResearchPaper finds the facts of research papers
+        // The facts for research papers are found by the class ResearchPaper, not here
         case ArticleKind::research:                                  return;
     }
 }
 
 // Finds the facts for the text below the headline of an article, as far as they weren't found for the headline.
-void Reporter::findBody()
+void Reporter::findFactsForBody()
 {
     // What was found for the headline is enough for an announcement.
     if (article.subject == Subject::announcement)
@@ -271,18 +270,19 @@ void Reporter::compareAmounts()
         setText ("flow5", flowText (trend->mainForceNet5Days));
 }
 
-// Tells whether the share or sector that an article is about did better or worse than an index. setFlag selects
-// sentences for the article, and setText fills the placeholders in them.
+// Finds whether the share or sector that an article is about did better or worse than an index, so that the article can
+// tell. setFlag selects prepared sentences for the article, and setText fills the gaps in them.
 void Reporter::compareWithIndex (const char* code)
 {
     const auto* index = exchange.find (code);
     const TradeAt indexSession (exchange, *index, article.time);
 
-    // During trade, only the opening price of an index is known: it can't be compared with the latest price of a share
-    if (! indexSession.hasTrade || indexSession.state != session.state)
+    // Compare two opening prices, or two closing prices, but not the latest price of a share with an opening price
+    const bool arePricesOfSameMoment = indexSession.state == session.state;
+    if (! indexSession.hasTrade || ! arePricesOfSameMoment)
         return;
 
-    // In percent since the close of the day before: `session` is that of the share or sector
+    // How far the share or sector has moved, and how far the index, in percent since the close of the day before
     const double move = session.change, indexMove = indexSession.change, lead = move - indexMove;
     setText ("index", index->name);
     setText ("indexMove", moveOrOpeningText (indexMove));

@@ -54,8 +54,8 @@ class Reporter
 public:
     Reporter (const Exchange& exchange, const Article& article, uint64_t seed);
 
-    void findHeadline();
-    void findBody();
+    void findFactsForHeadline();
+    void findFactsForBody();
     ArticleFacts facts;
 
 private:
@@ -141,7 +141,7 @@ private:
     // other announcements
     void makeUpNotice();
     void makeUpFiguresOf (Flag kindOfNotice);
-    Flag chooseNotice() const;
+    Flag chooseKindOfNotice() const;
     void describePatents() { setText ("patents", std::to_string (2 + static_cast<int> (9 * randomFraction (Choice::patents)))); }
     void describeSaleByShareholder();
     void describeSubsidy();
@@ -155,7 +155,7 @@ private:
     int  monthsOfBuyback() const { return monthsOfAnnouncedBuyback (security, PlannedDay (today)); }
     void describeBuyback();
     void describeSharesBought (std::span<const v1::HisQuote> days, double allShares, double tradableShares);
-    double allSharesIn (int month, double allSharesNow, double tradableSharesNow) const;
+    double estimateAllSharesIn (int month, double allSharesNow, double tradableSharesNow) const;
     // sectors and indices
     void describeClosedSector();
     void describeMembers();

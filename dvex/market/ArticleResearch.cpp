@@ -277,37 +277,40 @@ private:
         setText ("yearBefore", company.isReportAnnual() ? "上年" : samePeriodLastYear);
     }
 
-    // Tells the income and the profit of a period, such as a quarter, and how both have changed since the year before.
-    // The last four parameters are the placeholders that these texts fill in the sentences of a research paper.
-    void describePeriod (const Period& period, const std::string& yearBefore, Word forIncome, Word forIncomeMove, Word forProfit, Word forProfitMove)
+    // Tells in a research paper the income and the profit of a period, such as a quarter, and how both have changed
+    // since the year before. The last four parameters name the gaps in the paper's prepared sentences that are filled.
+    void describePeriod (const Period& period, const std::string& nameOfYearBefore,
+                         Word forIncome, Word forIncomeMove, Word forProfit, Word forProfitMove)
     {
         setText (forIncome, moneyText (period.income));
         setText (forIncomeMove, growthText (period.incomeGrowth()));
         setText (forProfit, resultText (period.profit));
 
-        // Between a profit and a loss, there is no percentage. The text then tells the result of `yearBefore`
-        setText (forProfitMove, profitMove (period, yearBefore));
+        // "同比增长5.00%" (grew by 5%) or, if a profit follows a loss, "2024年为净亏损1.25亿元" (in 2024, a loss of 125 million).
+        // The words "2024年" are `nameOfYearBefore`
+        setText (forProfitMove, profitMove (period, nameOfYearBefore));
     }
 
-    // Tells a company's income and profit in several periods, and how both have changed since the year before. The
-    // names in quotes are the placeholders that these texts fill in the sentences of a research paper.
+    // Tells in a research paper a company's income and profit in several periods, and how both have changed since the
+    // year before. Names in quotes, such as "income", are gaps in the paper's prepared sentences.
     void describeIncomeAndProfit()
     {
-        // What the sentences call the year before
-        const auto yearBefore = facts.textOf ("yearBefore"), yearBeforeLastWholeYear = yearText (company.lastWholeYearNumber - 1);
+        // What the paper calls the year before: "上年同期" (the same period last year), or "2024年"
+        const auto nameOfYearBefore = facts.textOf ("yearBefore");
+        const auto yearBeforeLastWholeYear = yearText (company.lastWholeYearNumber - 1);
 
         // The latest period: a quarter or, after a yearly report, a year
-        describePeriod (latestPeriod(), yearBefore, "income", "incomeMove", "result", "profitMove");
+        describePeriod (latestPeriod(), nameOfYearBefore, "income", "incomeMove", "result", "profitMove");
 
         // From January to the end of the latest quarter
-        describePeriod (company.yearToDate, yearBefore, "soFarIncome", "soFarIncomeMove", "soFarResult", "soFarMove");
+        describePeriod (company.yearToDate, nameOfYearBefore, "soFarIncome", "soFarIncomeMove", "soFarResult", "soFarMove");
 
         // The last whole year, and the latest quarter alone
         describePeriod (company.lastWholeYear, yearBeforeLastWholeYear, "yearIncome", "yearIncomeMove", "yearResult", "yearMove");
         describePeriod (company.lastQuarter, samePeriodLastYear, "quarterIncome", "quarterIncomeMove", "quarterResult", "quarterMove");
         setText ("wholeYear", yearText (company.lastWholeYearNumber));
 
-        // Only the sum of money: "result" and "soFarResult" also have the word for a profit or a loss
+        // The gap "result" now has "净利润1.25亿元" (a net profit of 125 million). "profit" gets only the sum: "1.25亿元"
         setText ("profit", moneyText (latestPeriod().profit));
         setText ("soFarProfit", moneyText (company.yearToDate.profit));
     }
@@ -363,17 +366,20 @@ private:
         }
     }
 
-    // Tells how the profit of the period before the latest one had changed within a year. In a research paper on the
-    // year 2025, this compares 2024 with 2023. In a paper on a quarter, it compares quarters.
+    // Tells how the profit had changed in the period before the latest one. A research paper on the year 2025 compares
+    // 2024 with 2023. A paper on the second quarter of 2025 compares the first quarters of 2025 and 2024.
     void describeProfitOfPeriodBefore()
     {
-        const auto yearEarlier = company.isReportAnnual() ? yearText (company.latest().year - 2) : samePeriodLastYear;
+        const auto nameOfYearEarlier = company.isReportAnnual() ? yearText (company.latest().year - 2) : samePeriodLastYear;
+        const auto change = profitMove (periodBefore(), nameOfYearEarlier);
 
-        // A percentage or, between a profit and a loss, the earlier result: "2023年为净亏损1.25亿元" (a loss in 2023)
-        const auto change = profitMove (periodBefore(), yearEarlier);
+        // Usually, the change is a percentage: "同比增长5.00%" (grew by 5%).
+        if (! periodBefore().changedSign())
+            return setText ("moveBefore", change);
 
-        // In that case, tell the later result first: "净利润2.00亿元，2023年为净亏损1.25亿元"
-        setText ("moveBefore", periodBefore().changedSign() ? resultText (periodBefore().profit) + "，" + change : change);
+        // If a profit followed a loss, there is no percentage, and `change` is "2023年为净亏损1.25亿元" (in 2023, a loss of
+        // 125 million). Put the profit before that: "净利润2.00亿元，2023年为净亏损1.25亿元".
+        setText ("moveBefore", resultText (periodBefore().profit) + "，" + change);
     }
 
     // Finds what a research paper can say of a company's margin: how much of the income is left as profit, in percent.
@@ -390,9 +396,9 @@ private:
         setFlag ("marginDown", margin <= 0.97 * marginBefore);
     }
 
-    // Tells in a research paper how the gross margin has changed since the year before: the percentage of a
-    // company's income that is left after paying for the goods it sold. setFlag selects sentences for the
-    // paper, and setText fills the placeholders in them.
+    // The gross margin is the percentage of a company's income that is left after paying for the goods it sold. This
+    // tells in a research paper how the gross margin has changed since the year before. setFlag selects prepared
+    // sentences for the paper, and setText fills the gaps in them.
     void describeGrossMargin()
     {
         const double margin = latestReport()->grossMargin, marginBefore = reportOfYearBefore()->grossMargin;
@@ -400,7 +406,7 @@ private:
         setText ("grossMarginBefore", percentText (marginBefore));
         setText ("shortGrossMargin", shortPercent (margin));
 
-        // In percentage points
+        // A change from 30% to 30.3% is worth telling
         constexpr double noticeableChange = 0.3;
         setFlag ("grossMarginUp", margin >= marginBefore + noticeableChange);
         setFlag ("grossMarginDown", margin <= marginBefore - noticeableChange);
@@ -585,7 +591,7 @@ private:
         setFlag ("behindPeers", lead <= -5);
         setFlag ("peersFall", usualGrowth < 0);
 
-        // A headline on this also names the company's own rise or fall, so there must be one
+        // Headlines about peers also say that the company's own profit rose or fell, so a steady profit doesn't fit
         addTopicIf (std::abs (lead) >= 15 && ! isProfitSteady(), "about_peers");
     }
 
@@ -781,15 +787,19 @@ private:
         addTopicIf (std::abs (revision) >= 2, "about_newForecast");
     }
 
-    // Tells in a research paper what part of the profit that analysts expect this year has already
-    // been earned, and compares that with last year.
+    // Analysts expect a certain profit of the company for this year. This tells in a research paper what part of that
+    // profit has been earned so far, such as 60%, and what part of last year's profit had been earned by the same time.
     void compareForecastWithYearSoFar()
     {
         const double earned = company.latest().profitYearToDate, expected = forecast().profit;
         setText ("earnedPart", shortPercent (100 * earned / expected));
 
-        // No profit is missing, or the rest of last year brought none to compare with
-        if (earned >= expected || profitInRestOfLastYear() <= 0)
+        // With 100% or more, the year is already a success, and last year doesn't matter
+        if (earned >= expected)
+            return;
+
+        // If the rest of last year brought a loss, it doesn't show what the rest of this year can bring
+        if (profitInRestOfLastYear() <= 0)
             return;
         const double earnedByThisTimeLastYear = company.latest().profitYearToDateBefore;
         setText ("earnedPartBefore", shortPercent (100 * earnedByThisTimeLastYear / forecast().profitOfYearBefore));
@@ -804,18 +814,20 @@ private:
     {
         // "Last three quarters", "second half", "fourth quarter". After the fourth, this function isn't called
         constexpr const char* restAfterQuarter[] { "后三季度", "下半年", "四季度" };
-        const double neededGrowth = increaseInPercent (profitInRestOfLastYear(), missingProfit);
         setText ("rest", restAfterQuarter[company.latest().quarter - 1]);
         setText ("restProfit", moneyText (missingProfit));
+
+        // 10 if the rest of this year must bring 10% more profit than the rest of last year, -10 if 10% less is enough
+        const double neededGrowth = increaseInPercent (profitInRestOfLastYear(), missingProfit);
         setText ("restMove", growthText (neededGrowth));
         setText ("restPercent", shortPercent (neededGrowth));
 
-        // In percent. The first two flags can both be set
+        // Flags select the prepared sentences of the paper, such as "the profit may fall and still reach the forecast"
         setFlag ("restSteady", std::abs (neededGrowth) < noticeablePercent);
         setFlag ("restMayFall", neededGrowth <= 0);
         setFlag ("restMustRise", neededGrowth >= 15);
 
-        // The headline can be about this, but not after a single quarter, which tells little of the year
+        // The headline can be about the rest of the year, but not after a single quarter, which tells too little
         addTopicIf (company.latest().quarter > 1, "about_progress");
     }
 
@@ -844,8 +856,8 @@ private:
         addTopic ("about_dividend");
     }
 
-    // Takes over what the latest news on the company told, so that a research paper can say what it means. The subject
-    // of the news is a flag, such as "order". Its details are texts, such as a sum of money.
+    // Takes over what the latest news on the company told, such as a large order, so that a research paper can say what
+    // the news means for the company.
     void describeNews()
     {
         // Day 0: there was no news within a month
@@ -853,18 +865,22 @@ private:
             return;
         const auto news = background.findNews();
 
-        // Research papers leave out news on other subjects
+        // The subject of the news is a flag, such as "order". Research papers only tell of `subjectsOfNews`
         const auto* subject = std::ranges::find_if (subjectsOfNews, [&] (Flag each) { return news.has (each); });
         if (subject == std::end (subjectsOfNews))
             return;
         setFlag (*subject);
         setText ("newsDate", dayText (background.newsDay));
+
+        // Copy the details of the news, such as a sum of money
         for (const Word detail : detailsOfNews)
             setText (detail, news.textOf (detail));
+
+        // Whatever the money is for, such as an order or a new factory, is called a deal. Say how much it matters
         if (isSizeOfDealKnown())
             describeDeal (dealInPercentOfIncome());
 
-        // Half of the papers then have a headline on the news
+        // After such news, half of the papers have a headline about the news
         addFrequentTopic ("about_news");
     }
 
@@ -907,15 +923,16 @@ private:
                 return;
     }
 
-    // Writes the headline of a research paper about a topic, or returns false if a figure for it is missing.
+    // Writes the headline of a research paper about a topic. Headlines are prepared, with gaps for figures, such as
+    // "{pe}". The result is false if there is no headline whose figures are all known.
     bool writeHeadlineAbout (Topic topic)
     {
-        // With the topic among the facts, only headlines about it fit
+        // What is known of the company, and the topic: only headlines that fit both can be chosen
         auto factsWithTopic = factsAbout (topic);
 
-        // `seed` chooses one of the headlines that fit. Any other `wording` would give another one
-        constexpr unsigned wording = 0;
-        const auto paragraphs = say (headlinesOfResearch(), factsWithTopic, seed, wording);
+        // say() fills the gaps of a headline that fits. The same `seed` and `version` always choose the same headline
+        constexpr unsigned version = 0;
+        const auto paragraphs = say (headlinesOfResearch(), factsWithTopic, seed, version);
         if (! isComplete (paragraphs))
             return false;
 
@@ -998,12 +1015,14 @@ private:
             compareRatingWithLastPaper (rating);
     }
 
-    // Gives the reasons for the rating, a research paper's advice to buy or sell the share: how the profit grows, and
-    // whether the share is expensive. The growth is what analysts expect or, without a forecast, what was reported.
+    // A research paper advises to buy or sell a share: that is its rating. This gives the two reasons for the rating:
+    // how the company's profit grows, and whether the share is expensive.
     void explainRating()
     {
-        // "市场预期2026年" (expected for 2026), or the reported part of the year: "上半年" (the first half)
-        const auto period = company.profitForecast ? "市场预期" + yearText (forecast().year) : facts.textOf ("soFar");
+        // If analysts have made a forecast, its growth counts: "市场预期2026年" (expected for 2026). Otherwise, the growth
+        // in the latest report counts, which covers the year so far: "上半年" (the first half)
+        const auto reportedPeriod = facts.textOf ("soFar");
+        const auto period = company.profitForecast ? "市场预期" + yearText (forecast().year) : reportedPeriod;
 
         // "扭亏为盈": a profit after a loss, for which there is no growth in percent
         const auto growth = hasTurnedToProfit() ? "扭亏为盈" : "利润" + growthText (company.ratedGrowth());
@@ -1044,7 +1063,10 @@ private:
     void explainNewRating (const AnalystView& companyBefore)
     {
         const bool isHigher = company.rating() > companyBefore.rating();
-        const auto &whenRatedHigher = isHigher ? company : companyBefore, &whenRatedLower = isHigher ? companyBefore : company;
+
+        // `company` has the figures of today, and `companyBefore` those on the day of the last paper
+        const auto& whenRatedHigher = isHigher ? company : companyBefore;
+        const auto& whenRatedLower = isHigher ? companyBefore : company;
         setFlag ("upgraded", isHigher);
         setFlag ("downgraded", ! isHigher);
         setFlag ("becauseOfGrowth", whenRatedHigher.growthPoints() > whenRatedLower.growthPoints());

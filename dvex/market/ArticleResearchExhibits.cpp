@@ -124,9 +124,10 @@ void addTablesAndChart (const Exchange& exchange, const Article& article, const 
     if (! company.hasFinancialReport())
         return;
 
-    // There are four reports a year. If the latest one ends a year, `oneMore` adds a fourth year to the table of years.
-    constexpr size_t reportsOfThreeYears = 12, oneMore = 1;
-    const auto reports = exchange.figures().reports (article.code, article.time, reportsOfThreeYears + oneMore);
+    // Companies report on each quarter. The tables go back three years, for example from the second quarter of 2025 to
+    // the second quarter of 2022. With the first and the last one, these are 13 reports.
+    constexpr size_t reportsInTables = 13;
+    const auto reports = exchange.figures().reports (article.code, article.time, reportsInTables);
     facts.show ("quarters", resultsByQuarter (company, reports));
     facts.show ("years", resultsByYear (company, reports));
 

@@ -200,8 +200,9 @@ public:
     // A `formality` is, for example, an invitation to a meeting, or the monthly report on buying back its own shares.
     void addAnnouncements() const
     {
-        // A news story is either about investors, or about an affair that the company has announced just before.
-        if (hasStory() && ! isStoryAboutInvestors())
+        // If newspapers have a story on an affair today, the company must have announced the affair before.
+        const bool hasStoryOnAffair = hasStory() && ! isStoryAboutInvestors();
+        if (hasStoryOnAffair)
             addAt (minuteOfAnnouncement(), ArticleKind::affair);
         if (announcesBuyback() || announcesFormality())
             addBetween (minuteOfDay (16, 0), minuteOfDay (21, 0), ArticleKind::formality);

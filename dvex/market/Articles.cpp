@@ -108,17 +108,18 @@ Articles::Entry Articles::makeEntry (const PlannedArticle& planned) const
     return { .article = { .id = id, .subject = subjectOf (planned.kind), .code = code, .time = planned.time } };
 }
 
-// Plans the news on who traded most of a share. The exchange publishes that after days with unusual trade.
-// It calls these traders "seats": they are offices of brokers.
-static void planNewsOnBrokers (const Exchange& exchange, const v1::ObjInfo& share, int64_t first, int64_t last, std::vector<PlannedArticle>& plan)
+// Plans the news on a share's "seats": the brokers' offices that bought and sold most of the share on a day. The
+// exchange publishes the seats of a day if the trade in the share was unusual.
+static void planNewsOfSeatsBetween (const Exchange& exchange, const v1::ObjInfo& share, int64_t first, int64_t last, std::vector<PlannedArticle>& plan)
 {
+    // The seats of today are only published after the close of trade.
     const auto& buyers = exchange.buyers();
-    const auto lastPublished = std::min (last, buyers.newestDayWithSeats (exchange.now()));
+    const auto lastPublishedDay = std::min (last, buyers.newestDayWithSeats (exchange.now()));
 
-    // If there was no trade on the day `first`, the list can begin with the trading day before it.
-    for (const auto& published : buyers.daysWithSeats (share.code, first, lastPublished))
-        if (published.day >= first)
-            planNewsOfSeats (share, published.day, plan);
+    // If `first` is a Sunday, daysWithSeats() begins with the Friday before, which is left out.
+    for (const auto& dayWithSeats : buyers.daysWithSeats (share.code, first, lastPublishedDay))
+        if (dayWithSeats.day >= first)
+            planNewsOfSeats (share, dayWithSeats.day, plan);
 }
 
 // Plans all articles on a subject, such as news, that are written about a share, a sector or an index from one day to
@@ -133,14 +134,14 @@ std::vector<PlannedArticle> Articles::planAbout (const v1::ObjInfo& about, Subje
     for (auto day = firstDay; day <= lastDay; day += secondsPerDay)
         planRegularArticles (about, PlannedDay (day), subject, seed, plan);
 
-    // Articles on the brokers that traded most of a share
+    // Articles on the brokers' offices ("seats") that traded most of a share
     if (subject == Subject::news)
-        planNewsOnBrokers (exchange, about, firstDay, lastDay, plan);
+        planNewsOfSeatsBetween (exchange, about, firstDay, lastDay, plan);
     return plan;
 }
 
 // Lists the articles on a subject, such as news, that have appeared about a share, a sector or an index from one day to
-// another, the newest first. They are planned again each time, which always gives the same result.
+// another, the newest first. The program makes up all articles. Each call makes up the same ones again.
 std::vector<Articles::Entry> Articles::entriesAbout (const v1::ObjInfo* security, Subject subject, int64_t firstDay, int64_t lastDay) const
 {
     std::vector<Entry> published;
@@ -273,30 +274,31 @@ int64_t Articles::dayOfLastPaper (const std::string& code, int64_t time) const
     return exchange.wasListed (code, day) ? day : 0;
 }
 
-// Finds what the headline of the news on a company told on a day, so that a research paper can come back to it.
-// No news is stored: the same `seed` leads to the same plan and the same text again.
+// Finds the facts in the headline of a company's news from an earlier day, so that a research paper can mention the
+// news. The program makes up all news. The same `seed` makes up the same news again.
 ArticleFacts Articles::factsOfNews (const v1::ObjInfo& company, int64_t day) const
 {
     std::vector<PlannedArticle> newsOnCompany;
     planRegularArticles (company, PlannedDay (day), Subject::news, seed, newsOnCompany);
 
-    // News of this kind tells what the company does. Other news is about the price of its share.
+    // News of the kind `company` tells what the company does. Other news is about the price of the share.
     for (const auto& news : newsOnCompany)
         if (news.kind == ArticleKind::company)
             return factsOf (makeEntry (news).article, Extent::headline);
     return {};
 }
 
-// Finds the facts for a made-up research paper: those on the company, and what was written about it before.
-// `extent` says whether they are needed for the headline only, or for the whole text.
+// Finds the facts for a research paper on a company. The paper can also mention the latest news on the company, and the
+// last paper. `extent` says whether the facts are needed for the headline only, or for the whole text.
 ArticleFacts Articles::factsOfPaper (const Article& paper, Extent extent) const
 {
-    // There was no news on the company before its share was listed at the exchange. A day of 0 stands for no news.
+    // The day of the latest news on the company, or 0 if there was none since its share was listed at the exchange.
     const auto& company = *exchange.find (paper.code);
     const auto possibleNewsDay = dayOfNewsBefore (company, beijingMidnight (paper.time), seed);
     const auto newsDay = exchange.wasListed (paper.code, possibleNewsDay) ? possibleNewsDay : 0;
 
-    // findPaperFacts() calls findNews() only if there was news and the paper can tell of it.
+    // To find what the news told takes long, and not every paper mentions the news. So the paper gets a function, which
+    // it only calls if it needs the news.
     const auto findNews = [&] { return factsOfNews (company, newsDay); };
     const Background background { .lastResearchDay = dayOfLastPaper (paper.code, paper.time), .newsDay = newsDay, .findNews = findNews };
     return findPaperFacts (exchange, paper, background, seedOf (paper), extent);
@@ -355,8 +357,8 @@ static void findSource (Article& article, const Exchange& exchange)
         article.source = newspapers[randomBits (hashText (article.id)) % newspapers.size()];
 }
 
-// Completes an article with its headline, its link, and who has published it. This is done late, as it takes long to
-// find the headline. If there is none, the title stays empty, and the article doesn't appear.
+// Completes an article with its title, its link, and who has published it. This is done only when the article is
+// needed, as it takes long to find the headline.
 void Articles::addHeadline (Entry& entry) const
 {
     if (entry.isHeadlineKnown)
@@ -368,6 +370,9 @@ void Articles::addHeadline (Entry& entry) const
     const auto& about = *exchange.find (article.code);
     article.name = nameInText (exchange, about);
     article.link = folders[static_cast<size_t> (article.subject)] + article.id + ".html";
+
+    // Announcements and research papers always have a headline, which follows the name of the company: "甲：...". Other
+    // articles begin with the headline. If none fits what happened, the title stays empty: the article won't appear.
     article.title = startOfHeadline (article, about) + headlineOf (article);
     findSource (article, exchange);
 }
@@ -383,20 +388,22 @@ std::vector<Article> Articles::ofSecurity (const std::string& code, const std::v
     return latest (wanted, 0, everything, { code }).articles;
 }
 
-// How many articles to look for, so that a page is full and it is known whether another one follows. If they are found quickly, it is all of them.
-static size_t countNeeded (const std::vector<Subject>& subjects, size_t first, size_t count)
+// How many articles to look for, so that a page of a list is full, and it is known whether another page follows. On
+// subjects whose articles are found quickly, all are looked for: the list then also knows its whole length.
+static size_t countToLookFor (const std::vector<Subject>& subjects, size_t first, size_t count)
 {
     const bool areAllWanted = count >= everything - first, areFoundQuickly = std::ranges::all_of (subjects, isNeverEmpty);
     return areAllWanted || areFoundQuickly ? everything : first + count + 1;
 }
 
-// One page of a list of articles, newest first: `count` articles from the place `first` on.
-// They are about the securities with these codes or, without codes, about the whole market.
+// Finds one page of a list of articles, newest first: `count` articles from the place `first` on. The list has the
+// articles on some subjects that appeared at the time `since` or later. They are about the securities with these codes
+// or, without codes, about the whole market.
 Articles::Part Articles::latest (const std::vector<Subject>& subjects, size_t first, size_t count,
     const std::vector<std::string>& codes, int64_t since) const
 {
-    // One article after this page is enough to know that another page follows.
-    const auto enough = countNeeded (subjects, first, count);
+    // To find articles can take long, so the search ends when there are enough for this page.
+    const auto enough = countToLookFor (subjects, first, count);
 
     // The articles of the whole market are kept for all threads, so only one thread at a time may use them.
     if (codes.empty())
@@ -523,13 +530,15 @@ std::vector<Article> Articles::between (Subject subject, int64_t first, int64_t 
 
 bool Articles::isFirstPaper (const Article& paper) const { return dayOfLastPaper (paper.code, paper.time) == 0; }
 
-// Lists the newest research papers, up to a time, that were the first on their company within a year.
-// The search goes back a year, or until `count` papers are found.
+// Lists research papers on companies that analysts have just begun to write about: no other paper on the company had
+// appeared in the year before. The list has up to `count` papers, from the time `until` backwards.
 std::vector<Article> Articles::firstPapers (int64_t until, size_t count) const
 {
     // `papers` points into lists that all threads share, so they stay locked until the articles are copied.
     const std::lock_guard lock (marketMutex);
     std::vector<Entry*> papers;
+
+    // Go back day by day until there are enough papers, but no further than a year before `until`.
     for (auto day = beijingMidnight (until); day > until - lengthOfYear && papers.size() < count; day -= secondsPerDay)
         for (auto& entry : entriesOfDay (Subject::research, day))
             if (papers.size() < count && entry.article.time <= until && isFirstPaper (entry.article))
@@ -622,11 +631,14 @@ std::vector<Passage> Articles::passages (const Article& article) const
     if (article.subject == Subject::announcement)
         facts.tell ("number", numberOfAnnouncement (article));
 
-    // There may be several kinds of articles on a company on one day. Each kind says the same in other words.
+    // All articles on a subject, such as news, are written from the same templates.
     const auto templates = textsOf (article.subject).sentences;
-    const auto wording = static_cast<unsigned> (kindOf (article));
+
+    // A subject has several kinds of articles. Two kinds can appear about a company on one day, and shouldn't sound
+    // alike: another `version` makes say() choose other templates.
+    const auto version = static_cast<unsigned> (kindOf (article));
     std::vector<Passage> passages;
-    for (auto& text : say (templates, facts, seedOf (article), wording))
+    for (auto& text : say (templates, facts, seedOf (article), version))
         addPassage (passages, std::move (text), facts.tablesAndCharts);
     return passages;
 }
