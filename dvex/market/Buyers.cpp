@@ -443,7 +443,7 @@ void Buyers::addSwings (const Share& share, int first, int last, std::vector<Swi
 std::vector<Swing> Buyers::swings (int64_t firstMidnight, int64_t lastMidnight, const std::string& code) const
 {
     // No day belongs to two swings. So a swing that begins just before the wanted days, and takes some of them, must be
-    // found, too. As a swing has three days at most, it is enough to begin the search 12 days earlier.
+    // found, too. A swing has three days at most, so a search that begins 12 days earlier hardly ever misses it.
     constexpr int daysBefore = 12;
     const int first = std::max (0, firstTradingDayFrom (firstMidnight) - daysBefore), last = tradingDayNumber (lastMidnight);
     cacheIndexChanges (first, last);
