@@ -21,7 +21,7 @@ bool closesAtLimit (const DayBar& bar) { return bar.close == bar.upperLimit || b
 bool movesToLimit (const DayBar& bar, DayPath::Kind kind) { return kind != DayPath::Kind::index && closesAtLimit (bar) && bar.high > bar.low; }
 int roundIntoRange (const DayBar& bar, double price) { return std::clamp (static_cast<int> (std::floor (price + 0.5)), bar.low, bar.high); }
 double reflectIntoRange (double price, double low, double high) { return std::clamp (2 * std::clamp (price, low, high) - price, low, high); }
-double moderateFactorFromTo (double height, int wantedHeight) { return height > 0 ? std::clamp (wantedHeight / height, 0.5, 2.5) : 1; }
+double stretchFactor (double height, int wantedHeight) { return height > 0 ? std::clamp (wantedHeight / height, 0.5, 2.5) : 1; }
 double ratio (int64_t a, int64_t b) { return static_cast<double> (a) / static_cast<double> (b); }
 double toleranceFor (const DayBar& bar) { return 0.05 + 0.002 * std::max (1, bar.high - bar.low); }
 double heightOfArc (int minute, int duration, double highest) { return highest * 4 / (duration * duration) * minute * (duration - minute); }
@@ -79,11 +79,10 @@ struct FirstHour
     const DayBar& bar;
     const uint64_t seed;
     const bool dayReachesLimit = bar.high == bar.upperLimit;
-    const bool startsUpwards = dayReachesLimit || (seed >> 40 & 1) != 0, isLowNext = (seed >> 57 & 1) == 0;
+    const bool startsUpwards = dayReachesLimit || (seed >> 40 & 1) != 0, isLowInLateMorning = (seed >> 57 & 1) == 0;
     const double minuteOfTop = 9 + upTo255 (20) % 12, minuteOfBottom = minuteOfTop + 16 + upTo255 (30) % 12, minuteOfEnd = minuteOfBottom + 14;
     const double partOfWayUp = 0.88 + 0.18 * upTo255 (41) / 256, partOfWayDown = 0.88 + 0.18 * upTo255 (49) / 256;
-    const bool leavesLowForMorning = partOfWayDown < 1 && isLowNext, leavesLowForAfternoon = partOfWayDown < 1 && ! isLowNext;
-    const bool leavesHighForMorning = partOfWayUp < 1 && ! isLowNext, leavesHighForAfternoon = partOfWayUp < 1 && isLowNext;
+    const bool missesHigh = partOfWayUp < 1, missesLow = partOfWayDown < 1;
     const double wayUp = dayReachesLimit ? 1.4 * (bar.high - bar.low) : partOfWayUp * (bar.high - bar.open);
     const double wayDown = dayReachesLimit ? wayUp : partOfWayDown * (bar.open - bar.low);
     int upTo255 (int firstBit) const { return static_cast<int> (seed >> firstBit & 0xff); }
@@ -113,29 +112,32 @@ struct FirstHour
         return wave > 0 ? wave * wayUp : wave * wayDown;
     }
 
-    // Makes the random movement of a price smaller, because the large movement of a lively first hour is added to it.
-    // `movement` is the sum of all random steps since the day began, and `latestStep` is the last of them.
-    double makeSmaller (double movement, double latestStep, int minute) const
+    // A price moves at random all day. In a lively first hour, a large movement is added, so the random one shrinks.
+    // `movement` is the sum of all random steps since the day began, including `latestStep`, the last of them.
+    double shrinkRandomMovement (double movement, double latestStep, int minute) const
     {
         // If the day reaches the highest price allowed, all movement stays until minute 40, and half from minute 65 on.
         if (dayReachesLimit)
             return movement * std::clamp ((90 - minute) / 50.0, 0.5, 1.0);
 
-        // On other days, a quarter of the older steps stays until minute 32, and 80 percent from minute 60 on.
+        // On other days, a quarter of the movement stays until minute 32, and 80 percent from minute 60 on.
+        const double partThatStays = std::clamp ((minute - 20) / 50.0, 0.25, 0.8);
+
         // Of the latest step, 80 percent always stay, so that the price looks as restless as on any day.
-        const double partOfOlderSteps = std::clamp ((minute - 20) / 50.0, 0.25, 0.8);
-        return movement * partOfOlderSteps + latestStep * (0.8 - partOfOlderSteps);
+        const double missingPartOfLatestStep = 0.8 - partThatStays;
+        return movement * partThatStays + latestStep * missingPartOfLatestStep;
     }
 
-    // Adds the large movement of a lively first hour to the random movements of a day's price, and makes these smaller.
+    // Adds the large movement of a lively first hour to the random movements of a day's price, which shrink for this.
     // `distances` says how far the price of each minute is from a straight line between the day's first and last price.
     void changeMovements (MinuteValues& distances) const
     {
-        // Goes backwards, because each minute needs the old value of the minute before.
-        for (size_t minute = lastMinute; minute > 0; --minute)
+        // Begins with the last minute: the latest step of a minute is found from the unchanged minute before.
+        for (size_t m = lastMinute; m > 0; --m)
         {
-            const double latestStep = distances[minute] - distances[minute - 1];
-            distances[minute] = makeSmaller (distances[minute], latestStep, int (minute)) + movementInFirstHour (int (minute));
+            const auto minute = static_cast<int> (m);
+            const double latestStep = distances[m] - distances[m - 1];
+            distances[m] = shrinkRandomMovement (distances[m], latestStep, minute) + movementInFirstHour (minute);
         }
     }
 };
@@ -253,28 +255,37 @@ static void addMissingHighAndLow (const DayBar& bar, uint64_t seed, DayPlan& pla
         visitLow (bar, anyMinute, seed, plan);
 }
 
-// Lets the price of a simulated day go to the day's highest and lowest price in the late morning or in the afternoon,
-// if its first hour has left this for later. Both prices are fixed before the minutes are made up.
+// The highest and the lowest price of a simulated day are fixed before its minutes are made up. If the price has missed
+// one of them in a lively first hour, this lets it go there later.
 static void addHighAndLowAfterFirstHour (const DayBar& bar, uint64_t seed, const FirstHour& firstHour, DayPlan& plan)
 {
-    if (firstHour.leavesLowForMorning)
-        visitLow (bar, lateMorning, seed, plan);
-    if (firstHour.leavesHighForMorning)
-        visitHigh (bar, lateMorning, seed, plan);
-    if (firstHour.leavesHighForAfternoon)
-        visitHigh (bar, afternoon, seed, plan);
-    if (firstHour.leavesLowForAfternoon)
-        visitLow (bar, afternoon, seed, plan);
+    // Chance decides which of the two prices belongs to the late morning. The other one belongs to the afternoon.
+    if (firstHour.isLowInLateMorning)
+    {
+        if (firstHour.missesLow)
+            visitLow (bar, lateMorning, seed, plan);
+        if (firstHour.missesHigh)
+            visitHigh (bar, afternoon, seed, plan);
+    }
+    else
+    {
+        if (firstHour.missesHigh)
+            visitHigh (bar, lateMorning, seed, plan);
+        if (firstHour.missesLow)
+            visitLow (bar, afternoon, seed, plan);
+    }
 }
 
-// Stretches or shrinks the planned movements of a simulated day's price, so that they come near the day's highest and
-// lowest price (`bar.high` and `bar.low`). These were fixed before, and no planned price may lie beyond them.
+// Stretches or shrinks the planned prices of a simulated day, so that the highest and the lowest of them come near
+// `bar.high` and `bar.low`. The day's highest and lowest price are fixed, and no planned price may lie beyond them.
 static void stretchToHighAndLow (const DayBar& bar, DayPlan& plan)
 {
-    // Only prices above or below both the first and the last price of the day (open and close) are stretched.
+    // Prices between the first and the last price of the day (open and close) stay as they are.
     const int upper = higherOfOpenAndClose (bar), lower = lowerOfOpenAndClose (bar);
-    const double factorAbove = moderateFactorFromTo (plan.highest - upper, bar.high - upper);
-    const double factorBelow = moderateFactorFromTo (lower - plan.lowest, lower - bar.low);
+
+    // If the plan goes 10 above `upper`, but the day goes 20 above it, the factor is 2. It is at most 2.5.
+    const double factorAbove = stretchFactor (plan.highest - upper, bar.high - upper);
+    const double factorBelow = stretchFactor (lower - plan.lowest, lower - bar.low);
     for (auto& price : plan.prices)
     {
         if (price > upper)
@@ -282,22 +293,22 @@ static void stretchToHighAndLow (const DayBar& bar, DayPlan& plan)
         else if (price < lower)
             price = lower - (lower - price) * factorBelow;
 
-        // A price that still lies beyond the highest or lowest one turns back there, like light at a mirror.
+        // A price that still lies beyond the day's highest or lowest one turns back there, like light at a mirror.
         price = reflectIntoRange (price, bar.low, bar.high);
     }
 }
 
-// Copies the planned prices of a simulated day into fewer minutes, by leaving some out. In all other minutes, the share
-// stands at its price limit, the highest or lowest price that the exchange allows on the day.
-static void squeeze (std::span<const double> prices, int priceLimit, std::span<double> fewerMinutes)
+// Fits the planned prices of a simulated share into fewer minutes: if there are 100 prices for 50 minutes, every second
+// price is left out. `priceLimit` is the highest or the lowest price that the exchange allows on the day.
+static void squeeze (std::span<const double> prices, int priceLimit, std::span<double> fewerPrices)
 {
-    for (size_t m = 0; m < fewerMinutes.size(); ++m)
-        fewerMinutes[m] = prices[m * prices.size() / fewerMinutes.size()];
+    for (size_t m = 0; m < fewerPrices.size(); ++m)
+        fewerPrices[m] = prices[m * prices.size() / fewerPrices.size()];
 
     // The price farthest from the limit must not be left out: the share shall go as far as planned.
     const auto distance = [&] (double price) { return std::abs (price - priceLimit); };
     const auto farthest = static_cast<size_t> (std::ranges::max_element (prices, {}, distance) - prices.begin());
-    fewerMinutes[farthest * fewerMinutes.size() / prices.size()] = prices[farthest];
+    fewerPrices[farthest * fewerPrices.size() / prices.size()] = prices[farthest];
 }
 
 // The planned prices of a simulated day, minute by minute, before they reach `limit`: the highest or lowest price
@@ -313,27 +324,28 @@ static std::vector<double> pricesUntilLimit (int limit, const MinuteValues& pric
 }
 static std::vector<double> allButLastPrice (const MinuteValues& prices) { return { prices.begin(), prices.end() - 1 }; }
 
-// Lets a simulated share stand at its price limit all day, except for some minutes, into which its planned prices are
-// squeezed. The limit is the highest or lowest price that the exchange allows on the day, and the day's last price.
+// Lets a simulated share stand at its price limit for most of the day: the highest or lowest price that the exchange
+// allows. Only for some minutes, the share is away from the limit, and has other prices.
 static void stayAtLimit (const DayBar& bar, uint64_t seed, DayPlan& plan)
 {
-    constexpr int latestToLeave = 89, fewestMinutesAway = 8, longestBreak = 48;
+    // The prices away from the limit are those planned for the whole day, or only until the limit is reached.
     const auto random = randomForLimit (seed);
-
-    // The minutes away show the prices of the whole day, or only those until the share reaches its limit.
     const bool opensAtLimit = bar.open == bar.close, usesWholeDay = opensAtLimit || random % 4 == 0;
     const std::vector<double> pricesAway = usesWholeDay ? allButLastPrice (plan.prices) : pricesUntilLimit (bar.close, plan.prices);
 
-    // A share that opens at its limit leaves it later, for a break. Any other is away from the opening on.
+    // A share that opens at its limit leaves it in a random minute. Any other share is away from the opening on.
+    constexpr int latestToLeave = 89;
     plan.firstMinuteAway = opensAtLimit ? randomUpTo (latestToLeave, random) : openingAuction;
 
-    // If it is away from the opening on, this may last as many minutes as there are prices.
-    const bool startsAway = plan.firstMinuteAway == openingAuction;
-    const int mostMinutesAway = startsAway ? std::max (fewestMinutesAway, static_cast<int> (pricesAway.size())) : longestBreak;
+    // A share that leaves its limit during the day is back after 8 to 48 minutes. A share that is away from the opening
+    // on may stay away for longer: for as many minutes as there are prices.
+    constexpr int fewestMinutesAway = 8, mostMinutesDuringDay = 48;
+    const int mostMinutesFromOpening = std::max (fewestMinutesAway, static_cast<int> (pricesAway.size()));
+    const int mostMinutesAway = plan.firstMinuteAway == openingAuction ? mostMinutesFromOpening : mostMinutesDuringDay;
     const double luck = randomFraction (randomBits (random));
     plan.returnsToLimit = plan.firstMinuteAway + pickMostlySmall ({ fewestMinutesAway, mostMinutesAway }, luck);
 
-    // First all minutes get the limit as their price, and then the minutes away get theirs.
+    // First all minutes get the limit as their price, and then the minutes away from the limit get theirs.
     plan.prices.fill (bar.close);
     squeeze (pricesAway, bar.close, plan.pricesAwayFromLimit());
 }
@@ -410,21 +422,26 @@ static DayAverage averageOf (const MinuteValues& prices, const MinuteValues& vol
 // but minutes whose prices lie in the wanted direction get more volume (traded shares), and the others less.
 static void changeVolumes (double change, const DayAverage& average, const MinuteValues& prices, MinuteValues& volumes)
 {
-    const auto distance = [&] (size_t minute) { return prices[minute] - average.price; };
+    const auto aboveAverage = [&] (size_t minute) { return prices[minute] - average.price; };
 
-    // A trial: how much would the turnover (price times volume) grow if each volume were multiplied by 1 + distance?
+    // A trial: each volume is multiplied by 1 + `aboveAverage`. So volume moves from cheap minutes to expensive ones.
+    // The day's volume stays the same, but its turnover grows: the money paid for all shares.
     double growthInTrial = 0;
     for (size_t m = 0; m < tradingMinutesPerDay; ++m)
-        growthInTrial += volumes[m] * distance (m) * distance (m);
+    {
+        const double addedVolume = volumes[m] * aboveAverage (m);
+        growthInTrial += addedVolume * aboveAverage (m);
+    }
 
     // If all prices are nearly the same, other volumes can't change their average.
     if (growthInTrial < 0.001 * average.volume)
         return;
 
-    // The wanted growth takes this part of the trial. No volume changes too much at once: the caller repeats all this.
+    // If the turnover must grow by half as much as in the trial, the volumes change by half as much. None changes by
+    // more than a factor of 2.5 at once, as the caller repeats this function until the average is right.
     const double wantedGrowth = change * average.volume, partOfTrial = wantedGrowth / growthInTrial;
     for (size_t m = 0; m < tradingMinutesPerDay; ++m)
-        volumes[m] *= std::clamp (1 + partOfTrial * distance (m), 0.4, 2.5);
+        volumes[m] *= std::clamp (1 + partOfTrial * aboveAverage (m), 0.4, 2.5);
 }
 
 // Moves volume (traded shares) between the minutes of a simulated day until the average price of all trades is nearly
@@ -486,11 +503,11 @@ static MinuteValues makeVolumeWeights (const DayBar& bar, DayPath::Kind kind, co
     return volumes;
 }
 
-// How many of a day's lots (of mostly 100 shares) have been traded when `partOfDay` of its trade is over. The auctions
-// at the opening and at the close make the day's first and last price, so each of them always gets at least one lot.
-static int64_t lotsUntil (double partOfDay, int64_t lotsOfDay)
+// How many of a day's lots (of mostly 100 shares) have been traded at a time before the close, when `partOfDay` of the
+// day's trade is over. One lot at least is traded at the opening, and one at least is left for the close.
+static int64_t lotsBeforeClose (double partOfDay, int64_t lotsOfDay)
 {
-    // A single lot is traded at the opening.
+    // If the day has only one lot, this is traded at the opening.
     if (lotsOfDay < 2)
         return lotsOfDay;
     const auto roundedDown = static_cast<int64_t> (static_cast<double> (lotsOfDay) * partOfDay);
@@ -510,7 +527,7 @@ static Minutes divideLots (int64_t lotsOfDay, const MinuteValues& volumes)
     for (size_t m = 0; m < closingAuction; ++m)
     {
         volumeSoFar += volumes[m];
-        const auto lotsSoFar = lotsUntil (volumeSoFar / volumeOfDay, lotsOfDay);
+        const auto lotsSoFar = lotsBeforeClose (volumeSoFar / volumeOfDay, lotsOfDay);
         minutes[m].lots = static_cast<uint32_t> (lotsSoFar - lotsBefore);
         lotsBefore = lotsSoFar;
     }
@@ -520,16 +537,17 @@ static Minutes divideLots (int64_t lotsOfDay, const MinuteValues& volumes)
     return minutes;
 }
 
-// Makes up the last price of each minute of a simulated day, whose first and last price are known.
+// Makes up the price at the end of each minute of a simulated day. The first and the last minute are auctions, in which
+// all shares are traded at one price: the known first and last price of the day (`open` and `close`).
 void DayPath::makeUpPrices (const DayBar& bar, uint64_t seed, const IntradayShape& market, Kind kind, std::array<int, tradingMinutesPerDay>& prices)
 {
     const auto plan = planDay (bar, seed, market, kind);
     prices.front() = bar.open;
+    prices.back() = bar.close;
 
     // Prices are whole numbers of small steps, such as 0.01 yuan. Those of the plan have fractions, and are rounded.
     for (size_t m = 1; m < lastMinute; ++m)
         prices[m] = static_cast<int> (plan.prices[m] + 0.5);
-    prices.back() = bar.close;
 }
 
 // Makes up the last price of one minute of a simulated day. It is always the same for the same `seed`.
@@ -561,17 +579,19 @@ static void widenRange (const DayBar& bar, uint64_t random, Minute& minute)
     minute.low = std::max (bar.low, minute.low - randomUpTo (largestChange, random >> 20));
 }
 
-// Makes sure that the minutes of a simulated day reach its highest and its lowest price, which were fixed before.
-// If the day's first or last price (open or close) is the highest or lowest one, nothing is missing there.
+// Makes sure that some minute of a simulated day has the day's highest price, and some minute the lowest one.
+// `minutes` are all but the first and the last minute, whose prices are fixed: the day's `open` and `close`.
 static void reachExtremes (const DayBar& bar, std::span<Minute> minutes)
 {
     // Only busy minutes have several trades, and so room for another price. If there are none, the busiest one must do.
     const auto& busiest = *std::ranges::max_element (minutes, {}, &Minute::lots);
     auto busyMinutes = minutes | std::views::filter ([&] (const Minute& m) { return isBusy (m) || &m == &busiest; });
 
-    // The minute that comes nearest gets the missing price.
+    // Unless the day opens or closes at its highest price, the minute that comes nearest to this price gets it.
     if (bar.high > higherOfOpenAndClose (bar))
         std::ranges::max_element (busyMinutes, {}, &Minute::high)->high = bar.high;
+
+    // The same for the lowest price.
     if (bar.low < lowerOfOpenAndClose (bar))
         std::ranges::min_element (busyMinutes, {}, &Minute::low)->low = bar.low;
 }
@@ -619,10 +639,11 @@ static void placeAmountsByVolume (const DayBar& bar, Minutes& minutes)
     }
 }
 
-// Estimates the `amount` of each minute of a simulated day: the money paid for shares. Returns how much their sum is
-// below the day's known amount, and how much the minutes' prices allow to add: both negative if the sum is too large.
+// Estimates the `amount` of each minute of a simulated day, the money paid for shares, from the minute's prices.
+// Returns how much money is `missing` to reach the known amount of the whole day, and how much the prices allow to add.
 static MissingMoney estimateAmounts (const DayBar& bar, Minutes& minutes)
 {
+    // 100 is missing if the day has 1000, and its minutes 900. If they have 1100, -100 is missing.
     MissingMoney missing { .amount = bar.amount };
     for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
@@ -631,9 +652,11 @@ static MissingMoney estimateAmounts (const DayBar& bar, Minutes& minutes)
         missing.amount -= minute.amount;
     }
 
-    // This needs the whole sum: only now is it known whether the minutes must get more money or less.
+    // Adds up how far the amounts can rise, as no share can have cost more than the highest price of its minute.
+    // If the amounts must fall, this is how far they can fall, as a negative number.
+    const bool mustRise = missing.amount > 0;
     for (const auto& minute : minutes)
-        missing.allowedByPrices += possibleChange (minute, missing.amount > 0);
+        missing.allowedByPrices += possibleChange (minute, mustRise);
     return missing;
 }
 
@@ -786,7 +809,7 @@ static std::span<const FixedBar> rowsOfMinute (const std::vector<FixedBar>& rows
 
 // Takes the minutes of a share's day from a price file instead of making them up. Writes the day's totals into `bar`.
 // A row of the file holds a minute's last price, its volume and the money paid. Single trades are made up from `seed`.
-DayPath DayPath::fromFile (const std::vector<FixedBar>& rowsOfDay, DayBar& bar, uint64_t seed)
+DayPath DayPath::fromFileAndUpdateBar (const std::vector<FixedBar>& rowsOfDay, DayBar& bar, uint64_t seed)
 {
     bar.traded = true;
 
@@ -833,7 +856,8 @@ void DayPath::writeTotals (DayBar& bar) const
         bar.amount += minute.amount;
     }
 
-    // Some of the day's money may belong to none of its minutes, because it didn't fit their prices.
+    // A file may say that 10 lots cost 100 on a day, though the highest price was 9. The minutes then only have 90. The
+    // other 10 are left over, and belong to the whole day.
     bar.amount += amountLeftOver;
 }
 
@@ -853,9 +877,9 @@ Minute minuteOf (std::span<const SlotTrade> trades, int firstPrice)
     return minute;
 }
 
-// Adds a user's trade to the simulated trades of the running minute, and returns them all.
-// A minute has 20 slots of three seconds with one trade each, so his lots (bundles of shares) join the latest trade.
-static SlotTrades addManualTrade (const DayPath& day, Progress now, int price, int64_t lots)
+// Returns all trades of the running minute after a user has bought or sold `lots` (bundles of shares) at `price`.
+// A minute has 20 slots of three seconds with one trade each, so the user's lots join the latest trade.
+static SlotTrades tradesIncludingUser (const DayPath& day, Progress now, int price, int64_t lots)
 {
     SlotTrades trades;
     day.fillTrades (now.minute, trades);
@@ -863,7 +887,7 @@ static SlotTrades addManualTrade (const DayPath& day, Progress now, int price, i
     // The slot that has just ended, or the first one if none has ended yet.
     const auto latestSlot = trades.begin() + std::max (0, now.threeSecondSlots - 1);
 
-    // The user's price becomes the last one. All lots from before him get one price, though they may have had several.
+    // The joint trade has two prices: `lastPrice` for the user's lots, and `otherPrice` for all lots from before.
     const auto oldTrade = *latestSlot;
     const auto allLots = oldTrade.lots + static_cast<uint32_t> (lots);
     *latestSlot = { .lastPrice = price, .otherPrice = oldTrade.lastPrice, .lots = allLots, .lotsAtOtherPrice = oldTrade.lots };
@@ -877,14 +901,15 @@ static SlotTrades addManualTrade (const DayPath& day, Progress now, int price, i
 // The whole day was made up in advance. If the user's price isn't the planned one, later prices move by as much.
 DayPath DayPath::addTradeAndUpdateBar (Progress now, int price, int64_t lots, DayBar& bar) const
 {
-    const auto trades = addManualTrade (*this, now, price, lots);
+    const auto allTradesOfMinute = tradesIncludingUser (*this, now, price, lots);
     const int plannedPrice = minutes[size_t (now.minute)].last;
     const int changeOfLaterPrices = price - plannedPrice;
 
-    // The trades of this minute are stored, as they can't be made up again from the day's seed.
+    // Other trades are made up from the day's seed whenever they are needed. Those of this minute must be stored,
+    // because the seed knows nothing of the user.
     auto newDay = *this;
-    newDay.minutes[size_t (now.minute)] = minuteOf (trades, price);
-    newDay.minutesWithManualTrade[now.minute] = trades;
+    newDay.minutes[size_t (now.minute)] = minuteOf (allTradesOfMinute, price);
+    newDay.minutesWithManualTrade[now.minute] = allTradesOfMinute;
 
     // Later prices stay within the limits that the exchange sets for each day.
     newDay.changePricesAfter (now.minute, changeOfLaterPrices, bar.lowerLimit, bar.upperLimit);
@@ -899,8 +924,10 @@ static void changePrices (int priceChange, int lowerLimit, int upperLimit, Minut
     for (auto* price : { &minute.last, &minute.high, &minute.low })
         *price = std::clamp (*price + priceChange, lowerLimit, upperLimit);
 
-    // Each lot (bundle of shares) now costs more or less. The sum must fit the prices, which a limit may have cut off.
+    // `amount` is the sum of the prices of all lots (bundles of shares): 5 lots at a price of 1000 make 5000.
     const auto changeOfAmount = int64_t { priceChange } * minute.lots;
+
+    // A limit may have changed the prices by less than `priceChange`. The amount must be possible at the new prices.
     minute.amount = nearestPossibleAmount (minute.amount + changeOfAmount, minute);
 }
 

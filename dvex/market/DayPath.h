@@ -76,7 +76,7 @@ public:
 
     DayPath() = default;
     DayPath (const DayBar& bar, uint64_t seedOfDay, const IntradayShape& market, Kind kind);
-    static DayPath fromFile (const std::vector<FixedBar>& rowsOfDay, DayBar& bar, uint64_t seed);
+    static DayPath fromFileAndUpdateBar (const std::vector<FixedBar>& rowsOfDay, DayBar& bar, uint64_t seed);
     DayPath addTradeAndUpdateBar (Progress now, int price, int64_t lots, DayBar& bar) const;
 
     const Minute& operator[] (int minute) const { return minutes[static_cast<size_t> (minute)]; }

@@ -125,15 +125,15 @@ inline const SlotTrades* PathView::findStoredTrades (int minute) const
     return &minutesWithManualTrade->at (minute);
 }
 
-// The price of the first trade in a minute of a share's day.
-// Trades are only stored for minutes in which a user took part. All others are made up when needed.
+// The price of the first trade in a minute of a share's simulated day.
 int PathView::firstPriceOf (int minute) const
 {
+    // Trades are only stored for minutes in which a user took part.
     if (const auto* storedTrades = findStoredTrades (minute))
         return firstPriceIn (*storedTrades);
 
-    // The first of several made-up trades has the last price of the minute before.
-    // There always is one: minute 0, the opening auction, never has several trades.
+    // All other trades are simulated. If a minute has several, the first one has the last price of the minute before,
+    // so that the price doesn't jump. Minute 0, the opening auction, never has several trades.
     if (hasSeveralTrades (minute, (*this)[minute]))
         return (*this)[minute - 1].last;
 
@@ -142,13 +142,13 @@ int PathView::firstPriceOf (int minute) const
 }
 
 // In how many of a minute's 20 slots of three seconds a share is traded.
-// Trades are only stored for minutes in which a user took part. All others are made up when needed.
 int PathView::countSlotsWithTrade (int minute) const
 {
+    // Trades are only stored for minutes in which a user took part.
     if (const auto* storedTrades = findStoredTrades (minute))
         return static_cast<int> (std::ranges::count_if (*storedTrades, &SlotTrade::hasTrade));
 
-    // The same seed as in `fillPrices` picks the same slots, so the number is that of the trades made up there.
+    // Otherwise, a seed decides which slots have a trade. `fillPrices` uses the same seed, so its slots are the same.
     const auto& summary = (*this)[minute];
     if (hasSeveralTrades (minute, summary))
     {
@@ -156,7 +156,7 @@ int PathView::countSlotsWithTrade (int minute) const
         return static_cast<int> (chooseSlotsWithTrade (summary.lots, seed).count());
     }
 
-    // All other minutes have one trade at most.
+    // A minute without several trades has one or none.
     return summary.lots > 0 ? 1 : 0;
 }
 
@@ -216,15 +216,16 @@ static void makeSlotPrices (const Minute& minute, int firstPrice, uint64_t seed,
 void PathView::fillPrices (int minute, SlotPrices& out) const
 {
     out.fill (0);
-
-    // If a minute has a single trade, this takes the last slot.
     const auto& summary = (*this)[minute];
     if (const auto* storedTrades = findStoredTrades (minute))
         std::ranges::transform (*storedTrades, out.begin(), &SlotTrade::lastPrice);
     else if (hasSeveralTrades (minute, summary))
         makeSlotPrices (summary, firstPriceOf (minute), seedOfMinute (seedOfTrades, minute), out);
     else if (summary.lots > 0)
+    {
+        // A single trade takes the last slot.
         out.back() = summary.last;
+    }
 }
 
 // Makes up how large a trade is, compared with others. Most are small, and a few are very large.
@@ -262,8 +263,8 @@ static void addLots (int64_t lots, const std::array<int64_t, slotsPerMinute>& we
         }
 }
 
-// The money paid in a simulated minute is fixed (`minute.amount`). This is how much of it is missing if all lots
-// (packets of shares) of each trade cost the trade's last price. Below 0, they cost too much.
+// How much the trades of a simulated minute cost too little. If 1000 was paid in the minute (`minute.amount`), and its
+// trades cost 990, then 10 is missing. If they cost 1010, -10 is missing. All lots of a trade count at its last price.
 static int64_t missingTurnover (const Minute& minute, const SlotTrades& trades)
 {
     int64_t missing = minute.amount;
@@ -272,15 +273,15 @@ static int64_t missingTurnover (const Minute& minute, const SlotTrades& trades)
     return missing;
 }
 
-// Changes the money paid in a simulated trade by `missing`, which is negative if too much was paid.
-// For this, up to `mostLots` of its lots (bundles of shares) get `otherPrice`. Returns what is still missing.
-static int64_t changePrice (SlotTrade& trade, int otherPrice, int64_t mostLots, int64_t missing)
+// Makes a simulated trade cost more by `missing`, or less if `missing` is negative. For this, up to `mostLots` of its
+// lots (bundles of shares) get `otherPrice`, which must be higher or lower accordingly. Returns what is still missing.
+static int64_t reduceMissing (int64_t missing, int otherPrice, int64_t mostLots, SlotTrade& trade)
 {
-    // Negative if `missing` is negative.
     const int64_t changePerLot = otherPrice - trade.lastPrice;
     if (changePerLot == 0 || mostLots <= 0)
         return missing;
 
+    // If 25 is missing, and each lot brings 10, two lots are needed. The same is true of -25 and -10.
     const int64_t lotsNeeded = missing / changePerLot;
     trade.otherPrice = otherPrice;
     trade.lotsAtOtherPrice = static_cast<uint32_t> (std::min (mostLots, lotsNeeded));
@@ -289,7 +290,7 @@ static int64_t changePrice (SlotTrade& trade, int otherPrice, int64_t mostLots, 
     if (stillMissing == 0 || areAllLotsUsed)
         return stillMissing;
 
-    // What is missing now is less than `changePerLot`. One more lot gets a price in between, which adds exactly that.
+    // The last 5 are less than a lot brings at `otherPrice`. So one more lot gets a price in between, higher by 5.
     const int priceBetween = trade.lastPrice + static_cast<int> (stillMissing);
     setPriceOfOneLot (priceBetween, trade);
     return 0;
@@ -301,27 +302,26 @@ static void giveAllLotsTheLastPrice (SlotTrades& trades) { for (auto& trade : tr
 static int priceOfMovableLots (const SlotTrade& trade) { return trade.lotsAtOtherPrice > 0 ? trade.otherPrice : trade.lastPrice; }
 static void takeLots (uint32_t lots, SlotTrade& t) { t.lots -= lots; t.lotsAtOtherPrice -= std::min (lots, t.lotsAtOtherPrice); }
 
-// Changes the money paid in two simulated trades together by `missing`, which is negative if too much was paid.
-// For this, up to `mostLots` lots (bundles of shares) move from one to the other, which has a different price.
+// Makes two simulated trades together cost more by `missing`, or less if `missing` is negative. For this, up to
+// `mostLots` lots (bundles of shares) move from one trade to the other, and get its price.
 // Returns what is still missing.
 static int64_t moveLots (SlotTrade& from, SlotTrade& to, int64_t mostLots, int64_t missing)
 {
-    // `movedLots` is only there to find out how many lots must get the price of `to`.
-    // One more lot may get a third price, between the two, so that the sum is exactly right.
-    SlotTrade movedLots { .lastPrice = priceOfMovableLots (from) };
-    const auto stillMissing = changePrice (movedLots, to.lastPrice, mostLots, missing);
+    // An empty trade serves to find out how many lots must change from the price of `from` to that of `to`.
+    SlotTrade trial { .lastPrice = priceOfMovableLots (from) };
+    const auto stillMissing = reduceMissing (missing, to.lastPrice, mostLots, trial);
 
-    // So many lots leave one trade and join the other.
-    const auto lotCount = movedLots.lotsAtOtherPrice + movedLots.lotsAtThirdPrice;
-    takeLots (lotCount, from);
-    to.lots += lotCount;
-    if (movedLots.lotsAtThirdPrice > 0)
-        setPriceOfOneLot (movedLots.thirdPrice, to);
+    // One of the lots may need a third price, between the two, so that the sum is exactly right.
+    const auto movedLots = trial.lotsAtOtherPrice + trial.lotsAtThirdPrice;
+    takeLots (movedLots, from);
+    to.lots += movedLots;
+    if (trial.lotsAtThirdPrice > 0)
+        setPriceOfOneLot (trial.thirdPrice, to);
     return stillMissing;
 }
 
-// Changes the money paid in a simulated minute by `missing`, which is negative if too much was paid.
-// For this, lots (bundles of shares) move from earlier trades to the first one at `price`.
+// Makes the trades of a simulated minute cost more by `missing`, or less if `missing` is negative. For this, lots
+// (bundles of shares) move from earlier trades to the first trade at `price`, and then cost `price`.
 // Returns what is still missing.
 static int64_t moveLotsToPrice (int price, SlotTrades& trades, int64_t missing)
 {
@@ -329,8 +329,7 @@ static int64_t moveLotsToPrice (int price, SlotTrades& trades, int64_t missing)
     if (firstAtPrice == trades.end())
         return missing;
 
-    // First, each trade gives at most a third of the lots that can move. If that isn't enough, it may give all of them.
-    // Trades after `firstAtPrice` give none: their lots could already get this price where they are.
+    // First, each earlier trade gives at most a third of the lots that can move. If that isn't enough, it may give all.
     for (const int divisor : { 3, 1 })
         for (auto trade = trades.begin(); trade != firstAtPrice && missing != 0; ++trade)
             missing = moveLots (*trade, *firstAtPrice, movableLots (*trade) / divisor, missing);
@@ -353,34 +352,38 @@ static SlotPrices highestOrLowestSoFar (int firstPrice, const SlotTrades& trades
     return pricesSoFar;
 }
 
-// Changes the money paid in a simulated minute by `missing`, which is negative if too much was paid.
-// For this, lots (bundles of shares) get the highest price that the minute has had so far, or the lowest one.
+// Makes the trades of a simulated minute cost more by `missing`, or less if `missing` is negative. For this, lots
+// (bundles of shares) get the highest price that the minute has had so far, or the lowest one.
 // Returns what is still missing.
 static int64_t useHighestOrLowestSoFar (int firstPrice, SlotTrades& trades, int64_t missing)
 {
     const bool isHighestWanted = missing > 0;
     const auto newPrices = highestOrLowestSoFar (firstPrice, trades, isHighestWanted);
 
-    // Begins with the latest trade. The last lot of each trade keeps its price.
-    for (size_t i = slotsPerMinute; i-- > 0 && missing != 0;)
-        missing = changePrice (trades[i], newPrices[i], allButLastLot (trades[i]), missing);
+    // A minute has 20 slots of three seconds, with one trade each at most. The latest slot comes first.
+    for (size_t slot = slotsPerMinute; slot-- > 0 && missing != 0;)
+    {
+        // The last lot of a trade keeps its price, because this is the trade's `lastPrice`.
+        const auto mostLots = allButLastLot (trades[slot]);
+        missing = reduceMissing (missing, newPrices[slot], mostLots, trades[slot]);
+    }
     return missing;
 }
 
-// Makes the trades of a simulated minute together cost what was paid in this minute, after gentler ways have failed:
-// any of their lots (bundles of shares) may get the highest or the lowest price of the whole minute.
+// Makes the trades of a simulated minute cost as much as was paid in the minute. This is the last resort: any lots
+// (bundles of shares) may get the highest or the lowest price of the whole minute.
 static void useHighestOrLowestOfMinute (const Minute& minute, SlotTrades& trades)
 {
-    // Undoes what the earlier attempts have changed within the trades.
+    // Undoes what earlier attempts have changed within the trades.
     giveAllLotsTheLastPrice (trades);
 
-    // `missing` is negative if the trades cost too much.
+    // If the trades cost too much, `missing` is negative, and lots must get the lowest price.
     auto missing = missingTurnover (minute, trades);
     const int newPrice = missing > 0 ? minute.high : minute.low;
 
-    // Begins with the latest trade, and goes on until nothing is missing.
-    for (size_t i = slotsPerMinute; i-- > 0 && missing != 0;)
-        missing = changePrice (trades[i], newPrice, trades[i].lots, missing);
+    // Begins with the latest trade. Each trade reduces what is missing, until nothing is.
+    for (size_t slot = slotsPerMinute; slot-- > 0 && missing != 0;)
+        missing = reduceMissing (missing, newPrice, trades[slot].lots, trades[slot]);
 }
 
 // Makes the trades of a simulated minute together cost what was paid in this minute, its turnover.
@@ -392,14 +395,14 @@ static void changePricesToMeetTurnover (const Minute& minute, int firstPrice, Sl
     if (missing == 0)
         return;
 
-    // First, lots only get prices that the minute has already had when they are traded.
+    // First, the lots of each trade may get the highest or lowest price of the minute up to this trade.
     missing = useHighestOrLowestSoFar (firstPrice, trades, missing);
 
-    // Then lots move to the trade with the minute's highest price, or its lowest.
+    // Then lots of earlier trades may move to the trade with the highest or lowest price of the whole minute.
     const int extremePrice = missing > 0 ? minute.high : minute.low;
     missing = moveLotsToPrice (extremePrice, trades, missing);
 
-    // If that isn't enough, lots of any trade may get one of these two prices.
+    // If that isn't enough, lots may get the minute's highest or lowest price without moving to another trade.
     if (missing != 0)
         useHighestOrLowestOfMinute (minute, trades);
 }
@@ -456,17 +459,17 @@ static std::array<double, 8> makeWeights (const Flows& moneyLeftToday, int price
     return weights;
 }
 
-// Gives the money of a minute that is still undivided to the kinds of orders: purchases and sales, each of four sizes.
-// Each kind has a fixed sum for the whole day, and takes at most what is left of it.
-static void addRest (int64_t undividedMoney, const Flows& moneyLeftBeforeMinute, Flows& flowsOfMinute)
+// Most of a minute's money has been divided among the kinds of orders: purchases and sales, each of four sizes.
+// This adds the rest. Each kind has a fixed sum for the whole day, and takes at most what is left of this sum.
+static void addRest (int64_t rest, const Flows& moneyLeftBeforeMinute, Flows& flowsOfMinute)
 {
-    // Begins with the smallest orders, which stand last.
+    // The kinds are sorted from the largest orders to the smallest. The smallest take the rest first.
     for (size_t kind = flowsOfMinute.size(); kind-- > 0;)
     {
         const auto moneyLeftNow = moneyLeftBeforeMinute[kind] - flowsOfMinute[kind];
-        const auto added = std::min (undividedMoney, moneyLeftNow);
+        const auto added = std::min (rest, moneyLeftNow);
         flowsOfMinute[kind] += added;
-        undividedMoney -= added;
+        rest -= added;
     }
 }
 
@@ -493,12 +496,12 @@ static Flows divideMoney (int64_t money, const std::array<double, 8>& weights, c
 // All others count as sold: a seller gave them to a waiting buyer.
 int64_t FlowsByMinute::countBoughtLots (const Minute& latestMinute) const
 {
-    // The exchange limits how far a price may rise on a day. While it stands at this limit, only buyers wait.
+    // The exchange limits a day's rise of the price. At this limit, only buyers wait: all lots were sold to them.
     const bool stayedAtUpperLimit = latestMinute.low == upperLimit;
     if (stayedAtUpperLimit)
         return 0;
 
-    // At the lower limit, only sellers wait.
+    // At the lower limit, only sellers wait: all lots were bought from them.
     const bool stayedAtLowerLimit = latestMinute.high == lowerLimit;
     if (stayedAtLowerLimit)
         return latestMinute.lots;
@@ -507,13 +510,13 @@ int64_t FlowsByMinute::countBoughtLots (const Minute& latestMinute) const
     return roundToInteger (latestMinute.lots * partBought (latestFlows));
 }
 
-// Makes up how much of the next minute's money belongs to each kind of order, such as large purchases or small sales.
-// Only the sum of each kind for the whole day is known. `moneyLeftByKind` is the part of it that no minute has got yet.
+// For a whole day, it is known how much money belongs to each kind of order, such as large purchases or small sales.
+// Each call divides the money of the day's next minute among the kinds, and takes it from what is left of their sums.
 void FlowsByMinute::addMinute (const Minute& minute, int firstPriceOfMinute, uint64_t random)
 {
     ++minutes;
 
-    // While the price rises, purchases get more of the money.
+    // While the price rises, purchases get more of the minute's money, and sales get less.
     const int priceRise = minute.last - firstPriceOfMinute;
     const auto money = std::min (minute.amount, sumOf (moneyLeftByKind));
     latestFlows = Flows {};

@@ -276,11 +276,13 @@ void setProspects (Share& share, const Industry& industry, std::string_view code
     // They write about one company in three.
     share.hasResearch = randomBits (hashText (code), forResearch) % 3 == 0;
 
-    // If they do neither for a company that can have bad years, it may lose money in some.
-    // This draws their attention, so that they do both.
-    const bool isIgnored = ! share.isForecast && ! share.hasResearch;
-    if (isIgnored && canHaveBadYears (share, industry))
-        share.mayLoseSomeYears = share.hasResearch = share.isForecast = true;
+    // A company that analysts ignore so far may lose money in some years. Safe companies never do.
+    const bool isIgnoredSoFar = ! share.isForecast && ! share.hasResearch;
+    share.mayLoseSomeYears = isIgnoredSoFar && canHaveBadYears (share, industry);
+
+    // Losses draw attention: now analysts forecast the company's profit, and write about the company.
+    if (share.mayLoseSomeYears)
+        share.isForecast = share.hasResearch = true;
 }
 
 // What lists and searches know of a share, an index or a sector. Its short code leaves out the two letters of the market.
@@ -452,8 +454,8 @@ static auto makeCompany (const std::string& code, const CodeRange& range, std::u
     auto share = makeShare (code, range, preset, random);
     share.isReal = preset != nullptr && preset->name != nullptr;
 
-    // No invented name is given twice. Real companies use one up, too, though nobody sees it: so all others keep the
-    // names that they have always had.
+    // Each invented name depends on those invented before, as none is given twice. So a real company gets one, too,
+    // though nobody sees it: without this name, all later companies would get other names than they have always had.
     const auto& industry = industryTable()[static_cast<size_t> (share.industry)];
     const auto inventedName = makeCompanyName (industry, namesSoFar, random);
     const auto companyName = share.isReal ? preset->name : inventedName;
@@ -703,8 +705,8 @@ static std::vector<int> largestOfMarket (const Index& index, const std::vector<c
 // made for foreign investors, and shares with a warning that the company is in trouble are left out.
 static std::vector<const Share*> sortedBySize (const std::vector<Share>& shares)
 {
-    // Some shares show users a rare event on the day on which the program is started, so their prices aren't ordinary.
-    // They are left out, too: the past of an index must not depend on that day.
+    // Some shares are there to show users a rare event, which always happens on the day on which the program is
+    // started. So their older prices depend on that day. They are left out, as the past of an index must never change.
     std::vector<const Share*> sorted;
     for (const auto& share : shares)
         if (! share.isBShare() && ! share.hasRiskWarning && hasOrdinaryPrices (share))
@@ -830,8 +832,8 @@ const std::vector<std::string>& Directory::codesOfSameKind (std::string_view cod
     return shareCodes;
 }
 
-// Lists the numbers of all industries, all regions or all themes (`kind`), ordered by the initials of their names.
-// These are the first letters of how the Chinese characters are read, such as "BDT" for 半导体 ("ban dao ti").
+// Lists all sectors of a `kind`: industries, regions or themes. Each sector is given by its place in the directory.
+// They are sorted by the initials of how their Chinese names are read, such as "BDT" for 半导体 ("ban dao ti").
 std::vector<int> Directory::sectorsOfKind (int kind) const
 {
     // A set of pairs is always in order, here by the initials.

@@ -37,30 +37,31 @@ struct Exchange::Inside
         if (share == nullptr || ! isTradingDay (file.day) || ! wasListedOn (tradingDayNumber (file.day), *share))
             return settings.log (file.code + ": no minutes can be given for " + dateText (file.day) + ", file skipped");
 
-        // `bar` sums up the whole day. It begins as the made-up one, because the file lacks the last price of the day
-        // before.
+        // `bar` sums up the whole day. Of the made-up `bar`, only what the file lacks will stay, such as the last price
+        // of the day before.
         StoredDay day { .bar = findDay (model, *share, tradingDayNumber (file.day)) };
 
-        // fromFile() also writes the file's prices and volume into `bar`. Single trades within a minute stay made up.
+        // Takes over the minutes of the file, and writes the day's new prices and volume into `bar`.
+        // The file has no single trades. They are made up from a seed.
         const auto seedOfTrades = share->key;
-        day.minutes = std::make_shared<const DayPath> (DayPath::fromFile (file.minutes, day.bar, seedOfTrades));
+        day.minutes = std::make_shared<const DayPath> (DayPath::fromFileAndUpdateBar (file.minutes, day.bar, seedOfTrades));
 
-        // How much money large and small orders moved isn't in the file, either. It is made up to fit the new `bar`.
+        // The file doesn't tell how much money large and small orders moved. This is made up to fit the new `bar`.
         day.flows = model.flowsOf (*share, day.bar);
         model.storeDay (*share, day);
     }
 
-    // Finds how much money a company's dividend brings for each share, in yuan. An `ExRights` only says which part of
-    // the share's price this is, and on which day: whoever buys the share from then on doesn't get the dividend.
-    Dividend dividendOf (const Share& share, const ExRights& dividend) const
+    // Finds how much money a company pays as a dividend for each share, in yuan. `exRights` only says which part of the
+    // share's price is paid: at a price of 10 yuan, 2 percent are 0.2 yuan.
+    Dividend dividendOf (const Share& share, const ExRights& exRights) const
     {
-        // What counts is the last price before that day.
-        const auto dayBefore = findDay (model, share, dividend.day - 1);
+        // Whoever buys the share on `exRights.day` or later gets no dividend. The last price before that day counts.
+        const auto dayBefore = findDay (model, share, exRights.day - 1);
 
         // Like all prices, the money is a whole number of small steps, mostly of 0.01 yuan.
-        const int cashInPriceSteps = dividend.cash (dayBefore.lastPrice());
-        return { .day = midnightOf (dividend.day), .cash = dayBefore.units.priceToYuan (cashInPriceSteps),
-                 .newSharesPerTen = dividend.newSharesPerTen };
+        const int cashInPriceSteps = exRights.cash (dayBefore.lastPrice());
+        return { .day = midnightOf (exRights.day), .cash = dayBefore.units.priceToYuan (cashInPriceSteps),
+                 .newSharesPerTen = exRights.newSharesPerTen };
     }
 
     // Reads the quotes of shares, indices and sectors at a moment: their prices, volumes and the like.
@@ -104,8 +105,8 @@ struct Exchange::Inside
         if (isStillToCome)
             return readQuotes (quotes, codes, *moment, withRanges);
 
-        // `quotes` keeps the present day in memory. So as not to replace it, an earlier time gets objects of its own.
-        // `pastShares` has the same shares as `shares`, but takes over nothing that is kept of them.
+        // `shares`, `blocks` and `quotes` remember what they have found out about the present day. An earlier time
+        // would replace this, so it gets objects of its own. They have the same shares, but remember nothing yet.
         const ShareDays pastShares (shares);
         const BlockDays pastBlocks (directory, model, pastShares);
         const Quotes pastQuotes (directory, model, pastShares, pastBlocks);
@@ -118,14 +119,14 @@ struct Exchange::Inside
     bool wasListedOn (int day, const Share& share) const { return findDay (model, share, day).day >= 0; }
     bool isDayOver (const Share& share, const Present& moment) const { return moment.progress == wholeDay || model.isFromFile (share); }
 
-    // Lists what `read` finds out about each of many shares at a time, such as its price. The value stays empty if a
-    // code isn't that of a share, or if the share wasn't traded on that day.
+    // Calls `read` for each of many shares, and lists what it returns, such as the share's price at `time`.
+    // The value stays empty if a code isn't that of a share, or if the share wasn't traded on the day of `time`.
     template <typename Value, typename Read> std::vector<Value> readShares (std::span<const std::string> codes, int64_t time, const Read& read) const
     {
         std::vector<Value> list (codes.size());
 
-        // There is no moment if that day has no trade, or none yet. Minute 0 is the auction in the morning, which finds
-        // the first price: nothing is traded until it ends.
+        // There is no moment if the exchange is closed on the day of `time`, or if this day is still to come. Minute 0
+        // is the auction in the morning, which finds the first price: nothing is traded until the auction ends.
         const auto moment = momentAt (time);
         if (! moment || moment->progress.minute == 0)
             return list;
@@ -142,23 +143,27 @@ struct Exchange::Inside
     }
 
     // Tells when the quote of a share, an index or a sector may have changed last today: in which minute of trade, and
-    // after how many of its 20 slots of three seconds. Minute 0 is the auction, which finds the day's first price.
+    // after how many of the minute's 20 slots of three seconds. Minute 0 is the auction, which finds the first price.
     Progress latestChange (const std::string& code, const Present& present) const
     {
-        // A new day has begun, but nothing has changed on it yet.
+        // Before the auction, nothing has changed yet on the new day.
+        constexpr Progress startOfDay { .minute = 0, .threeSecondSlots = 0 };
         if (present.isBeforeAuction())
-            return { .minute = 0, .threeSecondSlots = 0 };
+            return startOfDay;
 
-        // The quote changes when the auction begins, and then stays the same until it ends.
+        // During the auction, the quote stays as it was after the first three seconds.
+        constexpr Progress startOfAuction { .minute = 0, .threeSecondSlots = 1 };
         if (present.progress.minute == 0)
-            return { .minute = 0, .threeSecondSlots = 1 };
+            return startOfAuction;
 
         // After the auction, a share at rest keeps its quote: it isn't traded today, or its prices come from a file.
+        constexpr Progress endOfAuction { .minute = 1, .threeSecondSlots = 0 };
         const auto* share = directory.findShare (code);
         if (share != nullptr && shares.facts (*share, present.day).isAtRest())
-            return { .minute = 1, .threeSecondSlots = 0 };
+            return endOfAuction;
 
-        // All others may change at any time. Some shares are still traded after the close, when `progress` has ended.
+        // All other quotes may change at any time until the close, where `progress` stops. Some shares are still traded
+        // after the close, so the minutes since then are added.
         auto latest = present.progress;
         if (share != nullptr && share->isTradedAfterHours())
             latest.minute += present.afterHoursMinutes;
@@ -335,12 +340,17 @@ uint64_t Exchange::changeCount (const std::string& code) const
     const auto present = inside->clock.present();
     const auto latestChange = inside->latestChange (code, present);
 
-    // The number joins the day, the minute, the slot and the count of manual trades, like digits: each of the last
-    // three gets more room than it can fill. Manual trades are entered by hand, and change prices at any time.
-    constexpr int mostMinutesPerDay = 300, mostSlotsPerMinute = 32, mostManualTrades = 0x10000;
-    const int minutes = present.day * mostMinutesPerDay + latestChange.minute;
-    const int slots = minutes * mostSlotsPerMinute + latestChange.threeSecondSlots;
-    return static_cast<uint64_t> (slots) * mostManualTrades + inside->shares.manualTradeCount();
+    // Joins the day and the minute to one number: day 7 and minute 25 make 7 * 300 + 25. A day has fewer than 300 minutes.
+    constexpr int roomForMinutes = 300;
+    const int dayAndMinute = present.day * roomForMinutes + latestChange.minute;
+
+    // Joins the slot to this number in the same way.
+    constexpr int roomForSlots = 32;
+    const int dayMinuteAndSlot = dayAndMinute * roomForSlots + latestChange.threeSecondSlots;
+
+    // Users can enter trades by hand, which change prices at any time. So the count of these trades is joined, too.
+    constexpr int roomForManualTrades = 0x10000;
+    return static_cast<uint64_t> (dayMinuteAndSlot) * roomForManualTrades + inside->shares.manualTradeCount();
 }
 
 std::vector<v1::Tick> Exchange::ticks (const std::string& code, int64_t after) const
@@ -403,13 +413,13 @@ std::vector<double> Exchange::amounts (const std::string& code, int64_t midnight
     const auto present = inside->clock.present();
     const int day = tradingDayNumber (midnight);
 
-    // Today and on the day before, the amounts of an index or a sector are added up from its shares. The number is -1
-    // if the code is that of a share.
+    // Today and on the day before, the amounts of an index or a sector are added up from its shares.
+    // For the code of a share, `indexOrSector` is -1.
     const int indexOrSector = inside->directory.findBlock (code);
     if (inside->isSumOfShares (indexOrSector, day, present.day))
         return inside->sumOfShares (indexOrSector, day, present);
 
-    // Otherwise, they are in the minutes of the chart. Those of an index or a sector are made up.
+    // The amounts of a share, and those of an index or a sector on older days, are in the minutes of the chart.
     std::vector<double> amounts;
     for (const auto& minute : minutes (code, midnight).minutes)
         amounts.push_back (minute.amount);
@@ -592,27 +602,34 @@ static void addReports (std::vector<CompanyEvent>& list, const Company& companie
 // `today` decides what is known already.
 void Exchange::Inside::addEvents (const Share& share, int64_t firstMidnight, int64_t lastMidnight, int today, std::vector<CompanyEvent>& list) const
 {
-    // The days on which the exchange is open are numbered. Day 0 also stands for all time before its records, so events
-    // are only known from day 1 on.
+    // The days on which the exchange is open are numbered. Day 0 also stands for all earlier days: a share that seems
+    // to be new on day 0 may be much older. So events are only known from day 1 on.
     constexpr int oldestDayWithEvents = 1;
     const int firstDay = std::max (oldestDayWithEvents, firstTradingDayFrom (firstMidnight)), lastDay = tradingDayNumber (lastMidnight);
 
-    // A dividend is money or new shares for the shareholders. Whoever buys the share on its ex-rights day, or later,
-    // doesn't get it. This day is known ten days ahead. Dividends that are rounded to nothing are left out.
+    // A dividend is money or new shares for the shareholders. Its date is the ex-rights day: whoever buys the share on
+    // this day or later doesn't get the dividend. The date is known ten days ahead.
     const int lastDividendDay = std::min (lastDay, today + 10);
     for (const auto& exRights : model.exRights (share, firstDay, lastDividendDay))
-        if (const auto dividend = dividendOf (share, exRights); dividend.pays())
+    {
+        // Dividends that are rounded to nothing are left out.
+        const auto dividend = dividendOf (share, exRights);
+        if (dividend.pays())
             list.push_back ({ .kind = CompanyEvent::Kind::exRights, .code = share.info->code, .day = dividend.day, .dividend = dividend });
+    }
 
     // The listing is the first day on which the share is traded at the exchange.
     const int listedDay = model.listedDay (share);
     if (listedDay >= firstDay && listedDay <= lastDay)
         list.push_back ({ .kind = CompanyEvent::Kind::listing, .code = share.info->code, .day = midnightOf (listedDay) });
 
-    // In a suspension, nobody can trade the share for some days. Files with prices don't tell of them.
+    // In a suspension, nobody can trade a listed share for some days. Suspensions aren't known ahead, and a share whose
+    // prices come from a file has none.
+    const int firstSuspensionDay = std::max (firstDay, listedDay + 1), lastSuspensionDay = std::min (lastDay, today);
     if (! model.isFromFile (share))
-        addSuspensions (list, model, share, std::max (firstDay, listedDay + 1), std::min (lastDay, today));
+        addSuspensions (list, model, share, firstSuspensionDay, lastSuspensionDay);
 
+    // Reports are also published on days when the exchange is closed. Such days have no number, only a date.
     if (publishesReports (share))
         addReports (list, companyReports, share, firstMidnight, lastMidnight);
 }
