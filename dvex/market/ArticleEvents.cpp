@@ -406,7 +406,7 @@ void Reporter::describeRangeOfProfit (double profit, double profitYearBefore)
     // The words before the sum say "net profit" or "net loss".
     setText ("profitBefore", (profitYearBefore > 0 ? "净利润" : "净亏损") + moneyText (std::abs (profitYearBefore)));
 
-    // After a loss, or with one, a change in percent says nothing.
+    // If one of the two years brings a loss, a change in percent says nothing.
     if (profit <= 0 || profitYearBefore <= 0)
         return;
 

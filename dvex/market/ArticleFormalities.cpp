@@ -60,7 +60,7 @@ void Reporter::makeUpNotice()
     // The notice must fit what the company earned in the last years
     lookUpYearlyResults();
 
-    // A company that buys back its own shares reports on that once a month. On all other days, monthsOfBuyback() is 0
+    // A company that buys back its own shares reports on that once a month. monthsOfBuyback() is 0 if no report is due
     const bool reportsOnBuyback = monthsOfBuyback() > 0;
     const Flag kindOfNotice = reportsOnBuyback ? Flag ("buyback") : chooseKindOfNotice();
 
@@ -290,8 +290,8 @@ static double costOf (double shares, std::span<const v1::HisQuote> days)
     return shares * sumOfPrices / static_cast<double> (days.size());
 }
 
-// Estimates how many shares a company had in an earlier month. If it had 10% fewer shares that could be traded then, it
-// is taken to have had 10% fewer shares in all.
+// Estimates how many shares a company had in an earlier month. If it had 10% fewer tradable shares in that month
+// than now, it is taken to have had 10% fewer shares in all.
 double Reporter::estimateAllSharesIn (int month, double allSharesNow, double tradableSharesNow) const
 {
     return allSharesNow * exchange.circulatingSharesOn (security.code, firstDayOfMonth (month)) / tradableSharesNow;
@@ -317,10 +317,11 @@ void Reporter::describeBuyback()
     const auto firstDay = firstDayOfMonth (monthNumber (today) - monthsOfBuyback());
     const auto startOfThisMonth = firstDayOfMonth (monthNumber (today));
 
-    // Trading days are numbered, so the difference is how many there were
+    // How many trading days the buyback has had so far: each trading day has a number
     const int tradingDays = firstTradingDayFrom (startOfThisMonth) - firstTradingDayFrom (firstDay);
 
-    // Get the prices of these days. If the share wasn't traded on some of them, dayBars() adds older days
+    // Get the share's prices on these trading days. If the share wasn't traded on some of the days, dayBars() adds days
+    // from before the buyback, which are removed
     auto days = exchange.dayBars (security.code, static_cast<size_t> (tradingDays), startOfThisMonth);
     std::erase_if (days, [&] (const v1::HisQuote& day) { return day.time < firstDay; });
 
@@ -339,7 +340,8 @@ void Reporter::describeBuyback()
 }
 
 // Makes up how many of its own shares a company has bought since its buyback began, and what it paid for them.
-// `days` has the prices of the share on each day with trade since then. `tradableShares` are a part of `allShares`.
+// `days` has the prices of the share since the buyback began. `tradableShares` are a part of
+// `allShares`, the number of shares that the company has now.
 void Reporter::describeSharesBought (std::span<const v1::HisQuote> days, double allShares, double tradableShares)
 {
     double sharesBought = 0, moneyPaid = 0;

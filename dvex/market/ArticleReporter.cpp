@@ -69,7 +69,7 @@ Reporter::Reporter (const Exchange& itsExchange, const Article& itsArticle, uint
 
 double Reporter::randomFraction (Choice choice) const { return market::randomFraction (seed, static_cast<uint64_t> (choice)); }
 
-// Finds the facts that the headline of an article can tell, such as a price. They depend on the kind of article.
+// Finds the facts that the headline of an article can tell, such as a price. Each kind of article tells other facts.
 void Reporter::findFactsForHeadline()
 {
     switch (kind)

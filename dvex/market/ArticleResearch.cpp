@@ -377,8 +377,8 @@ private:
         if (! periodBefore().changedSign())
             return setText ("moveBefore", change);
 
-        // If a profit followed a loss, there is no percentage, and `change` is "2023年为净亏损1.25亿元" (in 2023, a loss of
-        // 125 million). Put the profit before that: "净利润2.00亿元，2023年为净亏损1.25亿元".
+        // Between a loss and a profit, there is no percentage. Then `change` only tells the earlier result, such as
+        // "2023年为净亏损1.25亿元" (in 2023, a loss of 125 million). Put the later result before that text: "净利润2.00亿元，...".
         setText ("moveBefore", resultText (periodBefore().profit) + "，" + change);
     }
 
@@ -579,12 +579,12 @@ private:
     // companies of its industry. setFlag selects sentences for the paper, and setText fills the placeholders in them.
     void compareGrowthWithPeers (double usualGrowth)
     {
-        // Growth is in percent, so this is in percentage points
+        // 5 if the company's profit has grown by 15%, and 10% is usual
         const double lead = latestPeriod().profitGrowth() - usualGrowth;
         setText ("lead", fixedText (std::abs (lead), 1));
         setText ("peersMove", growthText (usualGrowth));
 
-        // For sentences that say "grew by". Without this text, they aren't used
+        // Some sentences say that the peers "grew by {peersPercent}". Without this text, no such sentence is used
         if (usualGrowth > 0)
             setText ("peersPercent", shortPercent (usualGrowth));
         setFlag ("aheadOfPeers", lead >= 5);
@@ -880,7 +880,7 @@ private:
         if (isSizeOfDealKnown())
             describeDeal (dealInPercentOfIncome());
 
-        // After such news, half of the papers have a headline about the news
+        // If there is news to tell of, half of the papers have a headline about the news
         addFrequentTopic ("about_news");
     }
 
@@ -1059,7 +1059,7 @@ private:
     }
 
     // Explains why a research paper rates a company higher or lower than the last paper did. A rating adds up points
-    // for growth, price and reports. Whatever had more points when the rating was higher is a reason.
+    // for growth, price and reports. If the rating fell, for example, whatever has lost points is a reason.
     void explainNewRating (const AnalystView& companyBefore)
     {
         const bool isHigher = company.rating() > companyBefore.rating();

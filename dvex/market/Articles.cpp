@@ -110,9 +110,10 @@ Articles::Entry Articles::makeEntry (const PlannedArticle& planned) const
 
 // Plans the news on a share's "seats": the brokers' offices that bought and sold most of the share on a day. The
 // exchange publishes the seats of a day if the trade in the share was unusual.
-static void planNewsOfSeatsBetween (const Exchange& exchange, const v1::ObjInfo& share, int64_t first, int64_t last, std::vector<PlannedArticle>& plan)
+static void planNewsOfSeatsBetween (int64_t first, int64_t last, const Exchange& exchange, const v1::ObjInfo& share,
+                                    std::vector<PlannedArticle>& plan)
 {
-    // The seats of today are only published after the close of trade.
+    // `buyers` knows who traded how much of a share. The seats of today are only published after the close of trade.
     const auto& buyers = exchange.buyers();
     const auto lastPublishedDay = std::min (last, buyers.newestDayWithSeats (exchange.now()));
 
@@ -136,12 +137,12 @@ std::vector<PlannedArticle> Articles::planAbout (const v1::ObjInfo& about, Subje
 
     // Articles on the brokers' offices ("seats") that traded most of a share
     if (subject == Subject::news)
-        planNewsOfSeatsBetween (exchange, about, firstDay, lastDay, plan);
+        planNewsOfSeatsBetween (firstDay, lastDay, exchange, about, plan);
     return plan;
 }
 
 // Lists the articles on a subject, such as news, that have appeared about a share, a sector or an index from one day to
-// another, the newest first. The program makes up all articles. Each call makes up the same ones again.
+// another, the newest first. The program makes up all articles: each call makes up the same articles again.
 std::vector<Articles::Entry> Articles::entriesAbout (const v1::ObjInfo* security, Subject subject, int64_t firstDay, int64_t lastDay) const
 {
     std::vector<Entry> published;
@@ -372,7 +373,7 @@ void Articles::addHeadline (Entry& entry) const
     article.link = folders[static_cast<size_t> (article.subject)] + article.id + ".html";
 
     // Announcements and research papers always have a headline, which follows the name of the company: "甲：...". Other
-    // articles begin with the headline. If none fits what happened, the title stays empty: the article won't appear.
+    // articles begin with the headline itself. If they have none, their title stays empty, and they don't appear.
     article.title = startOfHeadline (article, about) + headlineOf (article);
     findSource (article, exchange);
 }
