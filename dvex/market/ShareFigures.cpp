@@ -39,21 +39,25 @@ int64_t usualDayOfForecast (Occasion occasion, int64_t reportDay, uint64_t rando
     return timeOfDate (year, 11, 5 + randomBelow (8, random));
 }
 
-// Makes up on which trading day analysts write what they expect a company to earn in a year. There are up to four such
-// forecasts: right after the company's annual report (on `reportDay`), weeks later, in summer and in autumn.
+// Makes up on which trading day analysts write what they expect a company to earn in a year. They do so on up to four
+// occasions: right after the company's annual report (on `reportDay`), weeks later, in summer and in autumn. Each day is
+// given as the time at which it begins, in seconds.
 int64_t dayOfForecast (Occasion occasion, const Share& share, int64_t reportDay, uint64_t random)
 {
     // Only half of the forecasts in autumn are written.
     if (occasion == autumn && random % 2 != 0)
         return never;
-    const auto usualDay = usualDayOfForecast (occasion, reportDay, random);
 
-    // If a company may lose money, analysts wait for its report on the first quarter of the year.
+    // If a company may lose money, analysts write nothing before the day after its report on the first quarter.
     constexpr int firstQuarter = 1;
     const auto earliestDay = share.mayLoseSomeYears ? Company::publishedOn (share, yearOf (reportDay), firstQuarter) + secondsPerDay : 0;
 
-    // The forecast weeks after the report is postponed until then. Any other one isn't written if it is too early.
-    const auto day = occasion == weeksLater ? std::max (usualDay, earliestDay) : usualDay;
+    // The forecast of `weeksLater` is postponed if its usual day is before the earliest day.
+    auto day = usualDayOfForecast (occasion, reportDay, random);
+    if (occasion == weeksLater)
+        day = std::max (day, earliestDay);
+
+    // The forecasts of the other occasions are dropped if their day is before the earliest day.
     const auto tradingDay = midnightOf (firstTradingDayFrom (day));
     return tradingDay < earliestDay ? never : tradingDay;
 }
@@ -108,18 +112,19 @@ void ShareFigures::addPriceEarnings (const Share& share, const DayBar& bar, int6
 std::vector<DayFigure> ShareFigures::priceEarningsOf (const Share& share, int first, int lastFinished) const
 {
     const int today = clock.present().day;
-    const auto days = model.days (share, first, today);
-    std::vector<DayFigure> list;
-    for (const auto& bar : days)
+    const auto daysUntilToday = model.days (share, first, today);
+    std::vector<DayFigure> ratios;
+    for (const auto& bar : daysUntilToday)
         if (bar.day <= lastFinished)
-            addPriceEarnings (share, bar, midnightOf (bar.day), list);
+            addPriceEarnings (share, bar, midnightOf (bar.day), ratios);
 
-    // While today isn't finished, `days` ends with today, and `list` with yesterday. Charts then estimate today's ratio
-    // from yesterday's, which must therefore include the reports that were published this morning.
-    if (! list.empty() && days.back().day > lastFinished)
-        if (const double ratioThisMorning = ratioBeforeOpening (share, days.back()); ratioThisMorning != 0)
-            list.back().value = ratioThisMorning;
-    return list;
+    // Until today's trade is over, the last ratio is yesterday's, and charts estimate today's ratio from it. If the
+    // company has published a new profit since yesterday, yesterday's ratio must be computed with the new profit.
+    const bool endsWithYesterday = ! ratios.empty() && daysUntilToday.back().day > lastFinished;
+    if (endsWithYesterday)
+        if (const double ratioWithNewProfit = ratioBeforeOpening (share, daysUntilToday.back()); ratioWithNewProfit != 0)
+            ratios.back().value = ratioWithNewProfit;
+    return ratios;
 }
 
 // The price-earnings ratio of a share before a day's opening: the close of the day before, compared with the profit published by midnight.
@@ -315,12 +320,12 @@ std::vector<DayHolding> ShareFigures::northbound (const std::string& code) const
     return list;
 }
 
-// Finds how many shares of a company foreign investors owned at the end of a day, also in percent of its circulating
-// shares (those that can be traded). Their latest number is used for all days: otherwise, new shares that the company
-// gives to all its owners would look like purchases.
+// Finds how many shares of a company foreign investors owned at the end of a day, and how many percent this was of its
+// circulating shares (those that can be traded). A company may give new shares to all its owners. So that these don't
+// look like purchases, all days are computed with the number of circulating shares that there are now.
 DayHolding ShareFigures::holdingOn (const Share& share, int day, double latestCirculatingShares) const
 {
-    // Before its first day at the exchange, nobody could buy the share.
+    // Before its first day at the exchange, nobody could buy the share: the percentage is unknown (NaN).
     if (day < model.listedDay (share))
         return { .percent = dvex::unknown };
     const double partHeld = buyers.northboundPart (share, day);
@@ -336,15 +341,16 @@ std::optional<HoldingFigures> ShareFigures::newestHolding (const std::string& co
     if (share == nullptr || ! share->isInStockConnect || yesterday < model.listedDay (*share))
         return std::nullopt;
 
-    // Circulating shares are those that can be traded. All days are computed with their latest number: otherwise, new
-    // shares that the company gives to all its owners would look like purchases.
+    // Circulating shares are those that can be traded. A company may give new shares to all its owners. So that these
+    // don't look like purchases, earlier days are computed with yesterday's number of circulating shares, too.
     const double circulatingShares = model.circulatingShares (*share, yesterday);
     const auto newest = holdingOn (*share, yesterday, circulatingShares);
     const auto dayBefore = holdingOn (*share, yesterday - 1, circulatingShares);
     HoldingFigures figures { .shares = newest.shares, .bought = newest.shares - dayBefore.shares, .percent = newest.percent };
     figures.percentOfAll = roundToHundredths (100 * newest.shares / model.totalShares (*share, yesterday));
 
-    // A change from 3 to 5 percent is 2. It is unknown (NaN) if the company wasn't at the exchange yet.
+    // A change from 3 to 5 percent is 2. If the share wasn't at the exchange yet on the earlier day, holdingOn() gives
+    // NaN as the earlier percentage, and the change is NaN, too.
     for (size_t i = 0; i < figures.changes.size(); ++i)
     {
         const auto earlier = holdingOn (*share, yesterday - daysOfHoldingChanges[i], circulatingShares);
@@ -400,8 +406,8 @@ MarginFigures& MarginFigures::operator+= (const MarginFigures& other)
     return *this;
 }
 
-// Gets the latest 60 days of a share up to `last`, from the first one with trade on. A later day without trade becomes
-// a copy of the day before, but with nothing traded.
+// Gets the latest 60 days of a share up to `last`, from which the program makes up the debts of investors who trade the
+// share with borrowed money. The list begins with the first of these days on which the share was traded.
 static std::vector<DayBar> latestDays (const DailyModel& model, const Share& share, int last)
 {
     auto bars = model.days (share, firstDayOf (60, last), last);
@@ -409,7 +415,8 @@ static std::vector<DayBar> latestDays (const DailyModel& model, const Share& sha
     for (size_t i = 1; i < bars.size(); ++i)
         if (! bars[i].traded)
         {
-            // The date is copied, too: what investors owe is made up from it, and must stay the same without trade.
+            // A day without trade becomes a copy of the day before, with nothing traded. The copy keeps the date of the
+            // day before: debts are made up from the date, and must not change on a day without trade.
             bars[i] = bars[i - 1];
             bars[i].lots = bars[i].amount = 0;
         }
@@ -468,28 +475,30 @@ static double sharesOwed (int day, double circulatingShares, uint64_t seed)
     return sharesPerLot * std::floor (circulatingShares * mostLotsOwedPerShare * slowlyChangingFraction (seed, forShortSales, day));
 }
 
-// Whoever expects the price of a share to fall can borrow some, sell them, and hope to buy them back for less. Makes up
-// how many were sold and returned on the last of `days`, and what those that are still owed are worth.
+// Whoever expects a price to fall can borrow shares, sell them, and return them after buying them back for less. Makes
+// up how many borrowed shares were sold and how many returned on the last of `days`, and the value of all still owed.
 MarginFigures ShareFigures::borrowedShares (const Share& share, const std::vector<DayBar>& days, uint64_t random) const
 {
-    // Circulating shares are those that can be traded: a small part of them is owed.
+    // Circulating shares are those that can be traded. Investors owe a small part of all circulating shares.
     const auto &lastDay = days.back(), &dayBefore = barDaysAgo (1, days);
     const double circulatingShares = model.circulatingShares (share, lastDay.day);
     const double owed = sharesOwed (lastDay.day, circulatingShares, model.seedOf (share));
     const double owedBefore = sharesOwed (dayBefore.day, circulatingShares, model.seedOf (share));
 
-    // If investors owe more than on the day before, they sold more than they returned, and otherwise less.
-    const double soldButNotReturned = std::max (owed - owedBefore, 0.0), returnedFromEarlierSales = std::max (owedBefore - owed, 0.0);
+    // If 500 shares are owed after 300 on the day before, 200 were sold and not returned yet.
+    const double soldAndStillOwed = std::max (owed - owedBefore, 0.0);
 
-    // Others were sold and returned on the same day: up to 0.2 percent of all shares traded, in whole lots of 100. So
-    // the number of lots is up to 0.002 percent of the volume.
-    const double volume = static_cast<double> (lastDay.units.lotsToShares (lastDay.lots));
-    const double mostLots = volume * 0.00002;
-    const double soldAndReturned = std::floor (mostLots * randomFraction (random)) * sharesPerLot;
+    // If 300 shares are owed after 500 on the day before, 200 were returned that had been sold earlier.
+    const double soldEarlierAndReturned = std::max (owedBefore - owed, 0.0);
+
+    // Some more shares are sold and returned on the same day: up to 20 lots of 100 shares for each million traded.
+    const double tradedShares = static_cast<double> (lastDay.units.lotsToShares (lastDay.lots));
+    constexpr double mostLotsPerTradedShare = 0.00002;
+    const double soldAndReturned = std::floor (tradedShares * mostLotsPerTradedShare * randomFraction (random)) * sharesPerLot;
 
     // "Covered" are the shares that were returned.
     return { .shortBalance = std::floor (owed * lastDay.units.priceToYuan (lastDay.close)),
-             .sold = soldAndReturned + soldButNotReturned, .covered = soldAndReturned + returnedFromEarlierSales, .volume = volume };
+             .sold = soldAndReturned + soldAndStillOwed, .covered = soldAndReturned + soldEarlierAndReturned, .volume = tradedShares };
 }
 
 // What a company reported a year earlier on the quarter of its latest report; null if it hasn't published anything.

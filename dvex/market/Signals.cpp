@@ -255,11 +255,11 @@ SignalSet signalsOn (int day, const ShareHistory& history, SignalSet wanted)
 
 Signals::Signals (const Directory& d, const DailyModel& m, const ShareDays& s) : directory (d), model (m), shares (s) {}
 
-// A signal tells that the price of a share may soon rise. Each follows from one of the `rules`, and has one bit in a
-// SignalSet. Finds the signal with which a text ends, as the name of an indicator may stand before it.
+// A signal tells that the price of a share may soon rise. Each signal has a name and one bit in a SignalSet. Finds the
+// signal that a text names. The text may begin with something else: "orva蓝变粉" names the signal "蓝变粉".
 SignalSet Signals::named (std::string_view text)
 {
-    // If one name ends with another, the longer one comes first in `rules`, and is found.
+    // A name can end with another signal's name. The longer name comes first in `rules`, so it is found first.
     for (size_t rule = 0; rule < std::size (rules); ++rule)
         if (text.ends_with (rules[rule].nameOfSignal))
             return 1u << rule;
@@ -287,14 +287,15 @@ ShareSnapshot Signals::tradeUntil (Progress now, const Share& share, const DayBa
              .lots = bar.lots, .amount = bar.amount, .flows = withMoneyFlows ? model.flowsOf (share, bar) : Flows() };
 }
 
-// How a share was traded on a day up to `time`, or nothing if it wasn't. `priceFactor` turns its prices into yuan, and
-// makes those of different days comparable although dividends lower them.
+// How a share was traded on a day up to `time`, or nothing if it wasn't. Prices are multiplied by `priceFactor`, which
+// turns them from steps (such as 0.01 yuan) into yuan, and evens out the falls that dividends cause between days.
 std::optional<TradedDay> Signals::dayUntil (int64_t time, const Share& share, const DayBar& dayRecord, double priceFactor, bool withMoneyFlows) const
 {
     if (! dayRecord.traded)
         return std::nullopt;
 
-    // Prices from a file are only known by the day, not by the minute. So the whole day counts, even if it isn't over.
+    // The prices of some shares come from a file, which has a single record for each day. At noon of a simulated day,
+    // the record already has the prices of the afternoon. They can't be left out, so the whole day counts.
     auto progress = progressAt (midnightOf (dayRecord.day), time);
     if (progress < wholeDay && model.isFromFile (share))
         progress = wholeDay;
@@ -447,8 +448,9 @@ std::vector<std::string> Signals::codesWithSignal (std::span<const std::string> 
     return signal.empty() ? std::vector (codes.begin(), codes.end()) : codesWithNewSignal (codes, signal, time, 0);
 }
 
-// Finds on which days shares would have been picked by their signals, such as a strong rise. On such a day, a share has
-// given all these signals within the latest `withinDays` days, which wasn't so on any of the `quietDays` days before.
+// Finds the days on which a search for signals, such as a strong rise, would have found each share. The search finds a
+// share if it gave every signal at least once in the latest `withinDays` days. A day is left out if the search would
+// already have found the share on one of the `quietDays` days before.
 std::vector<Signals::Pick> Signals::firstDays (std::span<const std::string> codes, const std::vector<std::string>& namesOfSignals,
     int64_t firstMidnight, int64_t lastMidnight, int quietDays, int withinDays) const
 {

@@ -37,8 +37,8 @@ static v1::HisQuote tradeOfDayUntil (int64_t time, const std::vector<v1::HisQuot
     return latestMinute;
 }
 
-// Finds out whether an article was written before, during or after the trade of its day. It tells the prices of that
-// moment, and must read the same ever after, so it may only rely on prices that stay known.
+// Finds out whether an article was written before, during or after the trade of its day. An article tells the prices of
+// the moment at which it was written. It must read the same ever after, so it may only use prices that stay known.
 static TradeAt::State stateAt (int64_t timeOfArticle, int64_t latestOpenedDay, const v1::ObjInfo& subject)
 {
     // Trade hadn't begun on the day of the article: the latest day with trade is an earlier one.
@@ -79,10 +79,11 @@ TradeAt::TradeAt (const Exchange& exchange, const v1::ObjInfo& subject, int64_t 
     if (! hasTrade)
         return;
 
-    // If only the opening price can be relied on, all else in the record may be newer than the article.
-    const bool isPriceOfOpening = state == State::onlyOpeningKnown;
-    setPrice (isPriceOfOpening ? trade.open : trade.close, trade.previousClose);
-    if (isPriceOfOpening)
+    // An article on an index or a sector that was written during trade only tells the opening price. All other figures
+    // in the record of the whole day also count what was traded after the article.
+    const bool tellsOnlyOpening = state == State::onlyOpeningKnown;
+    setPrice (tellsOnlyOpening ? trade.open : trade.close, trade.previousClose);
+    if (tellsOnlyOpening)
         return;
 
     // How much money was traded, and how much more did investors with large orders (the main force) buy than sell?
@@ -100,7 +101,8 @@ Trend::Trend (const Exchange& exchange, const v1::ObjInfo& subject, const TradeA
     if (! latestTrade.hasTrade)
         return;
 
-    // Collect the last price of each day (its close).
+    // Collect the last price of each day (its close). `finishedDays` only ends with the day of `latestTrade` if that day
+    // is over. Otherwise, findCloses() adds the latest price of the unfinished day, as if it were a close.
     const auto finishedDays = exchange.dayBars (subject.code, mostDays, latestTrade.endOfLastFinishedDay());
     findCloses (finishedDays, latestTrade);
 
@@ -119,26 +121,28 @@ Trend::Trend (const Exchange& exchange, const v1::ObjInfo& subject, const TradeA
 static double closeBefore (const v1::HisQuote& day, double close) { return close * day.previousClose / day.close; }
 
 // Collects the last price (the close) of up to 60 days. If the newest day isn't over, its latest price stands for its
-// close. A dividend lowers the price of a share. Earlier closes are lowered by as much, so that all can be compared.
+// close. A dividend lowers the price of a share. To keep all closes comparable, those before a dividend are lowered, too.
 void Trend::findCloses (const std::vector<v1::HisQuote>& finishedDays, const TradeAt& latestTrade)
 {
     if (! latestTrade.isDayOver())
         closes.push_back (latestTrade.price);
     firstDay = latestTrade.day;
 
-    // Go back from the newest finished day. The change of each day, in which a dividend doesn't count, leads to the
-    // close before.
-    double nextClose = latestTrade.closeOfLastFinishedDay();
+    // Go back from the newest finished day. At the start of each round, `close` is the close of `day`.
+    double close = latestTrade.closeOfLastFinishedDay();
     for (const auto& day : finishedDays | std::views::reverse | std::views::take (mostDays - closes.size()))
     {
-        closes.push_back (nextClose);
+        closes.push_back (close);
         firstDay = day.time;
-        nextClose = closeBefore (day, nextClose);
+
+        // The record of a day also tells by how much the price changed since the day before.
+        close = closeBefore (day, close);
     }
 
-    // So the close before the earliest day is known, too.
+    // Now `close` is that of the day before `firstDay`. It is added if there are fewer than 60 closes, but `firstDay`
+    // stays the earliest day with a record.
     if (closes.size() < mostDays)
-        closes.push_back (nextClose);
+        closes.push_back (close);
 
     // Put the oldest close first.
     std::ranges::reverse (closes);
@@ -148,8 +152,13 @@ void Trend::findCloses (const std::vector<v1::HisQuote>& finishedDays, const Tra
 // `streak` is 3, after three days of falls -3, and after a day without change 0.
 void Trend::findStreak (double latestChange)
 {
-    // This change is exact. Those between `closes`, the last prices of the days, have rounding errors.
+    // After a day without change, `latestChange` is exactly 0, but the last two `closes` may differ by a rounding error.
+    // So the direction of the latest day is taken from `latestChange`.
     const int direction = directionOf (latestChange);
+    if (direction == 0)
+        return;
+
+    // Go back to the latest day on which the price didn't move in this direction.
     for (size_t day = closes.size() - 1; day > 0; --day)
     {
         const double changeOfDay = closes[day] - closes[day - 1];

@@ -153,13 +153,14 @@ static std::string exampleOfValidFile() { return fileText (0, { Account { .right
 // be lost when the accounts are saved the next time.
 void AccountStore::readAccounts()
 {
-    // Null: there is no file, or it isn't built like the example and has already been set aside.
+    // The file is compared with an example. If a value is of another kind, such as a text in place of a list, the file
+    // is set aside, and `root` is null. Without a file, `root` is null, too.
     const auto root = runtime::readOwnJson (accountsFile, exampleOfValidFile());
     if (root.IsNull())
         return;
     lastUserId = json::number (root, "lastUserId");
 
-    // Values may be missing even in a file that is built like the example.
+    // The comparison only looks at values that the file has. If the list of accounts is missing, the file is damaged.
     const auto* list = json::member (root, "accounts");
     if (list == nullptr)
         return runtime::setAside (accountsFile);

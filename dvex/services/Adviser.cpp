@@ -184,14 +184,14 @@ Adviser::~Adviser() { leave(); }
 // remote control, the room shows nothing: the adviser only waits there until the user agrees.
 bool Adviser::openRoom (RoomPurpose purpose, const Room& room, const std::string& displayOfAdviser)
 {
-    // Close the user's former room for the same purpose.
+    // Close the former room for the same user and purpose. A user is known by his phone number.
     closeRooms (purpose, room.phone);
 
     // The user's program comes in by a socket in this folder, which is closed to other users of the computer.
     runtime::makeFolder (roomFolder, 0700);
 
-    // A demonstration shows the adviser's display (a screen of the window system X11, such as ":0"), or a made-up chart
-    // if none is named.
+    // For remote control, openScreenForUser() gives an empty screen. For a demonstration, it gives the adviser's
+    // display (a screen of the window system X11, such as ":0"), or a made-up chart if no display is named.
     auto server = platform::ScreenServer::start ({ .socketPath = std::string (roomFolder) + "/" + room.id, .password = room.token,
                                                    .screen = openScreenForUser (purpose, displayOfAdviser) });
     if (server == nullptr)
@@ -230,13 +230,16 @@ void Adviser::closeRooms (RoomPurpose purpose, const std::string& phone)
     closedRooms.clear();
 }
 
-// Shows an adviser of customer service the screen of a user who has just allowed him to control his computer.
+// Shows an adviser of customer service the screen of a user who has just agreed to remote control of his computer. The
+// adviser has waited for this answer in a "room", which is kept for the user's phone number.
 void Adviser::startControl (const std::string& phone, const std::string& addressOfScreen, const std::string& password)
 {
-    // The adviser waits in a room for each user whom he has asked. If there is none, he no longer waits for this user.
+    // Without a waiting room, the user's answer comes too late, or for the second time.
     if (! findWaitingRoom (RoomPurpose::remoteControl, phone))
         return;
     auto newScreen = std::make_shared<UserScreen> (addressOfScreen, password);
+
+    // Mark the room as answered, so that findWaitingRoom() doesn't find it again.
     std::unique_lock lock (mutex);
     for (const auto& room : rooms)
         if (room->isFor (RoomPurpose::remoteControl, phone))

@@ -43,14 +43,15 @@ struct JudgedShare
 {
     JudgedShare() = default;
     // Collects the figures by which the program judges a share. `bars` are its prices on each day of the last three
-    // months. Those before a dividend, which lowers the price, are lowered by as much (`forward`), so that all can be
-    // compared. `figures` are those that the company has published, if any.
+    // months. `Adjustment::forward` removes the sudden falls that dividends cause, so that all prices can be compared.
+    // `figures` are those that the company has published, if any.
     JudgedShare (const Exchange& exchange, const std::string& itsCode, int64_t lastDay)
         : code (itsCode), bars (exchange.dayBars (code, threeMonths, lastDay + market::secondsPerDay, market::Adjustment::forward)),
           figures (exchange.financial (code))
     {
-        // A share is compared with the median of its industry, which must stay the same. Shares that show a rare event
-        // don't count in it: their prices depend on the day on which the simulated exchange is started.
+        // A share is compared with the median of its industry. A few shares of the simulated exchange are examples of
+        // rare events, such as a stop of trade. Each start of the exchange changes the prices of these examples, so the
+        // median leaves them out.
         countsInMedianOfIndustry = ! exchange.showsRareEvent (code);
 
         // The exchange marks a risky share by these letters in its name.

@@ -84,7 +84,7 @@ private:
     // a day or another period. Until this is over, each trade can change the bar.
     void sendChanges() override
     {
-        const auto message = readBarsFromLastSentOn();
+        const auto message = readLastSentBarAndNewer();
 
         // A message has each bar three times, twice with prices that are adjusted for dividends. The `unadjusted` bars
         // have the prices that were really paid, and show what is new.
@@ -95,8 +95,9 @@ private:
         deliverBars (message);
     }
 
-    // Reads the newest bars, back to the last one that was sent.
-    std::shared_ptr<norvek::KMessage> readBarsFromLastSentOn() const
+    // Reads the last bar that was sent to the chart, as it may have changed, and all newer bars. The number of newer bars
+    // isn't known, so more and more bars are read until the last sent one is among them.
+    std::shared_ptr<norvek::KMessage> readLastSentBarAndNewer() const
     {
         for (size_t count = 2;; count *= 4)
         {
@@ -136,7 +137,7 @@ private:
         const bool isSameBar = ! barNow.empty() && barNow.back().time == lastSent.time;
 
         // Trades may have changed the other prices of the bar since, but its opening price changes only by a dividend.
-        return isSameBar && barNow.back().open != lastSentAdjusted.open;
+        return isSameBar && barNow.back().open != lastSentForward.open;
     }
 
     // Sends bars to the chart of a security. A bar has the prices of a period, such as a day. The last one is
@@ -145,10 +146,12 @@ private:
     {
         if (! message->unadjusted.empty())
         {
+            // The message has each bar with the prices that were really paid (`unadjusted`), and once more with prices
+            // that are lowered by all later dividends (`forward`).
             lastSent = message->unadjusted.back();
 
-            // In `forward`, a dividend lowers all bars before it. If this one changes later, there is a new dividend.
-            lastSentAdjusted = message->forward.empty() ? lastSent : message->forward.back();
+            // This is the same bar. If its `forward` prices are lower when it is read again, there was a new dividend.
+            lastSentForward = message->forward.empty() ? lastSent : message->forward.back();
         }
         send ({ message }, Status::data);
     }
@@ -156,7 +159,7 @@ private:
     uint64_t changeCount() const override { return exchange.changeCount (upperCase (asked.code)); }
 
     const LabelExK asked;
-    v1::HisQuote lastSent, lastSentAdjusted;             // the same bar, unadjusted and adjusted to the newest price
+    v1::HisQuote lastSent, lastSentForward;              // the same bar, unadjusted and adjusted to the newest price
 };
 
 // Gives a chart the newest bars before a time. A bar shows the prices of a minute, a day or another period: the `label`
@@ -166,8 +169,10 @@ static void giveBars (const market::Exchange& exchange, const LabelExK& label, s
     if (! isKnown (exchange, label))
         return callback (emptyMessage (label), Status::failed);
 
-    // `endOfTime` asks for the newest bars of all. If a trade changes them while they are read, they are read again.
-    const auto message = before == endOfTime ? readNewestBars (exchange, label, count) : readBars (exchange, label, count, before);
+    // `endOfTime` asks for the newest bars of all. A trade may change the newest bars while they are read:
+    // readNewestBars() then reads them again. For earlier bars, readBars() is enough.
+    const bool wantsNewest = before == endOfTime;
+    const auto message = wantsNewest ? readNewestBars (exchange, label, count) : readBars (exchange, label, count, before);
     callback ({ message }, message->hasEarlierBars ? Status::data : Status::complete);
 }
 
@@ -182,11 +187,17 @@ static void requestBars (const std::string& callName, const LabelExK& label, siz
     // When the library ends, it drops the answers that are still to come. So the exchange exists whenever this runs.
     const auto answer = [=, &exchange = library->exchange] (const Outcome& outcome)
     {
-        // The outcome isn't normal if the connection is lost, or if a test wants a failure or an empty answer.
-        if (callback && outcome.kind == Outcome::Kind::normal)
-            giveBars (exchange, label, count, before, callback);
-        else if (callback)
-            callback (emptyMessage (label), outcome.kind == Outcome::Kind::failed ? Status::failed : Status::complete);
+        if (! callback)
+            return;
+        if (outcome.kind == Outcome::Kind::normal)
+            return giveBars (exchange, label, count, before, callback);
+
+        // The request fails if the connection is lost, or if a test wants a failure.
+        if (outcome.kind == Outcome::Kind::failed)
+            return callback (emptyMessage (label), Status::failed);
+
+        // A test wants an answer without bars. `complete` tells the chart that there are no earlier bars, either.
+        callback (emptyMessage (label), Status::complete);
     };
     library->request (callName, ForLog { labelText (label), std::to_string (count), std::to_string (before) }, answer);
 }

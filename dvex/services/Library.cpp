@@ -88,12 +88,13 @@ void Library::finish()
     library->accounts.stop();
     library->registrations.closeAll();
 
-    // Waits for the tasks that are running, and drops the others.
+    // Wait for the tasks that are running on the library's threads, and drop the others. If this function was itself
+    // called by such a task, that task isn't waited for.
     library->executor.stop();
     library->remembered.save();
     log ("Ended");
 
-    // A thread of the library must not delete the library. If this runs on such a thread, the library stays in memory.
+    // If a task of the library called this function, that task goes on afterwards: the library must stay in memory.
     keepForeverIfOnOwnThread (library);
 }
 
@@ -188,24 +189,27 @@ void WaitForConnected (const std::string& useridOrToken, std::function<void (boo
     if (! library)
         return;
 
-    // Testers can list the latest calls. Tokens are secret, and masked there. Both networks lead to the same market.
+    // Testers can list the latest calls. The list hides the secret token. `backupNetwork` is only listed: both networks
+    // lead to the same market.
     const std::string network = backupNetwork ? "backup" : "main";
     library->calls.record ("WaitForConnected",
                            { service::masked (useridOrToken), std::to_string (timeoutSeconds), std::to_string (retries), network });
 
+    // Each attempt to connect may take `timeoutSeconds`.
     const std::chrono::seconds timeForAllAttempts { std::clamp (timeoutSeconds, 0, 3600) * std::clamp (retries, 1, 100) };
     const auto deadline = service::Clock::now() + timeForAllAttempts;
     if (! callback)
         callback = [] (bool) {};
 
-    // Calls may overtake each other. The number shows which is the latest one: its user counts.
+    // Each call is delayed by a random time, so the first of two calls may take effect last. By their numbers,
+    // setUserOfLatestCall() knows which call came last, and keeps the user of that call.
     const int numberOfCall = ++library->latestCallNumber;
 
-    // This never runs after the library has ended, so `running` still exists.
-    library->executor.postAfter (library->simulatedDelay(), [=, &running = *library]
+    // When the library ends, it drops all waiting tasks. So `accounts` and `connection` exist whenever this task runs.
+    library->executor.postAfter (library->simulatedDelay(), [=, &accounts = library->accounts, &connection = library->connection]
     {
-        running.accounts.setUserOfLatestCall (useridOrToken, numberOfCall);
-        running.connection.waitUntilConnected (deadline, callback);
+        accounts.setUserOfLatestCall (useridOrToken, numberOfCall);
+        connection.waitUntilConnected (deadline, callback);
     });
 }
 
@@ -220,7 +224,7 @@ void ClearGrpc()
 }
 
 // The program calls this before the market opens, to download the day's list of securities. The simulated exchange has
-// it already: after a while, the callback only hears whether the request succeeded. The timeout is only recorded.
+// it already: after a while, the callback only hears whether the request succeeded.
 void dvex::QZdata_initStex (std::function<void (bool)> callback, int timeoutSeconds)
 {
     if (const auto library = Library::running())
@@ -230,6 +234,9 @@ void dvex::QZdata_initStex (std::function<void (bool)> callback, int timeoutSeco
             if (callback)
                 callback (outcome.kind != service::Outcome::Kind::failed);
         };
-        library->request ("QZdata_initStex", { std::to_string (timeoutSeconds) }, std::move (answer));
+
+        // Testers can list the latest calls with their arguments. The timeout is only shown there.
+        const service::ForLog argumentsForLog { std::to_string (timeoutSeconds) };
+        library->request ("QZdata_initStex", argumentsForLog, std::move (answer));
     }
 }

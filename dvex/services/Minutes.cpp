@@ -79,20 +79,24 @@ void IMinStock::getHisMin (const std::string& code, const std::string& yyyymmdd,
     const auto library = service::Library::running();
     if (! library)
         return;
-    auto answer = [&exchange = library->exchange, code, yyyymmdd, callback = std::move (callback)] (const service::Outcome& outcome)
+
+    // The library calls this after a while, when the simulated server answers.
+    auto giveMinutes = [&exchange = library->exchange, code, yyyymmdd, callback = std::move (callback)] (const service::Outcome& outcome)
     {
         const auto time = market::parseTime (yyyymmdd);
         const bool isDate = time != 0;
 
-        // The outcome isn't normal if the connection is lost, or if a test wants a failure or an empty answer.
+        // `day` stays empty if the text is no date, if the request has failed, or if a test wants an empty answer.
         market::MinuteDay day;
         if (isDate && outcome.kind == service::Outcome::Kind::normal)
             day = exchange.minutes (code, market::beijingMidnight (time));
+
+        // The request fails if the connection is lost, or if a test wants a failure.
         const bool hasFailed = outcome.kind == service::Outcome::Kind::failed;
         if (callback)
             callback (service::minuteMessage (day, code), hasFailed ? service::Status::failed : service::Status::data);
     };
-    library->request ("IMinStock::getHisMin", service::ForLog { code, yyyymmdd }, std::move (answer));
+    library->request ("IMinStock::getHisMin", service::ForLog { code, yyyymmdd }, std::move (giveMinutes));
 }
 
 // Asks the simulated server for which days it has the prices of a security in each minute. The callback gets these days

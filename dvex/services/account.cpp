@@ -35,16 +35,18 @@ static void post (const std::string& nameForLog, const std::string& base, unsign
 {
     // The log doesn't get the query at the end of the path, nor the body: they may hold secrets.
     const Arguments argumentsForLog { base, runtime::withoutQuery (path) };
+
+    // `Library` is the part of this program that simulates servers.
     if (isSimulatedHost (base))
     {
         auto findAnswer = [path, body] (Library& library) { return answerAccountRequest (library, path, body); };
         return answer (nameForLog, argumentsForLog, std::move (callback), std::move (findAnswer), Library::Server::account);
     }
 
-    // The body is either JSON or a form (name=value&...).
+    // For a real server, the body is either JSON or a form (name=value&...).
     const bool isJson = body.starts_with ('{');
     const HttpRequest request { .url = runtime::httpAddress (base, port, path), .body = body, .json = isJson, .limit = timeLimit };
-    forwardToHost (nameForLog, argumentsForLog, request, toTextCallback (std::move (callback)));
+    sendToWebServer (nameForLog, argumentsForLog, request, toTextCallback (std::move (callback)));
 }
 
 // What a user may do with a function of the program, such as an indicator. "usable" and "gifted" (he got it as a gift)

@@ -40,7 +40,8 @@ json::Value askUser (Library& library, RoomPurpose purpose, const Account& user,
     if (! library.adviser.openRoom (purpose, room, shownDisplay))
         throw CommandError (shownDisplay.empty() ? "No room could be opened in market/rooms" : "There is no display " + shownDisplay);
 
-    // `is_accept` 0: the user hasn't answered yet. His program ignores other requests, and invitations without a time.
+    // The user's program ignores a request for remote control unless `is_accept` is 0, which means that the user hasn't
+    // answered yet. It ignores an invitation to a demonstration unless this has a time.
     json::Object message { { "room_id", room.id }, { "user_id", room.userId }, { "token", room.token } };
     if (purpose == RoomPurpose::remoteControl)
         sendToUser (controls, user, message.add ("is_accept", 0));

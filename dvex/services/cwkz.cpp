@@ -18,8 +18,8 @@ std::vector<std::pair<std::string, json::Value>> listAdvice (Library& library)
     const json::Object trend { { "score", scores.trend } }, fundamentals { { "score", scores.fundamentals } };
     const json::Object sentiment { { "emotionalFinalScores", scores.sentiment } };
 
-    // The first two judge how much more large investors have bought than sold: in five days, and on the latest day. The
-    // others judge how much is traded in Shanghai and in Shenzhen.
+    // `netOfFiveDays` and `netOfDay` judge how much more large investors have bought than sold, in five days and on the
+    // latest day. The two volumes judge how much is traded in Shanghai and in Shenzhen.
     const json::Object money { { "balanceScores", scores.netOfFiveDays }, { "purchaseScores", scores.netOfDay },
                                { "shMeasuringVolScores", scores.shanghaiVolume }, { "szMeasuringVolScores", scores.shenzhenVolume } };
     std::vector<std::pair<std::string, json::Value>> list {

@@ -66,7 +66,7 @@ void qzxg::QZdata_getszbXg (const std::string& urlEncodedName, const std::vector
         const auto shares = sharesOf (library.exchange, blockIds, excludeST);
         const auto chosen = library.exchange.signals().codesWithSignal (shares, signal, time);
 
-        // Those shares come first of which large investors bought most on that day.
+        // The shares that large investors bought most on that day come first.
         return listByInflow (library.exchange, chosen, market::beijingMidnight (time));
     };
     answer ("qzxg::QZdata_getszbXg", ForLog { signal, runtime::joined (blockIds, ","), excludeST ? "excludeST" : "" },

@@ -237,23 +237,26 @@ std::vector<std::string> readCodes (const rapidjson::Document& list)
 void filter::QZdata_f10Filter (std::string id, std::vector<std::string> blocks, Condi condition, std::vector<std::string> stocks,
                                const Callback& callback)
 {
-    // Runs first. service::answer() passes on answers as texts, so the codes are written as JSON.
+    // The first of two steps: find the shares, and write their codes as a text (JSON), as every answer is a text.
     const auto findCodesAsJson = [=] (Library& library)
     {
         const auto shares = sharesOf (library.exchange, blocks, stocks);
         return json::Array (Filter (library.exchange, shares, condition).chooseShares()).text();
     };
 
-    // Runs next, with that text.
+    // The second step: read the codes from this text, and give them to the callback.
     const service::TextCallback giveCodesToCallback = [callback, id] (const std::string& codesAsJson, dvex::getter_indicator status)
     {
         const auto codes = json::parse (codesAsJson);
 
-        // Tests can replace the answer by a damaged one. An empty text means that the request failed: `status` says so.
+        // An empty text means that the request has failed, which `status` already tells. Any other text must be a list.
+        // If a test has replaced the list by something else, the request counts as failed, too.
         const bool isDamaged = ! codesAsJson.empty() && ! codes.IsArray();
         if (callback)
             callback (id, readCodes (codes), isDamaged ? dvex::getter_indicator::failed : status);
     };
+
+    // Both steps run later, on another thread.
     const service::Arguments argumentsForLog { runtime::joined (blocks, ","), condition.conditionText, std::to_string (stocks.size()) + " stocks" };
     service::answer ("filter::QZdata_f10Filter", argumentsForLog, giveCodesToCallback, findCodesAsJson);
 }

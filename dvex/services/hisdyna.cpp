@@ -55,8 +55,9 @@ void addTotalsOfShares (v1::Dyna& sectorQuote, const market::Exchange& exchange,
     {
         const auto& share = shareQuotes.at (code);
 
-        // A few shares of the simulated exchange are examples: their last days always show a rare event, such as a stop
-        // of trade. These days change with the day on which the exchange is started, but a sector's past mustn't.
+        // A few shares of the simulated exchange are examples of a rare event, such as a stop of trade. The event always
+        // happens just before the day on which the exchange is started. So each start changes the past of the examples.
+        // A sector's past must stay the same, so the examples don't count.
         const bool wasTraded = share.last > 0, isExample = exchange.showsRareEvent (code);
         if (! wasTraded || isExample)
             continue;
@@ -199,8 +200,9 @@ std::vector<v1::Dyna> quotesOf (const market::Exchange& exchange, const std::vec
     return quotes;
 }
 
-// Writes the quotes that the members of a block, shares or sectors, had on a past day as JSON. They are sorted by the
-// figure with number `fieldId`, the highest first. Only `count` rows are sent, from row `first` on. The top row is 0.
+// A block is a group of shares or of sectors. Writes a table, as JSON, of the quotes that the members of a block had on
+// a past day. The rows are sorted by the figure with the number `fieldId`, the highest first. Only `count` rows are
+// written, from row `first` on. The top row is 0.
 std::string rowsOfDay (const Library& library, const std::string& blockId, const std::string& date, int fieldId, size_t first, size_t count)
 {
     const auto& exchange = library.exchange;
@@ -215,10 +217,11 @@ std::string rowsOfDay (const Library& library, const std::string& blockId, const
     std::erase_if (quotes, wasNotTraded);
     std::ranges::stable_sort (quotes, std::greater(), [fieldId] (const v1::Dyna& quote) { return fieldOf (quote, fieldId); });
 
-    // If all rows are wanted, `count` is the largest number there is. So `first + count` could overflow.
+    // Leave out the rows before `first`, and then all but `count` rows.
+    const auto rowsFromFirst = std::span (quotes).subspan (std::min (first, quotes.size()));
     json::Array list;
-    for (size_t row = first; row < quotes.size() && row - first < count; ++row)
-        list.add (toJson (exchange, *exchange.find (quotes[row].code), quotes[row]));
+    for (const auto& quote : rowsFromFirst.first (std::min (count, rowsFromFirst.size())))
+        list.add (toJson (exchange, *exchange.find (quote.code), quote));
     constexpr int success = 200;
     return json::Object { { "code", success }, { "object", list } }.text();
 }

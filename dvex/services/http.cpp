@@ -30,7 +30,7 @@ static void answerWithContent (const runtime::HttpAnswer& received, const TextCa
 
 // Sends a request to a real web server, and gives its answer to the callback. A test of the program can plan another
 // outcome, such as a failure: then nothing is sent.
-void forwardToHost (const std::string& call, const Arguments& arguments, runtime::HttpRequest request, TextCallback callback)
+void sendToWebServer (const std::string& call, const Arguments& arguments, runtime::HttpRequest request, TextCallback callback)
 {
     // Null before the library is started, and after its end. The callback is never called then.
     const auto library = Library::running();
@@ -213,16 +213,18 @@ void dvex::QZdata_get (const std::string& base, unsigned port, const std::string
 {
     const std::string name = "dvex::QZdata_get";
 
-    // Testers can list these. The query, which follows a question mark, may hold secrets, so it is left out.
+    // Testers can list the latest calls with their arguments. The query (what follows a question mark in the path) may
+    // hold secrets, so it is left out.
     const service::Arguments argumentsForLog { base, runtime::withoutQuery (path) };
-    const auto simulate = [=] (service::Library& library) { return service::answerGet (library, runtime::hostOf (base), path); };
 
-    // Websites can be reached even while the connection to the market is lost.
-    constexpr auto serverWithoutMarket = service::Library::Server::account;
+    // Ask a real website. A path that doesn't begin with "/" isn't valid: sendToWebServer() answers it with a failure,
+    // even if the website is a simulated one.
+    const bool isValidPath = path.starts_with ('/');
+    if (! isValidPath || ! service::isSimulatedHost (base))
+        return service::sendToWebServer (name, argumentsForLog, { .url = runtime::httpAddress (base, port, path) },
+                                         service::toTextCallback (std::move (callback)));
 
-    // A path without "/" isn't valid, not even for a simulated website: forwardToHost() answers it with a failure.
-    if (path.starts_with ('/') && service::isSimulatedHost (base))
-        return service::answer (name, argumentsForLog, std::move (callback), simulate, serverWithoutMarket);
-    service::forwardToHost (name, argumentsForLog, { .url = runtime::httpAddress (base, port, path) },
-                            service::toTextCallback (std::move (callback)));
+    // Answer in place of a simulated website. With `Server::account`, this works without a connection to the market.
+    const auto findAnswer = [=] (service::Library& library) { return service::answerGet (library, runtime::hostOf (base), path); };
+    service::answer (name, argumentsForLog, std::move (callback), findAnswer, service::Library::Server::account);
 }

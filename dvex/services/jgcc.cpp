@@ -123,8 +123,9 @@ Holders holdersOf (Library& library, const std::string& code)
 
 using namespace service;
 
-// Lists the shares that one kind of institution, such as insurers, holds: "jgcc" stands for 机构持仓, their holdings. If
-// a signal is named, only shares that gave it lately are listed. A share does so when its prices and trade fit a rule.
+// Lists the shares that one kind of institution, such as insurers, holds ("jgcc" stands for 机构持仓, their holdings).
+// Users also choose shares by signals, such as a strong rise of the price. If a signal is named, only the shares that
+// gave this signal lately are listed.
 void jgcc::getResult (PositionType type, const std::string& urlEncodedSignal, JsonCallback callback)
 {
     const auto kind = static_cast<size_t> (type);
