@@ -40,8 +40,8 @@ int64_t usualDayOfForecast (Occasion occasion, int64_t reportDay, uint64_t rando
 }
 
 // Makes up on which trading day analysts write what they expect a company to earn in a year. They do so on up to four
-// occasions: right after the company's annual report (on `reportDay`), weeks later, in summer and in autumn. Each day is
-// given as the time at which it begins, in seconds.
+// occasions: right after the company's annual report (on `reportDay`), weeks later, in summer and in autumn. Each day
+// is given as the time at which it begins, in seconds.
 int64_t dayOfForecast (Occasion occasion, const Share& share, int64_t reportDay, uint64_t random)
 {
     // Only half of the forecasts in autumn are written.

@@ -101,8 +101,8 @@ Trend::Trend (const Exchange& exchange, const v1::ObjInfo& subject, const TradeA
     if (! latestTrade.hasTrade)
         return;
 
-    // Collect the last price of each day (its close). `finishedDays` only ends with the day of `latestTrade` if that day
-    // is over. Otherwise, findCloses() adds the latest price of the unfinished day, as if it were a close.
+    // Collect the last price of each day (its close). `finishedDays` only has the day of `latestTrade` if that day is
+    // over. Otherwise, findCloses() adds the latest price of the unfinished day, as if it were a close.
     const auto finishedDays = exchange.dayBars (subject.code, mostDays, latestTrade.endOfLastFinishedDay());
     findCloses (finishedDays, latestTrade);
 
@@ -121,7 +121,7 @@ Trend::Trend (const Exchange& exchange, const v1::ObjInfo& subject, const TradeA
 static double closeBefore (const v1::HisQuote& day, double close) { return close * day.previousClose / day.close; }
 
 // Collects the last price (the close) of up to 60 days. If the newest day isn't over, its latest price stands for its
-// close. A dividend lowers the price of a share. To keep all closes comparable, those before a dividend are lowered, too.
+// close. A dividend lowers the price of a share. To keep all closes comparable, those before it are lowered, too.
 void Trend::findCloses (const std::vector<v1::HisQuote>& finishedDays, const TradeAt& latestTrade)
 {
     if (! latestTrade.isDayOver())
@@ -152,8 +152,8 @@ void Trend::findCloses (const std::vector<v1::HisQuote>& finishedDays, const Tra
 // `streak` is 3, after three days of falls -3, and after a day without change 0.
 void Trend::findStreak (double latestChange)
 {
-    // After a day without change, `latestChange` is exactly 0, but the last two `closes` may differ by a rounding error.
-    // So the direction of the latest day is taken from `latestChange`.
+    // After a day without change, `latestChange` is exactly 0, but the last two `closes` may differ by a rounding
+    // error. So the direction of the latest day is taken from `latestChange`.
     const int direction = directionOf (latestChange);
     if (direction == 0)
         return;

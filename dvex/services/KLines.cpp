@@ -95,8 +95,8 @@ private:
         deliverBars (message);
     }
 
-    // Reads the last bar that was sent to the chart, as it may have changed, and all newer bars. The number of newer bars
-    // isn't known, so more and more bars are read until the last sent one is among them.
+    // Reads the last bar that was sent to the chart, as it may have changed, and all newer bars. The number of newer
+    // bars isn't known, so more and more bars are read until the last sent one is among them.
     std::shared_ptr<norvek::KMessage> readLastSentBarAndNewer() const
     {
         for (size_t count = 2;; count *= 4)

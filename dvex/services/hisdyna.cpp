@@ -55,9 +55,9 @@ void addTotalsOfShares (v1::Dyna& sectorQuote, const market::Exchange& exchange,
     {
         const auto& share = shareQuotes.at (code);
 
-        // A few shares of the simulated exchange are examples of a rare event, such as a stop of trade. The event always
-        // happens just before the day on which the exchange is started. So each start changes the past of the examples.
-        // A sector's past must stay the same, so the examples don't count.
+        // A few shares of the simulated exchange are examples of a rare event, such as a stop of trade. The event
+        // always happens just before the day on which the exchange is started, so each start changes the past of these
+        // shares. A sector's past must stay the same, so the examples don't count.
         const bool wasTraded = share.last > 0, isExample = exchange.showsRareEvent (code);
         if (! wasTraded || isExample)
             continue;
