@@ -69,7 +69,8 @@ void Pool::updateNow (Library& library)
         // Two updates within the same second need different times, too.
         timeOfLastCommand = std::max (lastUpdate + 1, now);
 
-        // The command counts until the exchange restarts, with a new Library.
+        // Each start of the simulated exchange makes a new Library, for which this command no longer counts. So note for
+        // which Library the command was given.
         libraryOfLastCommand = library.weak_from_this();
     }
     PoolUpdates::announceAll (library);
@@ -242,9 +243,9 @@ PoolItems itemsOf (const std::vector<std::string>& codes)
 // How much a forecast profit exceeds the last yearly one: 0.1 for 10%. It is unknown if one of them is a loss.
 static double profitGrowth (double last, double forecast) { return last > 0 && forecast > 0 ? forecast / last - 1 : dvex::unknown; }
 
-// Picks the forecasts that analysts made from this annual report, and puts the newest first. `forecasts` are all those
-// on a company, the oldest first. Each has the `lastDay` of its report, which is the end of the reported year.
-static std::vector<market::YearFigures> forecastsFrom (const market::YearFigures& report, std::vector<market::YearFigures> forecasts)
+// Picks the forecasts for the year after this annual report, and puts the newest first. `forecasts` are all those on a
+// company, the oldest first. Each has the `lastDay` of the report before it, which is the end of the reported year.
+static std::vector<market::YearFigures> forecastsForYearAfter (const market::YearFigures& report, std::vector<market::YearFigures> forecasts)
 {
     std::erase_if (forecasts, [&] (const auto& forecast) { return forecast.lastDay != report.lastDay; });
     std::ranges::reverse (forecasts);
@@ -262,7 +263,9 @@ Expected newestForecastOf (const market::Exchange& exchange, const std::string& 
     if (reports.empty() || company == nullptr || ! (company->totalShares > 0))
         return {};
     const auto& lastReport = reports.back();
-    const auto newestFirst = forecastsFrom (lastReport, exchange.figures().forecasts (code));
+
+    // All forecasts for the year after the last report, the newest first.
+    const auto newestFirst = forecastsForYearAfter (lastReport, exchange.figures().forecasts (code));
     if (newestFirst.empty())
         return {};
 
@@ -273,7 +276,7 @@ Expected newestForecastOf (const market::Exchange& exchange, const std::string& 
     Expected expected { .income = newest.income, .profit = newest.profit, .growth = profitGrowth (lastReport.profit, newest.profit),
                         .eps = newest.profit / company->totalShares, .year = market::yearOfForecast (newest) };
 
-    // An older forecast for the same year shows whether analysts now expect more than before, or less.
+    // The second newest forecast for this year shows whether analysts expected more before, or less.
     if (newestFirst.size() > 1)
         expected.formerGrowth = profitGrowth (lastReport.profit, newestFirst[1].profit);
     return expected;

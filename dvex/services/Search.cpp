@@ -123,8 +123,8 @@ Search::Entry Search::entryOf (Kind kind, const std::string& shortCode, const st
     const auto& codeToOpen = kind == Kind::indicators ? name : shortCode;
     const v1::ObjInfo info { .code = codeToOpen, .name = name, .shortCode = shortCode, .kind = infoKind, .subKind = infoKind };
 
-    // Initials are the first letters of the name's Chinese characters. Some names have other initials, too: for a
-    // character with two pronunciations, and without the word for "quotes" at the end.
+    // Users may type initials: the first letter of how each Chinese character of the name is pronounced. If a character
+    // has two pronunciations, both letters work. Users may also leave out 报价 ("quotes") at the end of a name.
     return { .kind = kind, .keys = { upperCase (name), upperCase (shortCode), market::initialsOfText (name), initialsInOtherPronunciation (name),
                                      initialsWithoutQuotes (name) }, .info = info };
 }
@@ -161,8 +161,8 @@ std::vector<Search::Found> Search::findSecurities (const std::string& text, int 
     return found;
 }
 
-// Users find a share by typing the beginning of one of its keys, such as its name or its code. This tells how well the
-// key fits what they have typed.
+// Users find a share by typing the beginning of one of its keys, such as its name or its code. This tells how well a
+// key fits the typed text. Only keys that begin with this text are passed to this function.
 Search::Match Search::matchOf (const Key& key, const std::string& typedText)
 {
     // Users may leave out the beginning of a name, and find 贵州茅台 by 茅台. This is the weakest match.
@@ -201,11 +201,15 @@ Search::Matches Search::find (const std::string& typedText, int wantedKinds, siz
     const std::shared_lock lockOfFunctionsAndIndicators (mutex);
     std::ranges::copy (findFunctionsAndIndicators (text, wantedKinds), std::back_inserter (found));
 
-    // Only those that are listed must be in order. The smallest values come first. If all else is equal, the address of
-    // the entry decides, so that the order is always the same.
-    const auto bestFirst = [] (const Found& each) { return std::tie (each.match, each.entry->kind, each.entry->info.shortCode, each.entry); };
+    // The best match has the lowest value of `match`. Equal matches are sorted by kind, then by short code. If the
+    // short codes are equal, too, the address of the entry decides, so that the order is always the same.
+    const auto valuesToSortBy = [] (const Found& each) { return std::tie (each.match, each.entry->kind, each.entry->info.shortCode, each.entry); };
+
+    // Put only the listed matches in order, as the others aren't shown.
     const auto listedCount = std::min (limit, found.size());
-    std::ranges::partial_sort (found, found.begin() + static_cast<ptrdiff_t> (listedCount), {}, bestFirst);
+    const auto endOfListed = found.begin() + static_cast<ptrdiff_t> (listedCount);
+    std::ranges::partial_sort (found, endOfListed, std::ranges::less(), valuesToSortBy);
+
     Matches matches { .best = {}, .count = found.size() };
     for (const auto& each : found | std::views::take (listedCount))
         matches.best.push_back (each.entry->info);

@@ -28,9 +28,9 @@ static bool isTable (const rapidjson::Value& value)
     return value.IsObject() && value.MemberCount() > 1 && std::all_of (value.MemberBegin(), value.MemberEnd(), isRow);
 }
 
-// Tests can have an answer changed as if nothing had been found: its lists are emptied, and all else is copied. This
-// copies a single value, such as a number.
-static json::Value copyOfSingleValue (const rapidjson::Value& value)
+// Tests can empty the lists in an answer, to see what the program does when nothing was found. This does so for a
+// single value of the answer. Numbers and plain texts stay as they are, but a text may hold a list.
+static json::Value emptiedSingleValue (const rapidjson::Value& value)
 {
     if (value.IsBool())
         return value.GetBool();
@@ -39,7 +39,7 @@ static json::Value copyOfSingleValue (const rapidjson::Value& value)
     if (! value.IsString())
         return json::null();
 
-    // A text may itself hold an object or a list, written as JSON. These are emptied, too.
+    // A text that begins with a brace or a bracket holds a whole object or list, written as JSON: "[1,2]" becomes "[]".
     const std::string text (value.GetString(), value.GetStringLength());
     if (text.starts_with ('{'))
         return "{}";
@@ -59,7 +59,7 @@ static json::Value emptied (const rapidjson::Value& value)
 
     // Numbers and texts stay, unless a text holds a list or an object itself.
     if (! value.IsObject())
-        return copyOfSingleValue (value);
+        return emptiedSingleValue (value);
 
     // Any other object keeps its members, and only their content is emptied.
     json::Object object;
@@ -128,26 +128,27 @@ static std::optional<std::string> findAnswer (const Outcome& testOutcome, const 
     return answer;
 }
 
-// Answers a request of the program with what `compute` returns, later and on another thread. Tests can choose another
-// outcome, such as a failure.
+// Answers a request of the program with what `compute` returns. The library simulates a server, so the answer comes
+// later, on another thread. Tests can choose another outcome, such as a failure.
 static void answerLater (const std::string& request, const Arguments& arguments, TextCallback callback, Compute compute, Library::Server server)
 {
     const auto library = Library::running();
     if (! library)
         return;
 
-    // `running` can be a plain reference: the library ends its threads before it is deleted.
-    auto sendAnswer = [request, callback = std::move (callback), compute = std::move (compute), &running = *library] (const Outcome& outcome)
+    // sendAnswer() can keep a plain reference to the library, which ends its threads before it is deleted.
+    // `testOutcome` is the outcome that a test has chosen, if any.
+    auto sendAnswer = [request, callback = std::move (callback), compute = std::move (compute), &running = *library] (const Outcome& testOutcome)
     {
-        // There is no answer if the request fails.
-        const auto answer = findAnswer (outcome, request, compute, running);
+        // If the request fails, `answer` is empty.
+        const auto answer = findAnswer (testOutcome, request, compute, running);
         if (callback && answer)
             callback (*answer, Status::data);
         else if (callback)
             callback ("", Status::failed);
     };
 
-    // The library simulates a server. It calls sendAnswer() after a while.
+    // The library calls sendAnswer() after a while, as if a server had been asked.
     library->request (request, arguments, std::move (sendAnswer), server);
 }
 
@@ -232,8 +233,8 @@ Feed::Feed (std::string feedName, PushNews functionForNews)
 
 std::vector<Feed*>& Feed::all() { static std::vector<Feed*> feeds; return feeds; }
 
-// Subscribes a callback to this feed: one kind of news from the simulated exchange, which is called the library.
-// `arguments` say what the news should be about, such as a certain user.
+// Subscribes a callback to this feed, which sends one kind of news. `arguments` say what the news should be about, such
+// as a certain user. All news comes from the simulated exchange, which is an object of the class Library.
 void Feed::subscribe (const Arguments& arguments, TextCallback callback)
 {
     const auto library = Library::running();
@@ -261,8 +262,8 @@ void Feed::unsubscribe (const Arguments& arguments)
     }
 }
 
-// Sends news of this feed, which is one kind of news from the simulated exchange (the library). Only the callback that
-// subscribed with the same arguments gets it, if there is one. They say what the news is about, such as a certain user.
+// Sends news to a subscriber of this feed. The `arguments` say what the news is about, such as a certain user. Only the
+// callback that subscribed with the same arguments gets the news, if there is one.
 void Feed::pushToSubscribers (const Arguments& arguments, const std::string& text)
 {
     // As from a real server, nothing arrives without a connection.
@@ -270,8 +271,8 @@ void Feed::pushToSubscribers (const Arguments& arguments, const std::string& tex
     if (! library || ! library->connection.isConnected())
         return;
 
-    // News means that data has changed, even if nobody has subscribed. An answer that is being computed from the old
-    // data notices by this number that it must be computed again.
+    // News means that data has changed, even if nobody has subscribed. If an answer is just being computed from the old
+    // data, a higher `changeCount` tells that the answer must be computed again.
     ++changeCount;
 
     const auto registration = library->registrations.find (keyOf (*this, arguments));

@@ -115,8 +115,8 @@ private:
         send (sortMessage (exchange, ranking), Status::data);
     }
 
-    // A ranking of shares is computed again when this number has changed. It does so each second during trade, and
-    // whenever somebody changes the simulated market by hand, to test the program.
+    // A ranking of shares is computed again when this number has changed. The number changes each second during trade,
+    // and whenever somebody changes the simulated market by hand, to test the program.
     uint64_t changeCount() const override
     {
         const auto now = exchange.now();
@@ -124,9 +124,8 @@ private:
         if (! exchange.isTrading (now))
             return changesByHand;
 
-        // Each second has many numbers of its own, so that a change by hand isn't taken for a later second.
-        constexpr uint64_t numbersForEachSecond = 65536;
-        return static_cast<uint64_t> (now) * numbersForEachSecond + changesByHand;
+        // The time (in seconds) and the count of changes only grow. So their sum is new whenever one of them has grown.
+        return static_cast<uint64_t> (now) + changesByHand;
     }
 
     const LabelExSort wantedOrder;

@@ -160,7 +160,8 @@ template <typename Interface, typename Label> struct Object : Interface { Label 
 // The code of the security whose data an object brings.
 template <typename Interface> const std::string& labelOf (Interface& object) { return static_cast<Object<Interface, std::string>&> (object).label; }
 
-// Makes the object through which the program subscribes to live data of a security, such as a share.
+// Makes the object through which the program subscribes to live data of a security, such as a share: the object keeps
+// the code of the security, and its function addCallback() subscribes to the data of this code.
 // Null: there is no security with this code, or the simulated exchange (the library) isn't running.
 template <typename Interface> std::shared_ptr<Interface> makeObject (const std::string& code)
 {
@@ -168,28 +169,29 @@ template <typename Interface> std::shared_ptr<Interface> makeObject (const std::
     if (! library || library->exchange.find (code) == nullptr)
         return nullptr;
 
-    // The interface itself has no data. `Object` is derived from it, and keeps the code as its `label`.
+    // `Interface` only has functions. `Object` is derived from `Interface`, and adds the code as a member, `label`.
     using ObjectWithCode = Object<Interface, std::string>;
     return std::make_shared<ObjectWithCode> (ObjectWithCode { .label = code });
 }
 
 // Subscribes a callback to live data from the simulated exchange (the library): it gets all data first, then what
-// changes. `WatchType` is the class that sends this kind of data. With the returned key, removeWatch() ends all this.
+// changes. `WatchType` is the class that sends this kind of data. The callback is the last of `optionsAndCallback`.
+// Returns a key for removeWatch(), which ends the subscription.
 template <typename WatchType, typename... MoreArguments>
-std::string addWatch (const std::string& interfaceName, const std::string& label, MoreArguments&&... argumentsOfWatch)
+std::string addWatch (const std::string& interfaceName, const std::string& label, MoreArguments&&... optionsAndCallback)
 {
-    // If the exchange isn't running, the caller still gets a key, but one that ends nothing.
+    // If the exchange isn't running, there is no subscription. The caller still gets a key, but removeWatch() will find
+    // nothing under this key.
     const auto library = Library::running();
     if (! library)
         return interfaceName + " ended";
 
-    // The key says which data it is for, so that nobody ends a subscription to other data by mistake.
+    // The key begins with the kind of data and the security, so that nobody ends another subscription by mistake.
     const auto key = interfaceName + " " + label + " " + library->registrations.newKey();
 
-    // The callback is the last of `argumentsOfWatch`.
-    const auto watch = std::make_shared<WatchType> (*library, interfaceName, label, std::forward<MoreArguments> (argumentsOfWatch)...);
+    const auto watch = std::make_shared<WatchType> (*library, interfaceName, label, std::forward<MoreArguments> (optionsAndCallback)...);
 
-    // Once it is registered, the watch is asked each second to send what has changed.
+    // A registered watch is asked each second to send what has changed.
     library->registrations.add (key, watch);
     watch->sendAllSoon();
     return key;

@@ -115,10 +115,13 @@ static json::Value describeSecurity (Library& library, const v1::ObjInfo& securi
     if (const auto company = exchange.financial (security.code))
         result.add ("figures", describeCompany (*company));
 
-    // The members of a sector, or of an index if they are known. isIndex() is true of both, so all others are shares.
+    // isIndex() is true of sectors, too.
+    const bool isShare = ! security.isIndex();
+
+    // A sector or an index consists of shares, its members. Of some indices, the members are unknown.
     if (const auto* group = exchange.findBlock (security.code))
         result.add ("members", json::Array (group->members));
-    else if (! security.isIndex())
+    else if (isShare)
         addSignalsAndBuyers (result, library, security.code);
     return result;
 }

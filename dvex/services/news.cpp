@@ -64,7 +64,8 @@ static json::Value recordOf (const market::Article& article)
 {
     const bool isPaper = article.subject == market::Subject::research;
 
-    // The program opens an announcement by its "link". A paper opens on another page, which gets its "content".
+    // The program opens an announcement at its "link". For a paper, the program ignores the "link", and opens a page
+    // that shows the document named by "content".
     const std::string pageName = isPaper ? "info_3.0" : "info_gg_3.0";
     const std::string webPage = "http://news.tarnwick.test/soft_news/" + pageName + ".html?url=" + article.link;
 

@@ -32,8 +32,9 @@ static json::Value functionRecord (const FunctionRight& function, const Account&
     return json::Object { { "code", function.code }, { "name", function.name }, { "right", rightOf (user, function) }, { "accounts", usernames } };
 }
 
-// Tells the page on the user's account which functions of the program he may use. It also names the sample accounts,
-// with which he can try the others. The user is known by the `token` that he got when he signed in.
+// Tells the page on the user's account which functions of the program he may use. The program comes with sample
+// accounts: if he lacks a function, he can sign in with one of these accounts to try the function. The user is known by
+// the `token` that he got when he signed in.
 json::Value makeAccount (Library& library, const std::string& token)
 {
     // Whoever isn't signed in has the rights of a visitor.
@@ -41,10 +42,13 @@ json::Value makeAccount (Library& library, const std::string& token)
     const auto account = library.accounts.byToken (token);
     const auto& user = account ? *account : visitor;
 
+    // The record of each function names the sample accounts that may use the function.
     const auto sampleAccounts = library.accounts.samples();
     json::Array functions;
     for (const auto& function : functionRights)
         functions.add (functionRecord (function, user, sampleAccounts));
+
+    // "samples" is the number of sample accounts.
     json::Object answer { { "functions", functions }, { "samples", sampleAccounts.size() } };
     if (! account)
         return answer;

@@ -160,22 +160,26 @@ std::vector<double> leadsAfter (const std::vector<Paper>& papers, size_t days)
     return leads;
 }
 
-// Each research paper is about one share. Computes how far these shares were ahead of the index on average, 0, 1, 2 and
-// more trading days after their papers. The index shows how the whole market did.
+// Each research paper is about one share. Computes how far these shares were ahead of the index on average (their
+// "lead"), 0, 1, 2 and more trading days after their papers. The index shows how the whole market did.
 json::Object averageLeadsOverIndex (const std::vector<Paper>& papers)
 {
-    // The later the day, the fewer papers are old enough for it. An average of too few would only show chance.
-    const auto enoughPapers = std::max<int64_t> (4, std::ranges::count_if (papers, &Paper::hasResult) / 2);
+    // An average of too few papers would only show chance.
+    const auto fewestPapers = std::max<int64_t> (4, std::ranges::count_if (papers, &Paper::hasResult) / 2);
+
+    // Find the average for 0 days, then for 1 day, and so on. Each time, fewer papers are old enough. End when there are
+    // fewer than `fewestPapers`.
     json::Array averages, counts;
-    for (size_t days = 0;; ++days)
+    size_t days = 0;
+    auto leads = leadsAfter (papers, days);
+    while (std::ssize (leads) >= fewestPapers)
     {
-        const auto leads = leadsAfter (papers, days);
-        if (std::ssize (leads) < enoughPapers)
-            return { { "leads", averages }, { "counts", counts } };
         const double sum = std::accumulate (leads.begin(), leads.end(), 0.0);
         averages.add (sum / static_cast<double> (leads.size()));
         counts.add (leads.size());
+        leads = leadsAfter (papers, ++days);
     }
+    return { { "leads", averages }, { "counts", counts } };
 }
 }
 

@@ -92,7 +92,7 @@ std::string describe (const Exchange& exchange, const CompanyEvent& event)
     return {};
 }
 
-constexpr size_t mostTradingDaysOfMonth = 23;
+constexpr size_t maxTradingDaysInMonth = 23;
 struct IndustryMove { const v1::stBlock* industry = nullptr; double change = 0; };
 
 // Finds by how many percent each industry rose or fell on each trading day of a month. `end` is the end of this month.
@@ -101,7 +101,7 @@ std::map<int64_t, std::vector<IndustryMove>> industryMoves (const Exchange& exch
     // If this month has fewer trading days than others, some days of the month before come along.
     const auto industries = exchange.sectorsOfType (v1::eBlockType::industry);
     std::vector<std::vector<v1::HisQuote>> allPrices (industries.size());
-    market::parallelFor (industries.size(), [&] (size_t i) { allPrices[i] = exchange.dayBars (industries[i]->code, mostTradingDaysOfMonth, end); });
+    market::parallelFor (industries.size(), [&] (size_t i) { allPrices[i] = exchange.dayBars (industries[i]->code, maxTradingDaysInMonth, end); });
 
     std::map<int64_t, std::vector<IndustryMove>> movesByDay;
     for (size_t i = 0; i < industries.size(); ++i)
@@ -146,16 +146,18 @@ std::map<int64_t, NamesByEvent> eventsByDay (const Exchange& exchange, int64_t f
 struct MarketDay { json::Value change, amount, industries; };
 
 // Finds for the calendar how the stock market did on each trading day of a month: its change in percent, for how much
-// money shares were traded, and which industries did best and worst. `end` is the midnight after the month.
-std::map<int64_t, MarketDay> marketByDay (const Exchange& exchange, int64_t end)
+// money shares were traded, and which industries did best and worst. `endOfMonth` is the midnight after its last day.
+std::map<int64_t, MarketDay> marketDaysOfMonth (const Exchange& exchange, int64_t endOfMonth)
 {
-    auto industryMovesByDay = industryMoves (exchange, end);
+    auto industryMovesByDay = industryMoves (exchange, endOfMonth);
 
-    // The index of all shares in Shanghai stands for the market. If the month is short, some days before it are read,
-    // too. The calendar doesn't show them.
+    // The index of all shares in Shanghai stands for the market.
     const auto* marketIndex = "SH000001";
+
+    // No month has more than 23 trading days, so the last 23 before its end include the whole month. In a shorter
+    // month, the first of these 23 days belong to the month before, and the calendar doesn't show them.
     std::map<int64_t, MarketDay> days;
-    for (const auto& day : exchange.dayBars (marketIndex, mostTradingDaysOfMonth, end))
+    for (const auto& day : exchange.dayBars (marketIndex, maxTradingDaysInMonth, endOfMonth))
         days[day.time] = { .change = changeOf (day), .amount = day.amount, .industries = bestAndWorst (industryMovesByDay[day.time]) };
     return days;
 }
@@ -168,20 +170,22 @@ json::Value makeCalendar (Library& library, int64_t timeInMonth)
     const auto& exchange = library.exchange;
     const auto today = market::beijingMidnight (exchange.now());
 
-    // The numbers of months go on from year to year, so `month + 1` also follows a December.
+    // Months are numbered on from year to year, so `month + 1` is the next month even in December.
     const int month = market::monthNumber (timeInMonth != 0 ? timeInMonth : today);
-    const auto firstDay = market::firstDayOfMonth (month), nextMonth = market::firstDayOfMonth (month + 1);
-    const auto lastDay = nextMonth - market::secondsPerDay;
+    const auto firstDay = market::firstDayOfMonth (month), endOfMonth = market::firstDayOfMonth (month + 1);
+    const auto lastDay = endOfMonth - market::secondsPerDay;
+
+    // What happened to companies, and how the stock market did, on each day of the month.
     auto events = eventsByDay (exchange, firstDay, lastDay);
-    auto marketDays = marketByDay (exchange, nextMonth);
+    auto marketDays = marketDaysOfMonth (exchange, endOfMonth);
 
     json::Array days;
-    for (auto day = firstDay; day < nextMonth; day += market::secondsPerDay)
+    for (auto day = firstDay; day <= lastDay; day += market::secondsPerDay)
     {
         // On days to come, companies haven't announced anything yet.
         const auto announcements = day <= today ? library.articles.countOfDay (market::Subject::announcement, day) : 0;
 
-        // On days without trade, these three are empty, and the answer leaves them out.
+        // On days without trade, `change`, `amount` and `industries` are empty, and the answer leaves them out.
         const auto& [change, amount, industries] = marketDays[day];
         days.add (json::Object { { "date", market::dateText (day) }, { "open", market::isTradingDay (day) }, { "today", day == today },
                                  { "events", eventsOfDay (events[day]) }, { "announcements", announcements },

@@ -69,9 +69,11 @@ json::Value reportRecord (const Exchange& exchange, const v1::Financial& latest)
     {
         double figureBefore = yearBefore != nullptr ? row.figureOf (*yearBefore) : dvex::unknown;
 
-        // Figures per share, such as the profit, are written like prices. If there are more shares now, each one's part
-        // is smaller. To be comparable, the former total is spread over the present number of shares.
+        // Figures per share, such as the profit per share, are written like prices, so their kind is "price".
         const bool isPerShare = row.kind == std::string_view ("price");
+
+        // If the company has twice as many shares as a year before, halve the former figure per share. Only then can
+        // the former figure be compared with the present one.
         if (yearBefore != nullptr && isPerShare)
             figureBefore *= yearBefore->totalShares / latest.totalShares;
         rows.add (json::Object { { "title", row.title }, { "kind", row.kind }, { "now", orNull (row.figureOf (latest)) },

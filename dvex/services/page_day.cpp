@@ -234,15 +234,15 @@ json::Value makeDaySummary (Library& library, int64_t wantedDay)
 {
     const auto& exchange = library.exchange;
     const auto now = exchange.now(), today = market::beijingMidnight (now);
-    const auto day = tradingDayOf (exchange, wantedDay), firstPrices = day + market::clock_times::auctionEnd;
+    const auto day = tradingDayOf (exchange, wantedDay), timeOfFirstPrices = day + market::clock_times::auctionEnd;
     const bool opensToday = market::isTradingDay (today);
 
-    // As long as there are no results, pages show the trading day "before". "opens" lets them say why it isn't today's
-    // summary: the exchange hasn't opened yet, or stays closed today.
+    // "date" is the day of this summary, and "before" is the trading day before "date". While this summary has no
+    // results, pages show the summary of "before" instead. "opens" is false if the exchange stays closed today.
     json::Object summary {
         { "date", market::dateText (day) }, { "before", market::dateText (dayBefore (exchange, day)) }, { "isPresent", day == today },
         { "opens", opensToday }, { "time", market::clockText (now) }, { "state", stateOfTrade (day, now) } };
-    if (now >= firstPrices)
+    if (now >= timeOfFirstPrices)
         addResults (summary, SharesOfDay (exchange, sharesForSummary (exchange), day));
     return summary;
 }

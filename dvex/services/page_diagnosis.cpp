@@ -80,7 +80,7 @@ json::Value ratioRecord (const Exchange& exchange, const std::string& code, cons
         usualRatios.add (rounded (median->value));
     }
 
-    // "higher" tells on how many percent of the days the ratio was lower than on the last one.
+    // "higher" compares the latest ratio with the earlier ones: 90 means that it is higher than on 90% of the days.
     return json::Object { { "dates", dates }, { "own", ownRatios }, { "usual", usualRatios }, { "higher", percentOfDaysExceededByLatest (ratios) } };
 }
 
@@ -172,23 +172,30 @@ json::Value makeAnalysis (Library& library, const std::string& code)
 
     // The daily prices up to the last day that is over. When a company pays a dividend or gives out new shares, its
     // price drops, though nobody loses anything. The prices before that are adjusted, so that they can be compared.
-    const auto lastDay = lastClosedDay (exchange);
+    const auto lastDay = lastClosedDay (exchange), endOfLastDay = lastDay + market::secondsPerDay;
     constexpr size_t mostDays = 120;
-    const auto bars = exchange.dayBars (info->code, mostDays, lastDay + market::secondsPerDay, market::Adjustment::forward);
-    const auto industry = library.diagnoses.diagnoseWithIndustry (info->code);
-    const auto& share = industry->of (info->code);
+    const auto bars = exchange.dayBars (info->code, mostDays, endOfLastDay, market::Adjustment::forward);
+
+    // A diagnosis holds the score of a share, and the points that make up the score. Diagnose all shares of the
+    // industry, and take the diagnosis of this one.
+    const auto industryDiagnosis = library.diagnoses.diagnoseWithIndustry (info->code);
+    const auto& diagnosis = industryDiagnosis->of (info->code);
 
     // "daysListed" never exceeds `mostDays`. That is enough: pages only ask whether it is at least 20.
     result.add ("day", market::dateText (lastDay)).add ("daysListed", bars.size());
-    addComparison (result, share, *industry);
+    addComparison (result, diagnosis, *industryDiagnosis);
     addHistory (result, exchange, *info, bars);
-    result.add ("warnings", warningsOf (exchange, *info, bars)).add ("best", bestSharesOf (exchange, *industry));
-    if (const auto* sector = exchange.industryOf (info->code))
-        result.add ("industry", stockCard (exchange, sector->code)).add ("ratios", ratioRecord (exchange, info->code, *sector));
+    result.add ("warnings", warningsOf (exchange, *info, bars));
+    result.add ("best", bestSharesOf (exchange, *industryDiagnosis));
+    if (const auto* industry = exchange.industryOf (info->code))
+    {
+        result.add ("industry", stockCard (exchange, industry->code));
+        result.add ("ratios", ratioRecord (exchange, info->code, *industry));
+    }
 
     // A share has no score if it is new, or if its company hasn't published a report.
-    if (share.score != unknownPoints)
-        result.add ("score", share.score);
+    if (diagnosis.score != unknownPoints)
+        result.add ("score", diagnosis.score);
     return result;
 }
 

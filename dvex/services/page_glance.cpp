@@ -78,8 +78,8 @@ static json::Array barsOfChart (const market::Exchange& exchange, const v1::ObjI
     return bars;
 }
 
-// Tells a page the most important things about a share, a stock index or a sector. Pages with a ranking show them
-// beside it, for the row that the user has chosen. "background" has tables with what this ranking knows besides.
+// Tells a page the most important things about a share, a stock index or a sector. The page shows a `ranking`, such as
+// the shares that executives buy. When the user chooses a row of this ranking, the answer appears beside the ranking.
 json::Value makeGlance (Library& library, const std::string& code, const std::string& ranking)
 {
     const auto& exchange = library.exchange;
@@ -95,6 +95,9 @@ json::Value makeGlance (Library& library, const std::string& code, const std::st
     // "bars" are the daily prices for a chart.
     json::Object answer { { "code", info->code }, { "name", info->name }, { "bars", barsOfChart (exchange, *info) } };
     answer.add ("facts", toJson (factsOf (exchange, *info))).add ("articles", json::Array (articles | std::views::transform (articleCard)));
+
+    // "background" has tables that suit the ranking. If it ranks purchases by executives, for example, a table lists what
+    // executives have bought and sold of this share.
     answer.add ("background", json::Array (makeBackgroundTables (library, ranking, info->code) | std::views::transform (&FigureTable::toJson)));
 
     // Only a share belongs to an industry.

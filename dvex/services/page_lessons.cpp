@@ -76,17 +76,20 @@ json::Value makeBars (Library& library, const std::string& code, int64_t day, in
     if (info == nullptr)
         return json::Object();
 
-    // The figures below the chart can only be read up to today. So read all from the chart's first day up to today.
+    // Bars, and the figures that belong to them, are read for the latest days, up to today. To reach the first day of
+    // the chart, read as many days as have passed from this first day until today.
     const int dayNumber = market::tradingDayNumber (day), today = market::tradingDayNumber (exchange.now());
-    const int daysToRead = barsUntilDay + (today - dayNumber);
+    const int daysUntilToday = barsUntilDay + (today - dayNumber);
 
     // A dividend lowers the price of a share. `forward` lowers the earlier prices, too, so that no fall appears.
-    auto bars = exchange.dayBars (info->code, static_cast<size_t> (daysToRead), exchange.now(), market::Adjustment::forward);
+    auto bars = exchange.dayBars (info->code, static_cast<size_t> (daysUntilToday), exchange.now(), market::Adjustment::forward);
 
-    // Drop the days after the end of the chart.
+    // Drop the bars after the end of the chart.
     const int lastDayNumber = dayNumber + daysAfter;
     std::erase_if (bars, [=] (const v1::HisQuote& bar) { return market::tradingDayNumber (bar.time) > lastDayNumber; });
-    return codeAndName (*info).add ("bars", barsWithFigures (exchange, *info, bars, daysToRead));
+
+    // barsWithFigures() also reads figures up to today, but only writes those of the days that still have a bar.
+    return codeAndName (*info).add ("bars", barsWithFigures (exchange, *info, bars, daysUntilToday));
 }
 
 // For a chart: what a company took in (`income`) and what it kept of that (`profit`) in each of the latest years, and
@@ -156,17 +159,21 @@ static std::string findExampleShare (const Exchange& exchange, int64_t day)
 json::Value makeExampleShare (Library& library)
 {
     const auto& exchange = library.exchange;
-    const auto day = lastClosedDay (exchange);
-    const auto code = findExampleShare (exchange, day);
+    const auto lastDay = lastClosedDay (exchange);
+    const auto code = findExampleShare (exchange, lastDay);
     if (code.empty())
         return json::Object();
-    constexpr int noLaterDays = 0, shownDays = 180, shownDaysOfBuyers = 60;
+
+    // The chart of daily prices has 180 days up to `lastDay`, and none after it.
+    constexpr int daysUntilLastDay = 180, daysAfterLastDay = 0;
 
     // Each bit of `flags` stands for a kind of investor that bought the share on that day, such as funds.
+    constexpr int daysOfBuyers = 60;
     json::Array buyers;
-    for (const auto& [midnight, flags] : exchange.figures().buyersByDay (code, shownDaysOfBuyers))
+    for (const auto& [midnight, flags] : exchange.figures().buyersByDay (code, daysOfBuyers))
         buyers.add (json::Object { { "date", market::dateText (midnight) }, { "flags", flags } });
-    return json::Object { { "share", makeBars (library, code, day, noLaterDays, shownDays) }, { "hours", pricesByHour (exchange, code, day) },
+    return json::Object { { "share", makeBars (library, code, lastDay, daysAfterLastDay, daysUntilLastDay) },
+                          { "hours", pricesByHour (exchange, code, lastDay) },
                           { "buyers", buyers }, { "years", profitsByYear (exchange.figures(), code) } };
 }
 

@@ -79,19 +79,20 @@ std::string trendText (Bars bars, const v1::Dyna& quote, const std::string& dayN
 struct Level { const char* meaning; double price; };
 
 // Prices at which a rise or a fall often stops: the averages (均线), highs (最高) and lows (最低) of the latest 20 and 60
-// trading days, which are a month and a quarter. A security that is newer than a month has none.
+// trading days, which are a month and a quarter. `bars` has one entry for each trading day.
 std::vector<Level> levelsOf (Bars bars)
 {
+    // The highs and lows of a month take 21 days: the latest day, and the 20 before it.
     if (bars.size() <= daysPerMonth)
         return {};
 
-    // A price turns at the highs and lows of earlier days, not of the same day.
+    // The latest day doesn't count for highs and lows: its price may turn at those of earlier days, not at its own.
     const auto daysBefore = bars.first (bars.size() - 1);
     const auto month = daysBefore.last (daysPerMonth), quarter = daysBefore.last (std::min (daysPerQuarter, daysBefore.size()));
     const auto highest = [] (Bars days) { return std::ranges::max (days, {}, &v1::HisQuote::high).high; };
     const auto lowest = [] (Bars days) { return std::ranges::min (days, {}, &v1::HisQuote::low).low; };
 
-    // A security that is newer than a quarter has no average of 60 days.
+    // The latest day does count for averages, so 60 days are enough for the average of a quarter.
     const double averageOfQuarter = bars.size() < daysPerQuarter ? dvex::unknown : averageClose (bars, daysPerQuarter);
     return { { "20日均线", averageClose (bars, daysPerMonth) }, { "60日均线", averageOfQuarter },
              { "20日最高", highest (month) }, { "20日最低", lowest (month) }, { "60日最高", highest (quarter) }, { "60日最低", lowest (quarter) } };
@@ -301,7 +302,8 @@ void addPriceAndMoney (json::Object& answer, const Exchange& exchange, const v1:
     const auto dayName = nameOfLatestDay (exchange);
     const bool isTradedToday = quote.last > 0;
 
-    // Suspended: not even the last closed day has a bar. Today may lack one just because its trade hasn't begun.
+    // Each day on which the security was traded has a bar. If the last day that is over has none, the trade is
+    // suspended. Today's bar doesn't matter: it may be missing because the exchange hasn't opened yet.
     const bool isSuspended = ! bars.empty() && bars.back().time < lastClosedDay (exchange);
 
     // "Suspended after May 10. Before that, ..."

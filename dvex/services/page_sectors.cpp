@@ -100,7 +100,8 @@ FigureTable::Row sectorRow (const Exchange& exchange, const Sector& sector)
     // `bars` has one entry for each of the latest days. The closing prices are drawn as a curve.
     const json::Array closes (sector.bars | std::views::transform (&v1::HisQuote::close));
 
-    // What large investors bought on each day, less what they sold. The first day only serves to begin the curve.
+    // What large investors bought on each day, less what they sold. The first day is left out: its closing price is
+    // only the point from which the curve of prices starts.
     json::Array netPurchases;
     for (const auto& day : sector.bars | std::views::drop (1))
         netPurchases.add (market::mainForceNetOf (day));

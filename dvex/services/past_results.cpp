@@ -122,21 +122,25 @@ Picks purchasesOf (Buyer buyer, const Library& library, const Days& days, const 
 // several such lists, called pools. This finds the condition that a purchase must meet to bring its share into a pool.
 PurchaseCondition conditionOfPool (const std::string& pool)
 {
-    // There are two conditions, which mean something else for each kind of buyer. Some pools accept either of them.
+    // Each kind of buyer has two conditions of its own. A purchase knows whether it meets the first and the second
+    // condition of its buyer.
     constexpr auto first = &market::Purchase::meetsFirstSearchCondition, second = &market::Purchase::meetsSecondSearchCondition;
     constexpr auto firstOrSecond = &market::Purchase::meetsAnyCondition;
     static const std::map<std::string, PurchaseCondition> conditions {
-        // Each kind of buyer has a pool for all purchases, and one for the best: those that meet a condition while
-        // large investors buy the share, too.
+        // These two pools exist for each kind of buyer. The first has all purchases. The second has the best: those
+        // that meet one of the two conditions while large investors buy the share, too.
         { "基础", everyPurchase }, { "综合优选", &market::Purchase::isBestChoice },
 
-        // Executives. First condition: one of them buys on two days in a row. Second: several buy on the same day.
+        // Pools of what executives buy. `first`: one executive buys on two days in a row. `second`: several executives
+        // buy on the same day.
         { "连续增持", first }, { "集中增持", second }, { "连续+集中", firstOrSecond },
 
-        // Brokers. First: the broker is known for success in the short term. Second: for success in the medium term.
+        // Pools of what brokers buy. `first`: the broker is known for success in the short term. `second`: the broker
+        // is known for success in the medium term.
         { "短期", first }, { "中期", second }, { "短期+中期", firstOrSecond },
 
-        // Large investors. First: they buy far more than they sell. Second: much of all that is bought goes to them.
+        // Pools of what large investors buy. `first`: they buy far more than they sell. `second`: much of all that is
+        // bought goes to them.
         { "火速增持", first }, { "主导增持", second }, { "火速+主导", firstOrSecond } };
 
     // A pool with an unknown name stays empty.
@@ -145,7 +149,7 @@ PurchaseCondition conditionOfPool (const std::string& pool)
 }
 
 // Picks each share that executives, brokers or large investors bought.
-Picks picksOfAllBuyers (const Library& library, const Days& days)
+Picks picksOfAnyBuyer (const Library& library, const Days& days)
 {
     Picks all;
     for (const auto buyer : { Buyer::executives, Buyer::brokers, Buyer::largeInvestors })
@@ -351,23 +355,23 @@ std::string pageOfPastPicks (const PastPicks& picks, const Days& days, const Pag
 }
 
 // Answers a request of the program with one page of a list: the shares that `findPicks` finds for past days, and how
-// their prices moved afterwards. If the request can ask for several lists, `selection` says which one is wanted.
-void answerPastPicks (const std::string& call, const PageRequest& request, JsonCallback callback, const FindPicks& findPicks,
-                      const std::string& selection = {})
+// their prices moved afterwards. If the request can ask for several lists, `chosenList` names the wanted one.
+void answerPastPicks (const std::string& requestName, const PageRequest& request, JsonCallback callback, const FindPicks& findPicks,
+                      const std::string& chosenList = {})
 {
-    const Arguments argumentsForLog { selection, request.start, request.end, std::to_string (static_cast<int> (request.order)),
+    const Arguments argumentsForLog { chosenList, request.start, request.end, std::to_string (static_cast<int> (request.order)),
                                       request.isDescending ? "descending" : "ascending", std::to_string (request.page) };
 
     // The answer is found later, on another thread.
-    answer (call, argumentsForLog, std::move (callback), [=] (Library& library)
+    answer (requestName, argumentsForLog, std::move (callback), [=] (Library& library)
     {
         // The message says that the page number is wrong.
         if (request.page < 1 || request.pageSize < 1)
             return refusal (400, "页码有误");
 
-        // The whole list is kept under its name, so that it needn't be found again when the user turns the page.
+        // The whole list is kept under its name and days. When the user turns the page, it needn't be found again.
         const auto days = daysAskedFor (library, request);
-        const auto nameOfList = call + selection;
+        const auto nameOfList = requestName + chosenList;
         const auto picks = pastPicksOf (library, nameOfList, days, findPicks);
         return pageOfPastPicks (*picks, days, request);
     });
@@ -387,14 +391,15 @@ FindPicks searchForPurchases (Buyer buyer, const std::string& poolName)
 }
 
 // Makes a function that finds which shares came into a pool on past days. Pools are the program's lists of shares that
-// may be worth buying. `choice` is what the user chose within the pool.
+// may be worth buying. The user can choose a part of a pool: `choice` names this part.
 FindPicks searchOfPool (StrategyPool pool, const std::string& choice = {})
 {
     // "Contested" shares are those that executives, brokers or large investors bought. There is nothing to choose.
     if (pool == StrategyPool::contested)
-        return withoutRepeats (picksOfAllBuyers);
+        return withoutRepeats (picksOfAnyBuyer);
 
-    // Each of these buyers also has a pool of its own. There, `choice` names the purchases that count.
+    // Each of these three pools has what one kind of buyer bought. `choice` names the purchases that count, such as
+    // "集中增持": several executives buy on the same day.
     if (pool == StrategyPool::executives)
         return searchForPurchases (Buyer::executives, choice);
     if (pool == StrategyPool::seats)
@@ -402,11 +407,16 @@ FindPicks searchOfPool (StrategyPool pool, const std::string& choice = {})
     if (pool == StrategyPool::mainForce)
         return searchForPurchases (Buyer::largeInvestors, choice);
 
-    // A share comes into any other pool when it has given certain signals within five days: patterns in its trade that
-    // may announce a rise. If the user chose none, these two count: much trade at a rising price, and a steady rise.
+    // Any other pool gets a share when this share has given certain signals within five days: patterns in its trade
+    // that may announce a rise. `choice` lists their names, with commas in between. If the user chose no signals, two
+    // count: much trade at a rising price, and a steady rise.
     const std::vector<std::string> usualSignals { "放量上攻", "趋势共振" }, chosenSignals = runtime::split (choice, ",");
     const auto signals = chosenSignals.empty() ? usualSignals : chosenSignals;
-    return [=] (auto& library, const Days& days) { return signalPicks (library, sharesOfStrategy (library, pool), signals, withinFiveDays, days); };
+    return [=] (Library& library, const Days& days)
+    {
+        const auto shares = sharesOfStrategy (library, pool);
+        return signalPicks (library, shares, signals, withinFiveDays, days);
+    };
 }
 
 // Picks the shares that meet all conditions of `screenShares` on the last day. The conditions are always the same, such
@@ -547,7 +557,8 @@ json::Value makeTrackRecord (Library& library, const std::string& strategyOrSign
     std::ranges::stable_sort (worstFirst, {}, changeIn20Days);
     const json::Array changes (worstFirst | std::views::transform (changeIn20Days) | std::views::transform (rounded));
 
-    // "index" is how far the index moved on average, and "better" tells how many percent of the picks did better.
+    // For each pick, the index was followed for the same 20 days as the share. "index" is the average of these changes
+    // of the index, and "better" tells how many percent of the picks did better than the index.
     return json::Object { { "first", market::dateText (month.first) }, { "last", market::dateText (month.last) }, { "changes", changes },
                           { "index", comparison.averageIndexChange }, { "better", comparison.picksAheadOfIndex },
                           { "examples", exampleRecords (library, worstFirst) } };
@@ -561,11 +572,10 @@ using namespace service;
 void qzxg::QZdata_getLiShiZhanJi (const std::string& encodedSignal, const std::string& start, const std::string& end, PastResultOrder order,
                                   bool descending, JsonCallback callback, int page, int pageSize)
 {
-    // The name of the signal is encoded as in a web form. The list of its shares is kept under this name, too, for when
-    // the user turns the page.
-    const auto signal = runtime::decoded (encodedSignal), cacheKey = signal;
+    // The name of the signal is encoded as in a web form. Each signal has a list of its own, with the same name.
+    const auto signal = runtime::decoded (encodedSignal), chosenList = signal;
     const PageRequest request { start, end, order, descending, page, pageSize };
-    answerPastPicks ("qzxg::QZdata_getLiShiZhanJi", request, std::move (callback), searchForSignals ({ signal }), cacheKey);
+    answerPastPicks ("qzxg::QZdata_getLiShiZhanJi", request, std::move (callback), searchForSignals ({ signal }), chosenList);
 }
 
 // Answers a request for the track record of a pool: one of the program's lists of shares that may be worth buying. The
@@ -576,20 +586,20 @@ void qzxg::QZdata_get20CeLueXuanGu (StrategyPool pool, const std::string& encode
     // The user may have chosen a part of the pool. The choice is encoded as in a web form.
     const auto choice = runtime::decoded (encodedChoice);
 
-    // Each choice has a list of its own, which is kept under this key for when the user turns the page.
-    const auto cacheKey = std::to_string (static_cast<int> (pool)) + " " + choice;
+    // Each choice within each pool has a list of its own. `chosenList` names the wanted one.
+    const auto chosenList = std::to_string (static_cast<int> (pool)) + " " + choice;
     const PageRequest request { start, end, order, descending, page, pageSize };
-    answerPastPicks ("qzxg::QZdata_get20CeLueXuanGu", request, std::move (callback), searchOfPool (pool, choice), cacheKey);
+    answerPastPicks ("qzxg::QZdata_get20CeLueXuanGu", request, std::move (callback), searchOfPool (pool, choice), chosenList);
 }
 
 // Answers a request for the shares that executives, brokers or large investors bought between two dates, and for how
-// their prices moved afterwards. Despite the function's name, one of these buyers is enough.
+// their prices moved in the 20 trading days afterwards. A share is listed even if only one of these buyers bought it.
 void qzxg::QZdata_get20Intersection (const std::string& start, const std::string& end, PastResultOrder order, bool descending,
                                      JsonCallback callback, int page, int pageSize)
 {
     // withoutRepeats() leaves out a share that was already bought in the ten trading days before.
     answerPastPicks ("qzxg::QZdata_get20Intersection", { start, end, order, descending, page, pageSize }, std::move (callback),
-                     withoutRepeats (picksOfAllBuyers));
+                     withoutRepeats (picksOfAnyBuyer));
 }
 
 // Answers a request for the shares that gave certain signals between two dates, and for how their prices moved
@@ -607,11 +617,10 @@ void yjsd::getHistoryResult (TypeGroup combination, const std::string& start, co
     const auto number = static_cast<size_t> (combination);
     const auto signals = number < std::size (combinations) ? combinations[number] : std::vector<std::string>();
 
-    // A share must have given all of the signals within five days. The list is kept under the key for when the user
-    // turns the page.
-    const auto cacheKey = std::to_string (number);
+    // Each combination has a list of its own: the shares that gave all signals of the combination within five days.
+    const auto chosenList = std::to_string (number);
     answerPastPicks ("yjsd::getHistoryResult", { start, end, order, descending, page, pageSize }, std::move (callback),
-                     searchForSignals (signals, withinFiveDays), cacheKey);
+                     searchForSignals (signals, withinFiveDays), chosenList);
 }
 
 // Answers with the past picks of the list 北向优选, and what became of them. These are shares of which northbound
