@@ -121,7 +121,7 @@ Trend::Trend (const Exchange& exchange, const v1::ObjInfo& subject, const TradeA
 static double closeBefore (const v1::HisQuote& day, double close) { return close * day.previousClose / day.close; }
 
 // Collects the last price (the close) of up to 60 days. If the newest day isn't over, its latest price stands for its
-// close. A dividend lowers the price of a share. To keep all closes comparable, those before it are lowered, too.
+// close. A dividend lowers the price of a share. The closes before a dividend are lowered, too, to be comparable.
 void Trend::findCloses (const std::vector<v1::HisQuote>& finishedDays, const TradeAt& latestTrade)
 {
     if (! latestTrade.isDayOver())
