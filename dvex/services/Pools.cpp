@@ -69,8 +69,8 @@ void Pool::updateNow (Library& library)
         // Two updates within the same second need different times, too.
         timeOfLastCommand = std::max (lastUpdate + 1, now);
 
-        // Each start of the simulated exchange makes a new Library, for which this command no longer counts. So note for
-        // which Library the command was given.
+        // Each start of the simulated exchange makes a new Library, for which this command no longer counts. So note
+        // for which Library the command was given.
         libraryOfLastCommand = library.weak_from_this();
     }
     PoolUpdates::announceAll (library);
@@ -276,7 +276,7 @@ Expected newestForecastOf (const market::Exchange& exchange, const std::string& 
     Expected expected { .income = newest.income, .profit = newest.profit, .growth = profitGrowth (lastReport.profit, newest.profit),
                         .eps = newest.profit / company->totalShares, .year = market::yearOfForecast (newest) };
 
-    // The second newest forecast for this year shows whether analysts expected more before, or less.
+    // The second newest forecast for the same year shows whether analysts expected more before, or less.
     if (newestFirst.size() > 1)
         expected.formerGrowth = profitGrowth (lastReport.profit, newestFirst[1].profit);
     return expected;

@@ -167,8 +167,8 @@ json::Object averageLeadsOverIndex (const std::vector<Paper>& papers)
     // An average of too few papers would only show chance.
     const auto fewestPapers = std::max<int64_t> (4, std::ranges::count_if (papers, &Paper::hasResult) / 2);
 
-    // Find the average for 0 days, then for 1 day, and so on. Each time, fewer papers are old enough. End when there are
-    // fewer than `fewestPapers`.
+    // Find the average for 0 days, then for 1 day, and so on. Fewer and fewer papers are old enough for that. End when
+    // they are fewer than `fewestPapers`.
     json::Array averages, counts;
     size_t days = 0;
     auto leads = leadsAfter (papers, days);

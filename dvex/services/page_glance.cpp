@@ -96,8 +96,8 @@ json::Value makeGlance (Library& library, const std::string& code, const std::st
     json::Object answer { { "code", info->code }, { "name", info->name }, { "bars", barsOfChart (exchange, *info) } };
     answer.add ("facts", toJson (factsOf (exchange, *info))).add ("articles", json::Array (articles | std::views::transform (articleCard)));
 
-    // "background" has tables that suit the ranking. If it ranks purchases by executives, for example, a table lists what
-    // executives have bought and sold of this share.
+    // "background" has tables that suit the ranking. Beside a ranking of purchases by executives, for example, a table
+    // lists what executives have bought and sold of this share.
     answer.add ("background", json::Array (makeBackgroundTables (library, ranking, info->code) | std::views::transform (&FigureTable::toJson)));
 
     // Only a share belongs to an industry.

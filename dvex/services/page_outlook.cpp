@@ -82,7 +82,7 @@ struct Level { const char* meaning; double price; };
 // trading days, which are a month and a quarter. `bars` has one entry for each trading day.
 std::vector<Level> levelsOf (Bars bars)
 {
-    // The highs and lows of a month take 21 days: the latest day, and the 20 before it.
+    // The highs and lows of a month take 21 days: the latest day, and the 20 before it. Newer securities have no levels.
     if (bars.size() <= daysPerMonth)
         return {};
 
@@ -92,7 +92,7 @@ std::vector<Level> levelsOf (Bars bars)
     const auto highest = [] (Bars days) { return std::ranges::max (days, {}, &v1::HisQuote::high).high; };
     const auto lowest = [] (Bars days) { return std::ranges::min (days, {}, &v1::HisQuote::low).low; };
 
-    // The latest day does count for averages, so 60 days are enough for the average of a quarter.
+    // An average includes the latest day, so the average of a quarter only takes 60 days. Newer securities have none.
     const double averageOfQuarter = bars.size() < daysPerQuarter ? dvex::unknown : averageClose (bars, daysPerQuarter);
     return { { "20日均线", averageClose (bars, daysPerMonth) }, { "60日均线", averageOfQuarter },
              { "20日最高", highest (month) }, { "20日最低", lowest (month) }, { "60日最高", highest (quarter) }, { "60日最低", lowest (quarter) } };

@@ -127,8 +127,8 @@ PurchaseCondition conditionOfPool (const std::string& pool)
     constexpr auto first = &market::Purchase::meetsFirstSearchCondition, second = &market::Purchase::meetsSecondSearchCondition;
     constexpr auto firstOrSecond = &market::Purchase::meetsAnyCondition;
     static const std::map<std::string, PurchaseCondition> conditions {
-        // These two pools exist for each kind of buyer. The first has all purchases. The second has the best: those
-        // that meet one of the two conditions while large investors buy the share, too.
+        // Each kind of buyer has a pool "基础" with all purchases, and a pool "综合优选" with the best: those that meet one
+        // of the two conditions while large investors buy the share, too.
         { "基础", everyPurchase }, { "综合优选", &market::Purchase::isBestChoice },
 
         // Pools of what executives buy. `first`: one executive buys on two days in a row. `second`: several executives
@@ -398,8 +398,8 @@ FindPicks searchOfPool (StrategyPool pool, const std::string& choice = {})
     if (pool == StrategyPool::contested)
         return withoutRepeats (picksOfAnyBuyer);
 
-    // Each of these three pools has what one kind of buyer bought. `choice` names the purchases that count, such as
-    // "集中增持": several executives buy on the same day.
+    // The pools `executives`, `seats` (brokers) and `mainForce` (large investors) have what one kind of buyer bought.
+    // `choice` names the purchases that count, such as "集中增持": several executives buy on the same day.
     if (pool == StrategyPool::executives)
         return searchForPurchases (Buyer::executives, choice);
     if (pool == StrategyPool::seats)
