@@ -82,7 +82,7 @@ struct Level { const char* meaning; double price; };
 // trading days, which are a month and a quarter. `bars` has one entry for each trading day.
 std::vector<Level> levelsOf (Bars bars)
 {
-    // The highs and lows of a month take 21 days: the latest day, and the 20 before it. Newer securities have no levels.
+    // The highs and lows of a month take 21 days: the latest day, and the 20 before it. Newer securities have none.
     if (bars.size() <= daysPerMonth)
         return {};
 
