@@ -203,10 +203,11 @@ int FuncParser::compileBrackets()
     return type;
 }
 
-// Turns a value in a formula that begins with a name into instructions, and gives its type. The name can be that of a
-// function, a variable, a parameter, or another security (such as a share).
+// Formulas, such as CLOSE > N + 1, are translated into instructions. This translates one value whose first word is a
+// name, such as CLOSE or N, and returns the type of the value. `token` is that word.
 int FuncParser::compileName()
 {
+    // The name can be that of a function, a variable, a parameter, or another security (such as a share).
     const Meaning meaning = getMeaning (token.word);
     if (meaning.kind == Meaning::function)
         return compileCall (meaning.functionId);
@@ -430,21 +431,22 @@ static uint32_t findFormulaKind (const std::string& word)
     return keyword == Keyword::system ? reference_kinds::trading : 0;
 }
 
-// Reads the name in a reference, which tells from where a formula takes values: MA in "MA.MA1", where MA is another
-// formula, and MA1 one of its results. In "SYSTEM.TREND", the name is TREND, and the keyword SYSTEM tells its kind.
+// A formula can take values from another formula, whose name and kind this reads. In "MA.MA1", the name is MA, and MA1
+// is one of that formula's results. In "SYSTEM.TREND", the name is TREND, and the keyword SYSTEM tells the kind.
 void FuncParser::readReferencedName (Reference& reference)
 {
-    constexpr size_t longestName = 1000;
+    // Read the first word, MA or SYSTEM, and also the dot behind the word, which is then in `token`.
     std::string name = readNameAndNextToken();
 
-    // A word before a dot may be such a keyword. For any other word, such as MA, the kind is 0.
+    // SYSTEM has a kind. For a word that is no such keyword, as MA, the kind is 0.
     if (token.kind == Token::dot)
         reference.kind = findFormulaKind (name);
 
-    // Behind a keyword and its dot stands the name itself.
+    // After SYSTEM and the dot, the next word is the name: TREND.
     if (reference.kind != 0)
         name = readNameAndNextToken();
 
+    constexpr size_t longestName = 1000;
     if (name.empty() || name.size() > longestName)
         throwError (syntaxError);
     reference.record.name = name;

@@ -117,11 +117,11 @@ void FuncParser::compileAssignment()
     compileAttributes (variables[variableIndex].attributes);
 }
 
-// A formula is a small program that computes with prices. Its text gives a value of this type, such as a number, to a
-// variable here. This notes the type of the variable.
+// When a formula gives a variable a value, as in X := 5, this notes the type of the value as that of the variable: for
+// X, a number. So later statements that use X can be checked.
 void FuncParser::setType (CVariableTable& variable, int type)
 {
-    // An array keeps the type that it has, and can't get values of another one.
+    // An array keeps the type that it has, and can't get values of another type.
     if (! variable.isArray)
         variable.define (type);
     else if (type != variable.valueType)
@@ -379,8 +379,8 @@ size_t FuncParser::readVariableToSetOrFail (Code errorIfNoVariable)
     return index;
 }
 
-// A formula is a small program that computes with prices. Its text declares a variable here, or begins a loop such as
-// FOR I = 1 TO 10 DO. This goes on behind the sign between the variable and its value, which may be = or :=.
+// Skips the sign = or := in the text of a formula, for example in the loop FOR I = 1 TO 10 DO. Before, `token` has to
+// be the sign, and afterwards, `token` is what follows the sign: here the number 1.
 void FuncParser::skipEqualSign()
 {
     if (token.kind != Token::equal && token.kind != Token::assign)

@@ -73,19 +73,22 @@ struct PrefixCodes
                                       7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8 };
     std::array<uint8_t, 256> numberOfByte {};         // for each byte, the number whose code it begins with
 
-    // Gives each number from 0 to 63 a code of 3 to 8 bits, which stands for it in compressed texts. No code is the
-    // beginning of another one. So the next 8 bits of a text, a byte, tell which number comes: numberOfByte lists it.
+    // Gives each number from 0 to 63 a code of 3 to 8 bits, which stands for the number in compressed texts. No code is
+    // the beginning of another one. So the next 8 bits of a text, a byte, tell which number comes: numberOfByte[byte].
     constexpr PrefixCodes()
     {
-        // The bytes from 0 to 255 are divided among the numbers, in order. A number with a code of 3 bits gets 32 of
-        // them, which begin with its code and differ in the 5 bits after it.
+        // The bytes from 0 to 255 are divided among the numbers, in order. The number 0 has a code of 3 bits, and gets
+        // the 32 bytes from 0 to 31: they all begin with the bits 000, and differ in the 5 bits after the code.
         size_t firstByte = 0;
         for (uint8_t number = 0; number < codes.size(); ++number)
         {
             const int bitsAfterCode = 8 - lengths[number];
             const size_t byteCount = size_t { 1 } << bitsAfterCode;
-            codes[number] = static_cast<uint8_t> (firstByte >> bitsAfterCode);
             std::fill_n (&numberOfByte[firstByte], byteCount, number);
+
+            // All bytes of a number begin with its code, so take the code from the first byte. The number 1 has a code
+            // of 4 bits, and its first byte is 32, or 00100000. So the code is 0010.
+            codes[number] = static_cast<uint8_t> (firstByte >> bitsAfterCode);
             firstByte += byteCount;
         }
     }
@@ -286,19 +289,19 @@ public:
     // searched in a ring buffer. It has blanks before the text, so that even the text's beginning can repeat something.
     explicit MatchFinder (std::string_view textToSearch) : text (textToSearch)
     {
-        // Fill the buffer with blanks up to beginOfText, and from there on with the first bytes of the text. What then
-        // remains at the end is unused.
+        // The ring buffer begins with blanks. From `beginOfText` on, it has the first bytes of the text. What the
+        // text doesn't fill stays unused.
         std::ranges::fill (ringBuffer, unusedByte);
         std::fill (ringBuffer, ringBuffer + beginOfText, ' ');
         for (int i = 0; i < maxMatchLength; ++i)
             loadNextByte();
 
-        // Only places in the search tree can be found. Add the last blanks, as many as the longest match can have. The
-        // matches that this finds for the blanks themselves aren't used.
+        // Matches are looked up in a search tree. Add the last blanks, as many as a match can have. The blank next to
+        // the text comes first, as the order can decide which of several equally long matches is found.
         for (int distance = 1; distance <= maxMatchLength; ++distance)
             addPlaceAndFindMatch (beginOfText - distance);
 
-        // Find the match for the first byte of the text.
+        // Find the match for the first byte of the text. The matches that were found for the blanks are forgotten.
         addPlaceAndFindMatch (beginOfText);
     }
 

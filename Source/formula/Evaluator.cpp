@@ -446,12 +446,13 @@ Evaluator::Series Evaluator::makeSeries()
 // seriesPool holds all series that were made. Gives null if all of them are still in use.
 Evaluator::Series Evaluator::findUnusedSeries() const
 {
-    // Another thread may have used the series until now. lock() makes sure that its last reads come before our writes,
-    // which a plain copy of the pointer wouldn't do.
-    for (const auto& series : seriesPool)
-        if (isOnlyInPool (series))
-            return std::weak_ptr (series).lock();
-    return nullptr;
+    const auto unusedSeries = std::ranges::find_if (seriesPool, isOnlyInPool);
+    if (unusedSeries == seriesPool.end())
+        return nullptr;
+
+    // Another thread may have read the series until a moment ago. The caller will write to the series, and lock() makes
+    // sure that those reads come first. Copying the shared_ptr wouldn't, so a weak_ptr is made, which has lock().
+    return std::weak_ptr (*unusedSeries).lock();
 }
 
 Evaluator::Series Evaluator::makeConstant (double number, int firstBar)

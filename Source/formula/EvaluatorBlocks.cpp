@@ -164,12 +164,17 @@ static bool combinesSeries (const Value& left, const Value& right)
 }
 
 // Puts off an operator such as + in a formula until its result is needed, as several operators on long series are
-// faster together. A series has a number for each bar, a step in time of a chart. Gives nothing if waiting is no use.
+// faster together. A series has a number for each bar, a step in time of a chart.
+// Returns nothing if the caller has to compute the operator at once.
 std::optional<Value> Evaluator::applyOperatorLazily (int opcode, const Value& left, const Value& right)
 {
-    // OR has a result even where only one side has a value. A later computation would have none there.
-    const bool isOr = opcode == opOr;
-    if (isOr || ! hasManyBars() || ! combinesSeries (left, right))
+    // A OR B has a result even at bars where only A or only B has a value. Operators that are put off
+    // have results only where both sides have values, so OR is computed at once.
+    if (opcode == opOr)
+        return {};
+
+    // With few bars, or without a series, waiting saves no time.
+    if (! hasManyBars() || ! combinesSeries (left, right))
         return {};
     return computeLater (Calculation::makeOperator ({ .kind = Calculation::operation, .opcode = opcode }, { &left, &right }));
 }
@@ -197,7 +202,7 @@ std::optional<Value> Evaluator::prepareIf (Arguments arguments)
 
 // REF (source, barsBack) in a formula gives each bar of a chart, such as a day, the value that the source has
 // so many bars earlier. This only notes what to copy when somebody needs the values.
-// Gives nothing if REF has to be computed now.
+// Returns nothing if the caller has to compute REF at once.
 std::optional<Value> Evaluator::prepareRef (Arguments arguments)
 {
     Value &source = arguments[0], &barsBack = arguments[1];
@@ -209,18 +214,18 @@ std::optional<Value> Evaluator::prepareRef (Arguments arguments)
     if (! hasManyBars() || ! source.isValidSeries() || ! barsBack.isNumber())
         return {};
 
-    // A negative barsBack gives no shift.
+    // A negative barsBack is no count of bars. The caller deals with this rare case.
     const auto shift = toCount (barsBack.number);
     if (! shift)
         return {};
 
-    // The first bars have no result, as there is no value so far back. This may be true of all bars.
-    const int firstBar = source.series->firstValid + *shift;
-    if (firstBar >= barCount)
+    // The first bars have no result, as there is no value so far back. If this is true of all bars, nothing is put off.
+    const int firstBarWithResult = source.series->firstValid + *shift;
+    if (firstBarWithResult >= barCount)
         return {};
 
     // A calculation whose only step is an operand just copies its values.
-    Calculation result { .firstBar = firstBar };
+    Calculation result { .firstBar = firstBarWithResult };
     result.steps.push_back ({ .kind = Calculation::operand, .source = source.series, .barsBack = *shift });
     return computeLater (std::move (result));
 }
@@ -248,9 +253,12 @@ Evaluator::Series Evaluator::computeNow (const Calculation& calculation)
         return series;
     }
 
-    // Compute all operators for a block of a few bars, then for the next block. So the result of one operator
-    // is still in the processor's cache when the next one reads it.
+    // The bars are divided into blocks of a few hundred neighbours. A calculation has at most `mostSteps` operands and
+    // operators. Make room for the results of that many in one block.
     intermediateResults.resize (mostSteps * blockLength);
+
+    // Compute all operators for one block, then for the next. So the result of one operator is still in the processor's
+    // cache when the next operator reads it. computeBlock() stops at the last bar, even if the block isn't full.
     for (int firstBarOfBlock = calculation.firstBar; firstBarOfBlock < barCount; firstBarOfBlock += blockLength)
         computeBlock (calculation, firstBarOfBlock, series->values.data() + firstBarOfBlock);
     return series;
@@ -275,12 +283,12 @@ void Evaluator::computeBlock (const Calculation& calculation, int firstBar, doub
         // The step is an operator. Its operands stay readable until the next push.
         const Operand* operands = operandStack.pop (step.countOperands());
 
-        // Only the last result belongs in the output. Any other may be written over the first operand:
-        // each bar's operands are read before its result is written.
-        double* target = calculation.isLast (step) ? output : operandStack.getRoomForResult (intermediateResults);
-        computeOperator (step, operands, target, count);
+        // The last result belongs in the output. Any other result gets the room of the first operand, which may still
+        // hold that operand's values. This does no harm, as a bar's operands are read before its result is written.
+        double* result = calculation.isLast (step) ? output : operandStack.getRoomForResult (intermediateResults);
+        computeOperator (step, operands, result, count);
 
         // The result is a series, for which the number isn't used.
-        operandStack.push ({ .values = target, .number = 0 });
+        operandStack.push ({ .values = result, .number = 0 });
     }
 }

@@ -43,21 +43,23 @@ bool isSimpleArgument (const Instruction& instruction)
         || isFunctionWithoutArguments;
 }
 
-// Whether an instruction of a formula calls a function with simple arguments, as MA (CLOSE, 5). This consists of the
-// three instructions CLOSE, 5 and MA. Only such a call is recognised if the formula repeats it.
-bool isSimpleCall (const std::vector<Instruction>& instructions, size_t position)
+// Whether a function call in a formula is simple: each argument is a single instruction. MA (CLOSE, 5) is simple, with
+// the instructions CLOSE, 5 and MA. `callPosition` is the place of MA.
+// If a formula contains the same simple call twice, the result is computed only once.
+bool isSimpleCall (const std::vector<Instruction>& instructions, size_t callPosition)
 {
-    const size_t argumentCount = countArguments (instructions[position]);
+    const size_t argumentCount = countArguments (instructions[callPosition]);
 
     // In a damaged formula, there may be too few instructions before the call.
-    if (argumentCount == 0 || argumentCount > position)
+    if (argumentCount == 0 || argumentCount > callPosition)
         return false;
-    const auto arguments = std::span (instructions).subspan (position - argumentCount, argumentCount);
+    const auto arguments = std::span (instructions).subspan (callPosition - argumentCount, argumentCount);
     return std::ranges::all_of (arguments, isSimpleArgument);
 }
 
-// Gives the bytes of a call in a compiled formula. By them, calls that the formula repeats are found.
-// MA (CLOSE, 5), for example, consists of three instructions: CLOSE, 5 and MA. `callPosition` is the place of MA.
+// Gives the bytes of a simple call in a compiled formula. Two calls are the same if their bytes are.
+// In a simple call, each argument is a single instruction, and the function comes last: MA (CLOSE, 5) consists of the
+// instructions CLOSE, 5 and MA. `callPosition` is the place of MA.
 std::string_view getBytesOfSimpleCall (const std::vector<Instruction>& instructions, size_t callPosition)
 {
     const size_t argumentCount = countArguments (instructions[callPosition]);
@@ -220,12 +222,15 @@ void Evaluator::rememberCall (KnownCall call)
     knownCalls.push_back (std::move (call));
 }
 
-// Prepares an argument for a kernel: a loop that computes a function of a formula for all bars of a chart. A series has
-// a value for each bar from `firstValid` on, and a number counts for all bars.
+// Functions of formulas, such as MA (CLOSE, 5), are computed by kernels: loops over all bars of a chart. This turns one
+// argument, such as CLOSE or 5, into the form that kernels read.
 KernelInput Evaluator::toKernelInput (const Value& value)
 {
+    // CLOSE is a series: it has a value for each bar from `firstValid` on.
     if (value.isValidSeries())
         return { .values = value.series->values.data(), .firstValid = value.series->firstValid };
+
+    // 5 is a number. For a series without any values, the number is 0.
     return { .number = value.number };
 }
 
@@ -237,9 +242,10 @@ Value Evaluator::computeForAllBars (int id, Arguments arguments)
     if (kernel == nullptr)
         return Value::makeInvalidSeries();
 
-    // A formula may give a number where the kernel needs a series. In `arguments`, this replaces it by a series
-    // that has the number at each bar.
-    for (auto& argument : getSeriesArguments (kernel->shape, arguments))
+    // This is the part of `arguments` that has to be series, as the first argument of MA. A number there, as in
+    // MA (3, 5), is replaced in `arguments` by a series that has the number at each bar.
+    const Arguments seriesArguments = getSeriesArguments (kernel->shape, arguments);
+    for (auto& argument : seriesArguments)
     {
         convertToSeries (argument);
         if (! argument.isValidSeries())
@@ -261,12 +267,13 @@ const KernelRow* Evaluator::findKernelFor (int id, Arguments arguments)
 {
     using enum Shape;
 
-    // Some functions have two kernels. If the second argument is a number, as here the 5, one of them is faster.
+    // Some functions have an additional, faster kernel for a number as the second argument, as here the 5.
     if (arguments.size() == 2 && arguments[1].isNumber())
         if (const auto* fasterKernel = findKernel (id, seriesAndNumber))
             return fasterKernel;
 
-    // A function has at most one kernel with any of the other shapes.
+    // Apart from that, each function has only one kernel, which is used for all arguments. Its shape isn't known here,
+    // so try them all.
     for (const auto shape : { series, twoSeries, threeSeries, twoSeriesAndNumber, seriesAndTwoNumbers, fourSeries })
         if (const auto* kernel = findKernel (id, shape))
             return kernel;
@@ -300,14 +307,19 @@ Value Evaluator::computeSeries (const KernelRow& kernel, KernelCall call)
 double Evaluator::getLongestWindow (const KernelRow& kernel, const KernelCall& call) const
 {
     double longest = 1;
-
-    // In AVEDEV (CLOSE, N), N may have another value at each bar. Its sign doesn't matter.
-    // Otherwise, one of the numbers is the length of the window, so the largest of them is never too small.
     if (kernel.shape == Shape::twoSeries)
-        for (int bar = call.argument2.firstValid; bar < barCount; ++bar)
-            longest = std::max (longest, std::abs (call.argument2.values[bar]));
+    {
+        // The second argument is a series: the window may have another length at each bar. A minus sign doesn't matter.
+        const auto& lengths = call.argument2;
+        for (int bar = lengths.firstValid; bar < barCount; ++bar)
+            longest = std::max (longest, std::abs (lengths.values[bar]));
+    }
     else
+    {
+        // One of the arguments is the length, as the 5 above. Which one depends on the function, so take the largest
+        // number: it is never too small.
         longest = std::max ({ longest, call.argument1.number, call.argument2.number, call.argument3.number });
+    }
 
     // No function can read more bars than there are.
     return std::min<double> (longest, barCount);

@@ -66,7 +66,7 @@ Value Evaluator::draw (int id, Arguments arguments)
             setSeriesOrNumber (*drawing, partsToSet[i], arguments[i]);
     drawings.push_back (std::move (drawing));
 
-    // Each function has to leave a value on the stack. storeVariable() takes the drawing instead of it.
+    // Each function of a formula has a value. A drawing has none of its own, so the first argument serves as its value.
     return arguments[0];
 }
 
@@ -121,5 +121,8 @@ void Evaluator::copySeries (Value& argument, CDataArray& copy)
 
     const auto values = getValuesOfBars (argument.series);
     copy.values.assign (values.begin(), values.end());
-    copy.setSize (barCount, argument.series->firstValid);
+
+    // Note how many values the copy has, and from which bar on they are valid. The values stay as they are.
+    const int firstValidBar = argument.series->firstValid;
+    copy.setSize (barCount, firstValidBar);
 }

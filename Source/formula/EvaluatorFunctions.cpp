@@ -63,15 +63,16 @@ OptionTerms getOptionTerms (std::span<const Value> arguments, size_t bar)
              .interest = arguments[4].number, .volatility = getAtBar (arguments[5]), .dividend = arguments[6].number };
 }
 
-// Finds the first bar of a chart for which VALUEWHEN (condition, data) has a result.
-// This function of formulas gives each bar the data of the latest bar that met the condition.
-// Until a bar meets it, the result is 0, for which no data is needed.
+// VALUEWHEN (condition, data) in a formula gives each bar of a chart the data of the latest bar that met the condition.
+// Until a bar meets the condition, the result is 0. This finds the first bar that has a result.
 int findStartOfValueWhen (const KernelInput& condition, const KernelInput& data)
 {
-    // If the condition is met before there is any data, the results can only start with the data.
+    // If a bar meets the condition before there is any data, its result is unknown. So the results start with the data.
     for (int bar = condition.firstValid; bar < data.firstValid; ++bar)
         if (isConditionTrue (condition.values[bar]))
             return data.firstValid;
+
+    // Otherwise, all bars before the data have the result 0, so the results start with the condition.
     return condition.firstValid;
 }
 
@@ -96,15 +97,18 @@ Value Evaluator::callEmptyText (int, Arguments) { return std::string(); }
 // For OPEN, this is the first price of each day, if a bar stands for a day.
 Evaluator::Series Evaluator::getBarField (int id)
 {
-    // The values are read only once for all formulas over these bars: barFields keeps them.
-    auto& series = barFields[id];
-    if (series != nullptr)
-        return series;
-    series = makeSeries();
-    fillBarData (id, period, *bars, series->values.data());
+    // barFields keeps the series of each function, so that it's made only once for all formulas over these bars.
+    Series& keptSeries = barFields[id];
+    if (keptSeries != nullptr)
+        return keptSeries;
+
+    auto series = makeSeries();
+    const auto values = getValuesOfBars (series);
+    fillBarData (id, period, *bars, values.data());
 
     // Old bars may lack a value, such as SUPERIN: the money that very large orders have brought in.
-    series->firstValid = findFirstValue (getValuesOfBars (series));
+    series->firstValid = findFirstValue (values);
+    keptSeries = series;
     return series;
 }
 
@@ -343,11 +347,12 @@ Value Evaluator::chooseForEachBar (int id, Arguments arguments)
         return Value::makeInvalidSeries();
     const KernelInput conditionInput = toKernelInput (condition);
 
-    // `yes` or `no` may have no values at all. Then this takes its place, as if its values began after the last bar.
-    // The kernel, which does the choosing, reads numbers even there, but uses none: those of the condition will do.
-    const KernelInput missingSeries { .values = conditionInput.values, .firstValid = barCount };
-    const KernelInput yesInput = yes.isValidSeries() ? toKernelInput (yes) : missingSeries;
-    const KernelInput noInput = no.isValidSeries() ? toKernelInput (no) : missingSeries;
+    // `yes` or `no` may be a series without any values. The kernel, the loop that chooses, is then told that the values
+    // begin after the last bar, so that it uses none. But the loop always reads both sides, so it needs some numbers to
+    // read. Any will do, such as those of the condition.
+    const KernelInput inputWithoutValues { .values = conditionInput.values, .firstValid = barCount };
+    const KernelInput yesInput = yes.isValidSeries() ? toKernelInput (yes) : inputWithoutValues;
+    const KernelInput noInput = no.isValidSeries() ? toKernelInput (no) : inputWithoutValues;
 
     const auto* kernel = findKernel (id, Shape::threeSeries);
     return computeSeries (*kernel, { .argument1 = conditionInput, .argument2 = yesInput, .argument3 = noInput });
@@ -377,19 +382,19 @@ Value Evaluator::callColour (int, Arguments arguments)
     return static_cast<double> (colour);
 }
 
-// Computes functions of formulas that find where prices turn, such as ZIG (CLOSE, 5).
-// It draws a zigzag line from one turn of the price to the next. Turns of less than 5% don't count.
+// Computes functions of formulas that find where prices turn. ZIG (CLOSE, 5), for example, gives a zigzag line from one
+// turn of the price to the next, and ignores turns of less than 5%.
 Value Evaluator::callTurning (int id, Arguments arguments)
 {
     // The first argument may also be a number that stands for prices: ZIG (3, 5) means ZIG (CLOSE, 5).
     if (arguments[0].isNumber())
         return findTurnsOfChosenPrices (id, arguments);
 
-    // Only zigzag lines may have a second argument below 1. All other functions have three arguments,
-    // such as PEAK (CLOSE, 5, 1).
-    const int smallestTurn = toCount (arguments[1].number).value_or (0);
+    // The second argument, here the 5, may only be below 1 for zigzag lines. All other functions can be told from these
+    // by their three arguments, as PEAK (CLOSE, 5, 1).
     const bool isZigzag = arguments.size() == 2;
-    if (! isZigzag && smallestTurn < 1)
+    const bool isBelowOne = toCount (arguments[1].number).value_or (0) < 1;
+    if (isBelowOne && ! isZigzag)
         return Value::makeInvalidSeries();
     return computeForAllBars (id, arguments);
 }
@@ -404,25 +409,27 @@ Value Evaluator::findTurnsOfChosenPrices (int id, Arguments arguments)
     if (kernel == nullptr || ! isPositive (smallestTurn) || barCount == 0)
         return Value::makeInvalidSeries();
 
-    // Each bar, such as a day, has a first price (OPEN), a highest, a lowest and a last one (CLOSE).
-    // With 4, turns downwards start from the highest prices, and turns upwards from the lowest.
-    // Otherwise, one price of each bar serves for both.
-    const double *prices = nullptr, *separateHighs = nullptr;
+    // Each bar, such as a day, has a first price (OPEN), a highest, a lowest and a last one (CLOSE). Usually, one of
+    // them is used for all turns, and `highestPrices` stays null. Only the number 4 chooses two prices: turns downwards
+    // start from the highest prices, and turns upwards from the lowest.
+    const double *prices = nullptr, *highestPrices = nullptr;
     switch (toCount (arguments[0].number).value_or (-1))
     {
         case 0:  prices = getPrices ("OPEN"); break;
         case 1:  prices = getPrices ("HIGH"); break;
         case 2:  prices = getPrices ("LOW"); break;
         case 3:  prices = getPrices ("CLOSE"); break;
-        case 4:  prices = getPrices ("LOW"); separateHighs = getPrices ("HIGH"); break;
+        case 4:  prices = getPrices ("LOW"); highestPrices = getPrices ("HIGH"); break;
         default: return Value::makeInvalidSeries();
     }
 
-    // The kernel gets the arguments of the formula, but the prices instead of the number that chose them.
-    // These functions have at most three arguments, so the fourth place is free for the highest prices.
+    // In the call of the kernel, the prices replace the number that chose them.
     KernelCall call = makeKernelCall (arguments);
     call.argument1 = { .values = prices };
-    call.argument4 = { .values = separateHighs };
+
+    // These functions have at most three arguments. So the kernel takes the highest prices as a fourth one. If they are
+    // null, it uses argument1 for all turns.
+    call.argument4 = { .values = highestPrices };
     return runKernel (*kernel, call);
 }
 
@@ -445,22 +452,24 @@ Value Evaluator::callParabolic (int id, Arguments arguments)
     return runKernel (*kernel, { .argument1 = highsAndLength, .argument2 = lowsAndStep, .argument3 = limit });
 }
 
-// SORT (X, first, last, ...) in a formula sorts some elements of the variable X, which it counts from 1.
-// This gives the elements from `first` to `last`, as far as they exist.
+// SORT (X, 2, 5, ...) in a formula sorts the elements 2 to 5 of the variable X. This gives these elements, as far as
+// they exist. The first element of X has the number 1.
 Evaluator::Elements Evaluator::getElementsToSort (Arguments arguments)
 {
     // The first argument stands for the variable itself, not for its value, as SORT changes it.
     const auto all = getAllElements (getArgumentVariable (arguments[0]));
 
-    // X may be an array, or a series with a value for each bar of a chart. A series may lack its first elements.
-    const int64_t lastExisting = all.firstNumber + std::ssize (all.values) - 1;
-    const int64_t first = std::max (toWholeNumber (arguments[1].number), all.firstNumber);
-    const int64_t last = std::min (toWholeNumber (arguments[2].number), lastExisting);
-    if (first > last)
+    // X may lack its first elements, if it has a value for each bar of a chart: an average over 10 days only begins on
+    // the tenth day. Then all.firstNumber is 10.
+    const int64_t lastNumber = all.firstNumber + std::ssize (all.values) - 1;
+    const int64_t firstToSort = std::max (toWholeNumber (arguments[1].number), all.firstNumber);
+    const int64_t lastToSort = std::min (toWholeNumber (arguments[2].number), lastNumber);
+    if (firstToSort > lastToSort)
         return {};
 
-    const auto skippedCount = static_cast<size_t> (first - all.firstNumber), count = static_cast<size_t> (last - first + 1);
-    return { .values = all.values.subspan (skippedCount, count), .firstNumber = first };
+    const auto skippedCount = static_cast<size_t> (firstToSort - all.firstNumber);
+    const auto count = static_cast<size_t> (lastToSort - firstToSort + 1);
+    return { .values = all.values.subspan (skippedCount, count), .firstNumber = firstToSort };
 }
 
 // Gives the elements of a formula's variable, which the caller may change, for example to sort them.

@@ -21,16 +21,16 @@ constexpr bool isWithinDay (int period) { return period >= minuteBars && period 
 
 int64_t getWeekFromSunday (int64_t daysSince1970) { constexpr int firstSunday = 3; return divideDown (daysSince1970 - firstSunday, 7); }
 
-// Numbers all days, or weeks, months and so on, as `period` says. Gives the number of the one in which a bar of a chart
-// ends. Bars of two shares belong to the same time if they have the same number.
+// Each bar of a chart stands for a period, such as a day or 30 minutes. This gives a bar a number, by the time when the
+// bar ends. Bars of two shares belong to the same time if they have the same number.
 int64_t getPeriodNumber (int64_t endOfBar, int period)
 {
     // Times are in seconds, so this numbers the minutes.
     if (period == minuteBars)
         return divideDown (endOfBar, 60);
 
-    // Bars of 5 to 60 minutes: no two bars of a share end in the same five minutes, so these are numbered.
-    // Minus 1, as the minutes that end at 9:31, 9:32 ... 9:35 belong to the same five minutes.
+    // Bars of 5 to 60 minutes get the number of the five minutes in which they end. This suits longer bars, too: all
+    // that end at 10:30 get the same number. Minus 1, as 10:30 still belongs to the five minutes before.
     if (isWithinDay (period))
         return divideDown (endOfBar - 1, 300);
 
@@ -134,7 +134,8 @@ std::vector<const v1::HisQuote*> findBarsOfSameTime (const std::vector<v1::HisQu
             ++other;
         found.push_back (other);
 
-        // If the next bar has the same time, too, it gets the next other bar.
+        // Go on to the next other bar, as each is used only once. This matters if the data has two bars for one day,
+        // which it normally hasn't: the second bar then gets the second other bar.
         if (other != lastOther && getPeriodNumber (other->time, period) == periodNumber)
             ++other;
     }
@@ -160,8 +161,9 @@ std::vector<int> findLatestBars (const std::vector<v1::HisQuote>& bars, int peri
     size_t begunCount = 0;
     for (const auto& bar : bars)
     {
-        // Count the other bars that have begun. Bars only tell when they end. So an hour from 9:30 counts as begun
-        // with the end of its first part: at 9:35, if `bars` last five minutes.
+        // Count the other bars that have begun when `bar` ends. Suppose that `bar` lasts five minutes, until 9:35, and
+        // an other bar lasts an hour, from 9:30 to 10:30. The hour has begun, as its first five minutes end at 9:35,
+        // too. If the other bar is the shorter one, its first part is the whole bar.
         const int64_t periodNumber = getNumber (bar.time);
         while (begunCount < otherBars.size() && getNumber (getEndOfFirstPart (otherBars[begunCount], otherPeriod, period)) <= periodNumber)
             ++begunCount;
@@ -204,7 +206,8 @@ void Evaluator::loadReference (const Instruction& instruction)
     if (stack.size() < instruction.argumentCount() || instruction.referenceIndex() >= formula->references.size())
         throw Failure { runFailed };
 
-    // The stack holds the parameters for another formula, such as the number of days for an average.
+    // Another formula may need parameters, such as the number of days for an average. Whatever the instruction reads,
+    // its parameters have to leave the stack.
     const auto parameters = takeParameters (stack, instruction.argumentCount());
     const auto& source = formula->references[instruction.referenceIndex()];
 
@@ -213,9 +216,13 @@ void Evaluator::loadReference (const Instruction& instruction)
     if (instruction.readsSecurity())
         result = getQuoteOrCapital (source.name, instruction.field());
     else if (instruction.readsFormula())
-        result = getFormulaOutput ({ .formula = source.name, .output = source.output, .code = code,
-                                     .period = getPeriodOfCode (instruction.periodCode(), period),
-                                     .readsBarBefore = instruction.readsBarBefore() }, parameters);
+    {
+        // With readsBarBefore, the other formula's values come one bar later: each week, for example, has the value of
+        // the week before.
+        const Reference reference { .formula = source.name, .output = source.output, .code = code,
+                                    .period = getPeriodOfCode (instruction.periodCode(), period), .readsBarBefore = instruction.readsBarBefore() };
+        result = getFormulaOutput (reference, parameters);
+    }
     push (std::move (result));
 }
 
@@ -364,13 +371,15 @@ Value Evaluator::convertToOwnBars (const Series& output, const Evaluator& otherR
     // For each own bar, this has the index of the latest other bar.
     const auto otherIndices = findLatestBars (*bars, period, *otherRun.bars, otherRun.period);
 
-    // The first values may be missing: an average over ten days, for example, begins on the tenth day. So find the
-    // first bar that has one.
-    const auto firstWithValue = std::ranges::lower_bound (otherIndices, output->firstValid);
-    const auto firstBar = static_cast<size_t> (firstWithValue - otherIndices.begin());
-    for (size_t bar = firstBar; bar < otherIndices.size(); ++bar)
+    // The first other bars may have no value: an average over ten weeks, for example, begins with the tenth week. So
+    // find the first own bar whose other bar has a value.
+    const int firstOtherBarWithValue = output->firstValid;
+    const auto firstWithValue = std::ranges::lower_bound (otherIndices, firstOtherBarWithValue);
+    const auto firstOwnBar = static_cast<size_t> (firstWithValue - otherIndices.begin());
+
+    for (size_t bar = firstOwnBar; bar < otherIndices.size(); ++bar)
         series->values[bar] = output->getValue (otherIndices[bar]);
-    setFirstBarWithValue (*series, static_cast<int> (firstBar));
+    setFirstBarWithValue (*series, static_cast<int> (firstOwnBar));
     return series;
 }
 

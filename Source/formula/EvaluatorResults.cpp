@@ -64,7 +64,8 @@ bool canBeDrawn (const Value& value) { return value.isNumber() ? value.number !=
 // variables that it wants to be shown, and then the drawings that its other variables hold.
 void Evaluator::collectResults()
 {
-    // Give up values that only the run needed. Otherwise, results would have to copy the series that these share.
+    // A result can take over the list of numbers that a variable holds, unless something else holds the same list. Then
+    // the result needs a copy, which takes time. So let go of all that only the run needed, such as the stack.
     clearTemporaryValues();
 
     // The formula marks its outputs by their places among its variables.

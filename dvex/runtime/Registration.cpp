@@ -90,33 +90,33 @@ void Registration::endCall()
     callEnded.notify_all();
 }
 
-// Ends a registration, through which the program gets data by a callback. No call of the callback begins any more,
-// and the callback is destroyed as soon as it isn't running.
+// A registration belongs to a callback: a function that the program has registered to get new data, such as prices.
+// This ends the registration. No further call begins, and the callback is destroyed as soon as it isn't running.
 void Registration::close()
 {
-    // The calls that were still to come are destroyed only at the end of this function,
-    // because their destructors may use this registration.
-    const auto cancelledCalls = cancelSteps();
+    // Steps are work that waits for its turn, such as calls of the callback. The waiting steps are kept until this
+    // function ends, because destroying a step may use the registration.
+    const auto waitingSteps = forbidCallsAndTakeSteps();
 
-    // If the callback itself is closing its registration, it is still running, and can't be destroyed yet.
+    // If the callback itself is closing its registration, the callback is still running, and can't be destroyed yet.
     if (isInsideCallback())
         destroysCallbackAfterCall = true;
     else
     {
-        // Another thread may still be running it.
+        // The callback may still be running on another thread.
         waitForEndOfCall();
         destroyCallback();
     }
 }
 
 // A registration is a callback that the program has registered, for instance to hear of new prices. Its calls are steps
-// that run one after the other. This cancels those that are still waiting, and lets no further ones begin.
-std::deque<std::function<void()>> Registration::cancelSteps()
+// that run one after the other. This lets no further call begin, and takes the steps that are still waiting.
+std::deque<std::function<void()>> Registration::forbidCallsAndTakeSteps()
 {
     std::lock_guard lock (mutex);
     closed = true;
 
-    // The caller destroys them after the lock is released, because their destructors may need it.
+    // The caller destroys the steps after the lock is released, because their destructors may need it.
     return std::exchange (steps, {});
 }
 }

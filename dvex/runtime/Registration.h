@@ -48,7 +48,7 @@ private:
     bool isInsideCallback() { std::lock_guard lock (mutex); return callingThread == std::this_thread::get_id(); }
     void waitForEndOfCall() { std::unique_lock lock (mutex); callEnded.wait (lock, [this] { return ! callingThread.has_value(); }); }
     std::function<void()> takeNextStep();
-    std::deque<std::function<void()>> cancelSteps();
+    std::deque<std::function<void()>> forbidCallsAndTakeSteps();
     bool beginCall();
 
     std::mutex mutex;

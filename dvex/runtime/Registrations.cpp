@@ -74,11 +74,11 @@ void Registrations::closeAll()
         registration->close();
 }
 
-// Sends the program at once what has changed in the simulated market, as somebody has changed it by hand, such as a
-// test. All other changes are looked for only once a second.
+// The market is simulated, and once a second, the program that shows it is told what has changed, such as prices.
+// After a command has changed the market, for instance in a test, this tells the program at once.
 void Registrations::sendChangesNow()
 {
-    // When this number has changed, rankings of shares are computed anew.
+    // Rankings of shares are computed anew when this number has changed.
     ++changesByHand;
 
     // Urgent changes needn't wait for the usual pause between two messages.
