@@ -202,8 +202,8 @@ void CFormulaMgr::readCommonFormulas (ArchiveReader& archive)
     }
 }
 
-// Reads the parameters that the user has chosen for formulas, such as the number of days for an average. A formula
-// may be missing now, but come back later, for example when a damaged file is repaired: they are kept for then.
+// Reads the numbers that the user has chosen as parameters of formulas, such as 5 days for an average. If a formula is
+// missing, its numbers are kept until it comes back, for example when a damaged file has been repaired.
 void CFormulaMgr::readCustomParams (ArchiveReader& archive)
 {
     // readCount() reads how many entries follow. It throws if a damaged file is too short for so many.

@@ -215,14 +215,15 @@ static bool isSameParam (const FormulaParam& a, const FormulaParam& b)
     return a.name == b.name && a.defaultValue == b.defaultValue && a.minimum == b.minimum && a.maximum == b.maximum;         // NOLINT: exactly
 }
 
-// Whether a formula still has the text and the parameters with which it came with the program. Only as long as this is
-// so, charts name the lines of the formula MA (averages) after their days, such as MA5.
+// Whether a formula still has the text and the parameters with which it came with the program. Users can change both.
 bool CFormulaMgr::hasShippedText (const CFormula& formula) const
 {
-    // Such a formula came with the program, and was never changed.
+    // isSystem means that the formula came with the program, and that the user has never changed it.
     if (formula.isSystem)
         return true;
 
+    // The user may only have changed something else, such as the formula's group. So compare the text and the
+    // parameters with those of the shipped formula that has the same name.
     const auto found = shippedFormulas.find (formula.getName());
     if (found == shippedFormulas.end())
         return false;
@@ -315,14 +316,15 @@ bool CFormulaMgr::addTreeItem (const std::string& group, int categoryId)
 }
 
 // Removes a group from those that the formula manager (a window) shows below a category of formulas, such as
-// indicators. Returns false if there is no such group.
+// indicators. Returns false if the window shows no such group.
 bool CFormulaMgr::removeTreeItem (const std::string& group, int categoryId)
 {
-    const auto groups = getTreeItems (categoryId);
-    const bool exists = std::ranges::find (groups, group) != groups.end();
+    const auto shownGroups = getTreeItems (categoryId);
+    if (std::ranges::find (shownGroups, group) == shownGroups.end())
+        return false;
 
-    // Some groups aren't stored here: they exist only as long as a formula names them, and need no removal.
-    if (exists)
-        std::erase (groupTree[categoryId].items, group);
-    return exists;
+    // The window also shows groups that are only named by a formula, and not stored in groupTree. Nothing is erased for
+    // such a group: the window shows it until no formula names it any more.
+    std::erase (groupTree[categoryId].items, group);
+    return true;
 }

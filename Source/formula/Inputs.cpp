@@ -110,10 +110,13 @@ std::optional<std::vector<Declaration>> findDeclarations (const std::string& sou
     {
         if (isStatementStart && beginsInput (token, scanner))
         {
+            // Read up to the semicolon that ends the statement. The next turn of the loop reads the semicolon itself.
             found.push_back ({ .start = token.position });
             if (! readDeclaration (scanner, found.back()))
                 return {};
         }
+
+        // After a semicolon, a new statement begins.
         isStatementStart = token.kind == Token::semicolon;
         token = scanner.next();
     }

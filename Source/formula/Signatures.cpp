@@ -136,12 +136,16 @@ int getTypeOfValueWhen (std::span<const int> argumentTypes)
 
 }
 
+// Lists the functions of users' formulas by their ids, each with the types that its arguments can have.
 static std::unordered_map<int, std::span<const uint8_t>> collectArgumentTypes()
 {
     std::unordered_map<int, std::span<const uint8_t>> typesOfFunctions;
     for (const auto& signature : getSignatures())
-        for (const int id : getFunctionIds (signature.functions))
-            typesOfFunctions[id] = signature.argumentTypes;
+    {
+        // A signature has the names of several functions in one text, and the argument types that all of them take.
+        for (const int functionId : getFunctionIds (signature.functions))
+            typesOfFunctions[functionId] = signature.argumentTypes;
+    }
     return typesOfFunctions;
 }
 

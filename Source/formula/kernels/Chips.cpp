@@ -91,17 +91,17 @@ void Winner_Calc::addTrades (const v1::HisQuote& bar, double shareCount)
 void Winner_Calc::addHoldings (const v1::HisQuote& bar, double newHoldings)
 {
     // The bar fills at least one bucket, even if its price never moved.
-    const int first = findBucketFrom (bar.low);
+    const int firstBucket = findBucketFrom (bar.low);
     const int bucketsOfBar = std::max (toWholeBuckets ((bar.high - bar.low) / bucketWidth), 1);
 
-    // This is at most bucketCount, as the last bucket is for the highest price of all bars.
-    const int end = first + bucketsOfBar;
-    for (int bucket = first; bucket < end; ++bucket)
+    // This bucket always exists, as the buckets reach up to the highest price of all bars.
+    const int lastBucket = firstBucket + bucketsOfBar - 1;
+    for (int bucket = firstBucket; bucket <= lastBucket; ++bucket)
         holdings[static_cast<size_t> (bucket)] += newHoldings / bucketsOfBar;
     totalHoldings += newHoldings;
 
-    lowestUsedBucket = std::min (lowestUsedBucket, first);
-    highestUsedBucket = std::max (highestUsedBucket, end - 1);
+    lowestUsedBucket = std::min (lowestUsedBucket, firstBucket);
+    highestUsedBucket = std::max (highestUsedBucket, lastBucket);
 }
 
 // WINNER (price) in formulas: estimates which part of all shares, from 0 to 1, was bought at this price or below.
@@ -110,10 +110,11 @@ double Winner_Calc::getWinner (double price) const
 {
     const double bucketOfPrice = (price - lowestPrice) / bucketWidth;
 
-    // This is also true if no shares were traded yet, whatever the price is.
-    if (areAllBoughtBelow (bucketOfPrice))
+    // As long as no shares were traded at all, the result is 1 for every price.
+    if (wasNothingBoughtAbove (bucketOfPrice))
         return 1;
 
+    // Nothing was bought below the lowest price, nor at a price that is no number (NaN).
     if (std::isnan (price) || price < lowestPrice)
         return 0;
 
@@ -151,12 +152,14 @@ double Winner_Calc::findPrice (double wantedSum, int firstBucket, int step) cons
         sum += holdingsHere;
         if (sum > wantedSum)
         {
-            // The sum is too large by a part of this bucket, so the price lies back by the same part of a step.
+            // If the whole bucket were needed to reach wantedSum, the result would be getPrice (bucket). If a quarter
+            // of the bucket is too much, the search has gone a quarter of a bucket too far, and goes back by that.
             const double partTooMuch = (sum - wantedSum) / holdingsHere;
             return getPrice (bucket - step * partTooMuch);
         }
     }
 
-    // All holdings are too few, for example if no shares were traded yet: give the next price beyond them.
+    // All buckets together don't reach wantedSum, for example if no shares were traded yet. `bucket` is now one
+    // step beyond the used buckets, and its price is the result.
     return getPrice (bucket);
 }

@@ -22,7 +22,7 @@ private:
     double findPrice (double wantedSum, int firstBucket, int step) const;
     double findPriceUpwards (double wantedSum) const { return findPrice (wantedSum, lowestUsedBucket, 1); }
     double findPriceDownwards (double wantedSum) const { return findPrice (wantedSum, highestUsedBucket, -1); }
-    bool areAllBoughtBelow (double bucket) const { return totalHoldings < smallestNonZero || bucket >= highestUsedBucket; }
+    bool wasNothingBoughtAbove (double bucket) const { return totalHoldings < smallestNonZero || bucket >= highestUsedBucket; }
     double getWinner (double price) const;
     double getPrice (double bucket) const { return bucket * bucketWidth + lowestPrice; }
 

@@ -76,17 +76,19 @@ inline bool isPositive (double number) { return number > smallestNonZero; }
 // Whether a condition such as that of IF (condition, A, B) holds: formulas store "no" as 0, which rounding may have changed a little.
 inline bool isConditionTrue (double condition) { return std::abs (condition) >= 0.0001; }
 
-// Makes a count of a number in a formula, such as the 5 of MA (CLOSE, 5), an average of 5 values. It is rounded down.
-// But computed numbers may be a little too small, so 4.9 becomes 5, and -0.1 becomes 0. Below -0.1 there is no result.
+// Turns a number in a user's formula into a whole number, such as the 5 of MA (CLOSE, 5), an average of 5 values.
+// Fractions are cut off. But a computed 5 may have become 4.9999, so 0.1 is added first: even 4.9 becomes 5.
+// Numbers below -0.1 have no result.
 inline std::optional<int> toCount (double number)
 {
-    // As a float, this is slightly more than 0.1, so that 4.9 + tolerance is never just below 5.
-    constexpr float tolerance = 0.1f;
     if (! std::isfinite (number) || number < -0.1)
         return {};
 
-    // Much larger numbers wouldn't fit into an int.
-    return static_cast<int> (std::min (number + tolerance, 1e9));
+    // As a float, 0.1 is stored as 0.1000000015. This makes sure that 4.9 + 0.1 isn't slightly less than 5.
+    constexpr float slightlyMoreThanTenth = 0.1f;
+
+    // Much larger numbers than 1e9 wouldn't fit into an int.
+    return static_cast<int> (std::min (number + slightlyMoreThanTenth, 1e9));
 }
 
 // The length of a function's windows as a formula gives it, such as the N of MA (X, N); impossibleLength if it is outside the limits.

@@ -56,13 +56,15 @@ FirstResultBar filterAlternately (const KernelCall& call)
 }
 
 // IF (condition, A, B) in formulas chooses A or B at each bar (such as a day) of a chart. This finds the first bar with
-// a result. If A or B is chosen at a bar before its own first value, all results wait for this first value.
+// a result. If A is chosen at a bar where A has no value yet, all results wait for A's first value. The same goes for B.
 FirstResultBar findFirstResultOfIf (const KernelCall& call)
 {
     const KernelInput &condition = call.argument1, &a = call.argument2, &b = call.argument3;
 
-    // From this bar on, both A and B have values. If one of them has none at all, this is barCount.
+    // From firstBarOfBoth on, both A and B have values, so only earlier bars can choose a missing value.
+    // If A or B has no values at all, firstBarOfBoth is barCount.
     const int firstBarOfBoth = std::min (std::max (a.firstValid, b.firstValid), call.barCount);
+
     int firstResult = condition.firstValid;
     for (int bar = condition.firstValid; bar < firstBarOfBoth; ++bar)
     {
@@ -226,53 +228,57 @@ void removeEndedSignals (std::vector<int>& signalBars, const KernelCall& call, i
         signalBars.pop_back();
 }
 
-// SETVAL (signals, A, N, V) in formulas: a bar (such as a day) of the chart has a signal if `signals` isn't 0 there.
-// The N bars after it get the signal's V. All other bars get A, and so do bars that have a signal themselves.
+// For SETVAL (signals, A, N, V) in formulas. A signal is a bar (such as a day) of the chart where `signals` isn't 0.
+// The N bars after a signal get the signal's V, and all other bars get A. The signal's own bar gets A, too, unless N is
+// 0: then it gets V.
 void setBarsAfterSignals (const KernelCall& call, int firstResult)
 {
     const double *signals = call.argument1.values, *a = call.argument2.values, *v = call.argument4.values;
 
-    // The bars with signals that still set later bars. The latest signal counts, but an earlier one may reach farther.
+    // The signals whose N bars aren't over yet, with the latest at the end.
     std::vector<int> activeSignals;
     for (int bar = firstResult; bar < call.barCount; ++bar)
     {
-        // This also removes signals with a negative N. setBarsBeforeSignals handles them later.
+        // This also removes signals with a negative N, which set no bars after them.
         removeEndedSignals (activeSignals, call, bar);
 
         if (isNonZero (signals[bar]))
         {
-            // With N = 0, a signal sets only its own bar.
             call.out[bar] = getN (call, bar) == 0 ? v[bar] : a[bar];
             activeSignals.push_back (bar);
         }
         else if (activeSignals.empty())
             call.out[bar] = a[bar];
         else
-            call.out[bar] = v[activeSignals.back()];
+        {
+            // If the N bars of several signals overlap here, the latest signal counts.
+            const int latestSignal = activeSignals.back();
+            call.out[bar] = v[latestSignal];
+        }
     }
 }
 
-// SETVAL (signals, A, N, V) in formulas: a bar (such as a day) of the chart has a signal if `signals` isn't 0 there.
-// This handles signals with a negative N: if it is -3, the 3 bars before the signal get the signal's V.
-// Where several signals set a bar, the latest counts.
+// For SETVAL (signals, A, N, V) in formulas. A signal is a bar (such as a day) of the chart where `signals` isn't 0.
+// This handles signals with a negative N: if N is -3, the 3 bars before the signal get the signal's V.
 void setBarsBeforeSignals (const KernelCall& call, int firstResult)
 {
     const double *signals = call.argument1.values, *v = call.argument4.values;
 
-    // Begin with the latest signal. Earlier ones only set bars that are still free.
-    int64_t firstBarAlreadySet = call.barCount;
+    // Where several signals want to set the same bar, the latest signal counts. So go from the latest signal to the
+    // earliest, and remember the first bar that was set.
+    int64_t firstSetBar = call.barCount;
     for (int signalBar = call.barCount - 1; signalBar >= firstResult; --signalBar)
     {
         if (! isNonZero (signals[signalBar]) || getN (call, signalBar) >= 0)
             continue;
 
+        // Leave out bars that a later signal has set. If the signal at bar 10 has set bars 7 to 9, for example, and the
+        // signal at bar 8 wants to set bars 5 to 7, only bars 5 and 6 are left for it.
         const int64_t start = std::max<int64_t> (getFarthestBar (call, signalBar), firstResult);
-
-        // If firstBarAlreadySet is before this signal, later signals have set all bars from there to the signal.
-        const int64_t end = std::min<int64_t> (signalBar, firstBarAlreadySet);
+        const int64_t end = std::min<int64_t> (signalBar, firstSetBar);
         for (int64_t bar = start; bar < end; ++bar)
             call.out[bar] = v[signalBar];
-        firstBarAlreadySet = std::min (firstBarAlreadySet, start);
+        firstSetBar = std::min (firstSetBar, start);
     }
 }
 

@@ -18,14 +18,15 @@ double getProbabilityUpTo (double x)
 
 struct BlackScholes
 {
-    // An option is the right to buy an asset, such as a share, later for a fixed price, the strike price (a "call"),
-    // or to sell it for that price (a "put"). This is what the right is worth by the formula of Black and Scholes,
-    // which has the terms d1 and d2.
+    // An option is the right to buy an asset, such as a share, on a later day for a fixed price, the strike price (a
+    // "call"), or to sell the asset for that price (a "put"). This is what the right is worth today, by the formula of
+    // Black and Scholes, which computes two numbers d1 and d2 first.
     double getPrice() const
     {
         // What the asset and the strike price are worth today, allowing for the chance that the right is never used.
-        // The sign is 1 for a call, and -1 for a put. yieldFactor takes off what the asset earns until then, such as
-        // dividends, as the option's owner doesn't get this.
+        // The formula takes d1 and d2 for a call, but -d1 and -d2 for a put: `sign` is 1 or -1.
+        // yieldFactor takes off what the asset earns up to the later day, such as dividends: the option's owner doesn't
+        // get this.
         const double assetValue = assetPrice * getProbabilityUpTo (sign * d1) * yieldFactor;
         const double strikeValue = strikeToday * getProbabilityUpTo (sign * d2);
 
@@ -37,24 +38,26 @@ struct BlackScholes
     double getDelta() const { return (getProbabilityUpTo (d1) - (isPut ? 1 : 0)) * yieldFactor; }
     double getGamma() const { return getDensity (d1) / (deviation * assetPrice) * yieldFactor; }
 
-    // An option is the right to buy an asset, such as a share, later for a fixed price, the strike price (a "call"),
-    // or to sell it for that price (a "put"). Theta is by how much the price of this right changes when a day passes.
-    // It is computed by the formula of Black and Scholes, which has the terms d1 and d2.
+    // An option is the right to buy an asset, such as a share, on a later day for a fixed price, the strike price (a
+    // "call"), or to sell the asset for that price (a "put"). Theta is by how much the price of this right changes when
+    // a day passes, by the formula of Black and Scholes, which computes two numbers d1 and d2 first.
     double getTheta() const
     {
         // The less time is left, the less the asset's price can still move in favour of the option's owner.
         const double lostTimeValue = getDensity (d1) * assetPrice * volatility / (2 * rootOfYears) * yieldFactor;
 
         // Until the strike price is paid, it earns interest for the one who has to pay it.
-        // Each day, less of this is left.
         const double interestOnStrike = interest * strikeToday * getProbabilityUpTo (sign * d2);
 
-        // The yield is what the asset itself earns: a share its dividend, and a future (a contract to buy later)
-        // the interest. But formulas expect that it only counts if they give a dividend, even for a future.
-        const double dividends = paysDividend ? yield * assetPrice * getProbabilityUpTo (sign * d1) * yieldFactor : 0;
+        // Until the asset is handed over, it earns dividends for the one who has to give it.
+        // For a future (a contract to buy later), `yield` is the interest, not a dividend. But formulas expect that
+        // even this interest only counts if they give a dividend.
+        const double earningsOfAsset = paysDividend ? yield * assetPrice * getProbabilityUpTo (sign * d1) * yieldFactor : 0;
 
-        // The sign is 1 for a call, and -1 for a put.
-        const double changePerYear = -lostTimeValue - sign * interestOnStrike + sign * dividends;
+        // The owner of a call will pay the strike price and get the asset. Each day, less interest is left for him to
+        // earn, which lowers the option's price, and fewer dividends for him to miss, which raises it.
+        // With a put, both are the other way round, so `sign` is 1 for a call, and -1 for a put.
+        const double changePerYear = -lostTimeValue - sign * interestOnStrike + sign * earningsOfAsset;
         return changePerYear / 365;
     }
 

@@ -37,23 +37,23 @@ inline double roundToScale (double value, double scale)
 inline double getUpperLimit (double scale) { return 1e14 / scale; }
 inline double getLowerLimit (double scale) { return scale == 1e14 ? smallestRounded : getUpperLimit (scale) / 100; }
 
-// Results are rounded to remove tiny errors of calculation. The larger a number is, the fewer decimals it keeps.
-// This finds out whether all numbers, times the factor, keep as many decimals as the first one.
+// Helps multiplyAndRound, which multiplies numbers by a factor, and rounds the products. The larger a product is, the
+// fewer decimals it keeps. This finds out whether all products keep as many decimals as the first one.
 // Then they can be rounded together, which is faster.
 inline bool areRoundedAlike (const double* numbers, int count, double factor)
 {
-    // All sizes between these limits, such as 1 and 100, keep the same number of decimals.
+    // The scale stands for the number of decimals: 100 means two. Products between the limits have the same scale.
     const double scale = getScale (std::abs (numbers[0] * factor));
     const double lowerLimit = getLowerLimit (scale), upperLimit = getUpperLimit (scale);
 
-    // Always going to the end is faster than stopping at the first number that differs.
-    int64_t countRoundedAlike = 0;
+    // Always going to the end is faster than stopping at the first product outside the limits.
+    int64_t countWithinLimits = 0;
     for (int i = 0; i < count; ++i)
     {
         const double size = std::abs (numbers[i] * factor);
-        countRoundedAlike += size >= lowerLimit && size < upperLimit ? 1 : 0;
+        countWithinLimits += size >= lowerLimit && size < upperLimit ? 1 : 0;
     }
-    return countRoundedAlike == count;
+    return countWithinLimits == count;
 }
 
 // Whether only a rounding error tells an average from a value.
@@ -72,19 +72,19 @@ inline double removeRoundingError (double average, double newest)
     return isAlmostEqual (average, newest) ? newest : removeRoundingError (average);
 }
 
-// Multiplies each number by the factor, and rounds the product to remove tiny errors of calculation.
-// getResult (index, product, rounded product) then decides what takes the number's place.
+// Multiplies each number by the factor, and rounds the product to remove tiny errors of calculation. The larger a
+// product is, the fewer decimals it keeps. getResult (index, product, rounded product) then decides what takes the
+// number's place.
 template <typename GetResult> void multiplyAndRound (double* numbers, int count, double factor, GetResult getResult)
 {
     constexpr int groupSize = 256;
     for (int begin = 0; begin < count; begin += groupSize)
     {
         const int end = std::min (begin + groupSize, count);
-
-        // Large numbers keep fewer decimals than small ones. If the whole group keeps the same number of decimals,
-        // which the scale stands for, it is found only once. This is faster.
         if (areRoundedAlike (numbers + begin, end - begin, factor))
         {
+            // All products of this group keep the same number of decimals, so finding it once is enough.
+            // It is given as a scale: 100 means two decimals.
             const double scaleOfAll = getScale (std::abs (numbers[begin] * factor));
             VECTORISE_LOOP
             for (int i = begin; i < end; ++i)
@@ -92,7 +92,7 @@ template <typename GetResult> void multiplyAndRound (double* numbers, int count,
         }
         else
         {
-            // Here, each number may keep a different number of decimals, which removeRoundingError finds.
+            // removeRoundingError finds the number of decimals for each product, which is slower.
             VECTORISE_LOOP
             for (int i = begin; i < end; ++i)
                 numbers[i] = getResult (i, numbers[i] * factor, removeRoundingError (numbers[i] * factor));
@@ -110,9 +110,11 @@ inline void removeRoundingErrors (double* sums, int count)
 // of its values. So if only a tiny error of calculation tells them apart, the average becomes exactly that value.
 inline void makeAverages (double* sums, int count, double factor, const double* newestValues)
 {
-    const auto chooseResult = [newestValues] (int i, double unroundedAverage, double roundedAverage)
+    // multiplyAndRound calls this for each sum. It passes the sum times the factor, which is the average, and the same
+    // average rounded. What this returns takes the sum's place.
+    const auto chooseResult = [newestValues] (int i, double average, double roundedAverage)
     {
-        return isAlmostEqual (unroundedAverage, newestValues[i]) ? newestValues[i] : roundedAverage;
+        return isAlmostEqual (average, newestValues[i]) ? newestValues[i] : roundedAverage;
     };
     multiplyAndRound (sums, count, factor, chooseResult);
 }

@@ -211,7 +211,7 @@ FirstResultBar barsOfSum (const KernelCall& call)
     // Each result may have to read many bars. This is the limit for all together, as more would take too long.
     int64_t barsLeftToRead = 300000000;
 
-    // Go backwards from the last bar. Results can't have gaps, so this ends as soon as a bar has none.
+    // Go backwards from the last bar, and stop at a bar without a result: there must be no gaps between results.
     int firstResult = call.barCount;
     for (int bar = call.barCount - 1; bar >= getFirstCommonBar (call); --bar)
     {

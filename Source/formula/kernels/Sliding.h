@@ -9,34 +9,33 @@
 #include <cmath>
 #include <vector>
 
-// A window is a run of `length` neighbouring values, of which a formula wants the sum, for example, or
-// the highest. For each window that contains a certain bar, this combines the values up to that bar.
-// combineFrom adds the others later. `combine` makes one number of two: their sum, or the higher one.
+// Helps slideWindow to compute the sum of the last `length` values at each bar, or what else `combine` makes of them.
+// For each sum that contains the value at `bar`, this adds up the values up to `bar`. combineFrom adds the later ones.
+// If length is 3 and `bar` is 2, out[4] gets value 2, out[3] values 1 and 2, and out[2] values 0 to 2.
 template <typename Combine, typename GetValue> void combineUpTo (int bar, GetValue getValue, double* out, int count, int length, Combine combine)
 {
-    // Begin with the window that starts at the bar, and so has no earlier value.
+    // Begin with the last sum that contains the value at `bar`. It has no earlier values.
     double result = getValue (bar);
-    for (int windowEnd = bar + length - 1; windowEnd > bar; --windowEnd)
+    for (int resultBar = bar + length - 1; resultBar > bar; --resultBar)
     {
-        // The result belongs to the window's last bar. There are only `count` bars, so it may not exist.
-        if (windowEnd < count)
-            out[windowEnd] = result;
+        // The series may end before resultBar.
+        if (resultBar < count)
+            out[resultBar] = result;
 
-        // The next window starts one bar earlier, so it has one more value before the bar.
-        result = combine (result, getValue (windowEnd - length));
+        // The sum for the bar before resultBar also begins one bar earlier, so add the value there.
+        const int newFirstBar = resultBar - length;
+        result = combine (result, getValue (newFirstBar));
     }
 
-    // The last window ends at the bar itself. It isn't part of the loop, which would then read one more value.
-    // There may be none.
+    // The sum for `bar` itself is now complete. Another turn of the loop would read a value that may not exist.
     out[bar] = result;
 }
 
-// Completes results such as the sum of the last 5 values at each bar of a chart. So far, combineUpTo has
-// only combined the values before the bar `start`. This adds those from `start` up to each result's own bar.
-// `combine` makes one number of two: their sum, for example, or the higher one.
+// Helps slideWindow to compute the sum of the last few values at each bar, or what else `combine` makes of them.
+// combineUpTo has already written to out[] what the values before `start` contribute to each sum. This adds the values
+// from `start` up to each sum's own bar. If `start` is 3, out[3] gets value 3 added, and out[4] values 3 and 4.
 template <typename Combine, typename GetValue> void combineFrom (int start, int end, GetValue getValue, double* out, Combine combine)
 {
-    // Without any bars from `start` on, there is nothing to complete.
     if (start >= end)
         return;
 
@@ -49,18 +48,19 @@ template <typename Combine, typename GetValue> void combineFrom (int start, int 
     }
 }
 
-// Writes at each bar of a chart, such as each day, the sum of the last `length` values, or what else `combine`
-// makes of them. Subtracting old values from a running sum would leave rounding errors. To be fast without that,
-// this makes `length` results together, which all contain the value of a common bar, and so share most of the work.
+// Writes at each bar of a chart, such as each day, the sum of the last `length` values, or what else `combine` makes of
+// them. To be fast, neighbouring sums share most of the work. A running sum, from which old values are subtracted,
+// would collect rounding errors.
 template <typename Combine, typename GetValue> void slideWindow (GetValue getValue, double* out, int first, int count, int length, Combine combine)
 {
+    // If length is 3, for example, and the values begin at bar 0, the sums at bars 2, 3 and 4 are made together.
+    // All three contain the value at bar 2, which is their common bar. The next common bar is bar 5.
     for (int commonBar = first + length - 1; commonBar < count; commonBar += length)
     {
-        // If length is 3, for example, and the values begin at bar 0, the first common bar is bar 2. Then this
-        // writes the sum of values 0 to 2 at bar 2, that of values 1 and 2 at bar 3, and value 2 at bar 4.
+        // Add up the values up to the common bar: values 0 to 2 for bar 2, values 1 and 2 for bar 3, value 2 for bar 4.
         combineUpTo (commonBar, getValue, out, count, length, combine);
 
-        // This adds value 3 at bar 3, and values 3 and 4 at bar 4.
+        // Add the values after the common bar: value 3 for bar 3, and values 3 and 4 for bar 4.
         combineFrom (commonBar + 1, std::min (commonBar + length, count), getValue, out, combine);
     }
 }
@@ -74,27 +74,29 @@ inline auto getDifferences (const double* series, int bar)
     return [values = series + bar, valueAtBar = zeroIfMissing (series[bar])] (int distance) { return values[distance] - valueAtBar; };
 }
 
-// A window is a run of `length` neighbouring values whose sum is needed. For all windows that
-// contain a certain bar, the base bar, this makes the two parts of the sum: up to the base bar, and
-// from it on. Element i of both results is for the window that ends i bars after the base bar.
+// Helps slideSums to compute the sum of the last `length` values at several neighbouring bars, the first of which is
+// the base bar. Each sum is made of two parts: up to the base bar, and from the base bar on. If length is 3 and the
+// base bar is 10, the sum for bar 11 has the parts 9 to 10 and 10 to 11. Both are stored as element 1, as 11 is 10 + 1.
 template <typename Sums, typename... GetDifference>
-void addUpBothSides (Sums* sumsUpToBase, int length, Sums* sumsFromBase, int windowCount, GetDifference... getDifference)
+void addUpBothSides (Sums* sumsUpToBase, int length, Sums* sumsFromBase, int resultCount, GetDifference... getDifference)
 {
-    // To keep rounding errors small, this doesn't add up the values themselves, but by how much they differ
-    // from that of the base bar. There is one getDifference for each series, as a correlation needs two.
+    // To keep rounding errors small, this doesn't add up the values themselves, but by how much they differ from the
+    // value at the base bar. There is one getDifference for each series, as a correlation needs two.
     Sums upToBase, fromBase;
 
     // The distance is `step` as a double, because some kinds of sums multiply values by it.
     double distance = 0;
     for (int step = 0; step < length; ++step, ++distance)
     {
-        // A window that begins `step` bars before the base bar ends this many bars after it.
-        const int endOfWindow = length - 1 - step;
+        // Add the bar that is `step` bars before the base bar. The sum that begins there ends some bars after the base
+        // bar: if length is 3, the sum that begins 2 bars before the base bar ends at the base bar itself.
+        const int barsAfterBase = length - 1 - step;
         upToBase = upToBase + Sums::ofBar (-distance, getDifference (-step)...);
-        sumsUpToBase[endOfWindow] = upToBase;
+        sumsUpToBase[barsAfterBase] = upToBase;
 
-        // The series may end before the last windows do. The base bar itself is in both parts, but its difference is 0.
-        if (step < windowCount)
+        // Add the bar that is `step` bars after the base bar, unless the series ends before. The base bar itself is in
+        // both parts, but doesn't count twice, as its difference is 0.
+        if (step < resultCount)
         {
             fromBase = fromBase + Sums::ofBar (distance, getDifference (step)...);
             sumsFromBase[step] = fromBase;
@@ -102,21 +104,23 @@ void addUpBothSides (Sums* sumsUpToBase, int length, Sums* sumsFromBase, int win
     }
 }
 
-// Calls writeResult (bar, sums, baseBar) for each bar of a chart, with sums over the last `length`
-// values of one or more series. To keep rounding errors small, these don't add up the values
-// themselves, but by how much they differ from the value at baseBar, which is one of them.
+// Calls writeResult (bar, sums, baseBar) for each bar of a chart, with sums over the last `length` values of one or
+// more series. To keep rounding errors small, `sums` doesn't add up the values themselves, but by how much they differ
+// from the value at baseBar, which is one of them.
 template <typename Sums, typename WriteResult, typename... Series>
 void slideSums (int start, int end, int length, WriteResult writeResult, const Series*... series)
 {
     // Each sum is made of two parts: up to the base bar, and from it on.
     std::vector<Sums> sumsUpToBase (static_cast<size_t> (length)), sumsFromBase (sumsUpToBase);
 
-    // Neighbouring bars share a base bar. If length is 3 and start is 2, for example, bars 2 to 4 share bar 2.
+    // Neighbouring bars share a base bar. If length is 3 and start is 10, for example, bars 10 to 12 share bar 10.
     for (int baseBar = start; baseBar < end; baseBar += length)
     {
         const int resultCount = std::min (length, end - baseBar);
         addUpBothSides (sumsUpToBase.data(), length, sumsFromBase.data(), resultCount, getDifferences (series, baseBar)...);
 
+        // Put the two parts together. For bar 11 (i = 1), these are the sum over bars 9 to 10, and that over bars 10 to
+        // 11. Bar 10 doesn't count twice, as its value differs from itself by 0.
         VECTORISE_LOOP
         for (int i = 0; i < resultCount; ++i)
             writeResult (baseBar + i, sumsUpToBase.data()[i] + sumsFromBase.data()[i], baseBar);

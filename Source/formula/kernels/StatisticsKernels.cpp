@@ -60,8 +60,9 @@ double zeroIfNegative (double number) { return nanIfInfinite (std::max (number, 
 // distances of the last `length` values from their mean. It is slow, but has only tiny rounding errors.
 void sumSquaresExactly (const double* x, double* out, int start, int end, int length)
 {
-    // slideSums calls this for each bar. Before adding up the values, it has subtracted one of them
-    // from all. This shifts their mean as well, so the distances from it stay the same.
+    // slideSums calls writeResult for each bar, with the sums of the last `length` values and of their squares.
+    // Before adding up, slideSums subtracts the same number from all these values, to keep rounding errors small.
+    // The distances from the mean stay the same, as the mean shrinks by that number, too.
     const auto writeResult = [out, length] (int bar, const SquareSums& sums, int /*baseBar*/)
     {
         // Rounding may have made a sum of 0 slightly negative.
@@ -75,8 +76,8 @@ void sumSquaresExactly (const double* x, double* out, int start, int end, int le
 // Returns whether the results are exact enough.
 bool trySumSquaresQuickly (const double* x, double* out, int start, int end, int length)
 {
-    // Subtracting the same number from all values doesn't change their distances from the mean.
-    // But it makes them smaller, and so their rounding errors, too.
+    // This is subtracted from all values, as smaller numbers have smaller rounding errors. The distances of the values
+    // from their mean stay the same.
     const double typicalValue = x[start];
 
     // For the first result, add up all its values.
@@ -95,11 +96,14 @@ bool trySumSquaresQuickly (const double* x, double* out, int start, int end, int
         largestSum = std::max (largestSum, lastValues.squares);
     }
 
-    // Each result is the difference of two sums. If it is tiny compared with them, it may be mostly rounding errors.
-    const double smallestExactResult = largestSum * 1e-6;
+    // A missing value is stored as a huge number, which makes the sums infinite. They stay so for all later bars, so
+    // asking once at the end is enough.
+    if (lastValues.hasMissingValue())
+        return false;
 
-    // A missing value is stored as a huge number, which spoils the sums for all later bars.
-    return ! lastValues.hasMissingValue() && smallestResult > smallestExactResult;
+    // Each result is the difference of two sums. If a result is tiny compared with the sums, it may be mostly
+    // rounding errors.
+    return smallestResult > largestSum * 1e-6;
 }
 
 // To tell how widely values are spread, this writes at each bar of a chart, such as each day, the sum of the squared
@@ -107,7 +111,7 @@ bool trySumSquaresQuickly (const double* x, double* out, int start, int end, int
 void sumSquaredDistancesFromMean (const double* x, double* out, int first, int count, int length)
 {
     // Try the quick way for some bars at a time, so that only those where it fails need the slow one.
-    // Each time, it first has to add up `length` values. This is only worth it for at least as many bars.
+    // The quick way begins by adding up `length` values, which is only worth the time for at least `length` bars.
     const int barsAtOnce = std::max (1024, length);
     for (int start = first; start < count; start += barsAtOnce)
     {
@@ -208,21 +212,27 @@ template <bool wantsSlope> FirstResultBar regression (const KernelCall& call, in
     const int firstResult = call.argument1.firstValid + length - 1;
     const double inverseLength = 1.0 / length, barsToMiddle = (length - 1) / 2.0, squares = getSquaredBarDistances (length);
 
-    // slideSums calls this for each bar. To keep rounding errors small, `differences` has sums over the
-    // values less x[baseBar], and counts bars from baseBar. If x[baseBar] is missing, nothing is subtracted.
+    // slideSums calls writeResult for each bar. To keep rounding errors small, `differences` doesn't add up the last
+    // values themselves, but by how much they differ from the value at baseBar, which is one of them.
     const auto writeResult = [=, out = call.out] (int bar, const LineSums& differences, int baseBar)
     {
+        // If the value at baseBar is missing, slideSums takes the differences from 0.
+        const double baseValue = zeroIfMissing (x[baseBar]);
+
         // The line passes through the mean of the last values at their middle bar.
-        const double mean = zeroIfMissing (x[baseBar]) + differences.sum * inverseLength;
+        const double mean = baseValue + differences.sum * inverseLength;
         const double middle = bar - barsToMiddle;
 
         // By the method of least squares, the slope is the sum of each value times its distance from the middle,
-        // divided by the sum of these distances squared. If it is tiny compared with x, it counts as a rounding error.
+        // divided by the sum of these distances squared. `differences` wants the middle as a distance from baseBar.
         const double products = differences.sumTimesDistanceFrom (middle - baseBar);
+
+        // A slope that is tiny compared with x counts as a rounding error, and becomes 0.
         const double slope = zeroIfRoundingError (products / squares, x[bar]);
         const double endOfLine = mean + slope * barsToMiddle;
 
-        // A missing value is stored as a huge number, whose square is infinite. Then the result is NaN (not a number).
+        // A missing value is stored as a huge number. If one of the last values is missing, the mean or the slope is so
+        // huge that its square is infinite, and the result becomes NaN (not a number).
         out[bar] = nanIfInfinite (wantsSlope ? slope : endOfLine, mean * mean + slope * slope);
     };
     slideSums<LineSums> (firstResult, call.barCount, length, writeResult, x);
@@ -283,20 +293,23 @@ Moments getMoments (const PairSums& window, double valueCount)
     return { covariance, zeroIfNegative (varianceA), zeroIfNegative (varianceB) };
 }
 
-// At each bar of a chart, such as each day, compares how two series moved over the last `length` values, for example
-// the prices of two shares. `compare` computes the result, such as their correlation: 1 if they always moved alike.
+// At each bar of a chart, such as each day, compares how two series A and B moved over the last `length` values, for
+// example the prices of two shares. `compare` computes the result, such as the correlation: 1 if both moved alike.
 template <auto compare> FirstResultBar compareInWindows (const KernelCall& call, int length)
 {
+    const double *a = call.argument1.values, *b = call.argument2.values;
     const int firstResult = getFirstCommonBar (call) + length - 1;
 
-    // slideSums calls this for each bar, with sums over the last values of both series.
+    // slideSums calls writeResult for each bar. `sums` has the sums of A, of B, and of the products A * A, B * B and
+    // A * B, over the last `length` values. To keep rounding errors small, slideSums subtracts a number from all values
+    // of A first, and another one from those of B. This doesn't change how much A and B vary.
     const auto writeResult = [out = call.out, length] (int bar, const PairSums& sums, int /*baseBar*/)
     {
-        // The moments tell how much each series varies, and how much both vary together.
+        // From the sums, compute how much A and B vary, each for itself and both together. `compare` needs only this.
         const Moments moments = getMoments (sums, length);
         out[bar] = hasMissingValue (moments) ? NAN : compare (moments);
     };
-    slideSums<PairSums> (firstResult, call.barCount, length, writeResult, call.argument1.values, call.argument2.values);
+    slideSums<PairSums> (firstResult, call.barCount, length, writeResult, a, b);
     return firstResult;
 }
 
@@ -309,9 +322,13 @@ template <auto compare> FirstResultBar compareInWindowsOrAll (const KernelCall& 
     if (! std::isfinite (n))
         return noResult;
 
-    // If N is 0, negative or too large, all values are compared. Then only the last bar has a result.
-    const int valueCount = call.barCount - getFirstCommonBar (call), length = toLengthBetween (1, valueCount, n);
-    return compareInWindows<compare> (call, length == impossibleLength ? valueCount : length);
+    // Only bars at which both series have a value count.
+    const int valueCount = call.barCount - getFirstCommonBar (call);
+    const int length = toLengthBetween (1, valueCount, n);
+
+    // If N is 0, negative or larger than valueCount, compare all values at once. Then only the last bar has a result.
+    const bool comparesAll = length == impossibleLength;
+    return compareInWindows<compare> (call, comparesAll ? valueCount : length);
 }
 
 // BETA2 (A, B, N): by how much A changes when B changes by 1, in the last N values.

@@ -52,11 +52,11 @@ private:
     // Gives the highest price at a bar of the chart, such as a day.
     double getHigh (int bar) const
     {
-        // A series such as CLOSE has only one price for each bar, which is stored in `lows`. Even a 0 stays as it is.
+        // A series such as CLOSE has only one price for each bar. Then `highs` is null, and `lows` has the prices.
         if (highs == nullptr)
             return lows[bar];
 
-        // A fall from the high is computed in percent of it. To avoid a division by 0, the high is kept away from 0.
+        // Falls are computed in percent of the high. To avoid a division by 0, a high near 0 becomes 0.001 or -0.001.
         constexpr double smallestHigh = 0.001;
         return std::abs (highs[bar]) < smallestHigh ? std::copysign (smallestHigh, highs[bar]) : highs[bar];
     }
@@ -84,12 +84,14 @@ private:
             continueFall (bar);
     }
 
-    // A zigzag joins the points where a price turns, and leaves out moves that are smaller than a
-    // threshold. This looks whether the price has moved by the threshold since the first bar of the chart.
-    // Each new lowest or highest price becomes the first turning point, until one is far enough away.
+    // A zigzag joins the points where a price turns, and leaves out moves that are smaller than a threshold. This looks
+    // for the first turning point, bar by bar. If the price is 100 at first, and the threshold is 10, the first turning
+    // point is where the price reaches 90 or 110.
     void findFirstMove (int bar)
     {
         const double priceAtFirstBar = lows[firstBar], low = lows[bar], high = getHigh (bar);
+
+        // Until the price has moved by the threshold, its latest new low or high stands in for the first turning point.
         TurningPoint& firstTurningPoint = points.front();
         if (low < lowest)
         {
@@ -185,18 +187,18 @@ template <bool wantsBarsAgo> FirstResultBar writeNthLatest (int n, const std::ve
     if (std::ssize (points) < n)
         return noResult;
 
-    // The results begin at the Nth point, as there are too few points before.
-    auto nextPoint = points.begin() + n;
-    const int firstResult = std::prev (nextPoint)->bar;
+    // The results begin at the Nth point, as there are too few points before. Seen from there, the Nth latest point is
+    // the very first one.
+    auto nthLatest = points.begin();
+    const int firstResult = points[static_cast<size_t> (n) - 1].bar;
     for (int bar = firstResult; bar < barCount; ++bar)
     {
-        // Keep nextPoint at the first point after this bar.
+        // Whenever a bar has a new point, the Nth latest moves on by one point, too.
+        const auto nextPoint = nthLatest + n;
         if (nextPoint != points.end() && nextPoint->bar == bar)
-            ++nextPoint;
+            ++nthLatest;
 
-        // So the latest point is nextPoint - 1, and the Nth latest is nextPoint - n.
-        const TurningPoint& nthLatest = *(nextPoint - n);
-        out[bar] = wantsBarsAgo ? bar - nthLatest.bar : nthLatest.value;
+        out[bar] = wantsBarsAgo ? bar - nthLatest->bar : nthLatest->value;
     }
     return firstResult;
 }

@@ -178,20 +178,22 @@ WITH_AVX2_VERSION FirstResultBar weightedAverage (const KernelCall& call, int le
     const int firstResult = call.argument1.firstValid + length - 1;
     const double sumOfWeights = length * (length + 1.0) / 2, factor = 1 / sumOfWeights;
 
-    // To keep rounding errors small, only the differences from the value at `baseBar`, one of the N bars, are averaged.
-    // This value is added afterwards.
+    // slideSums calls writeAverage for each bar. To keep rounding errors small, `differences` doesn't add up the last N
+    // values themselves, but by how much they differ from the value at baseBar, which is one of them.
     const auto writeAverage = [=, out = call.out] (int bar, const LineSums& differences, int baseBar)
     {
-        // If this value is missing, `differences` has the differences from 0.
+        // If the value at baseBar is missing, slideSums takes the differences from 0.
         const double baseValue = zeroIfMissing (x[baseBar]);
 
-        // A value's weight is its distance from the bar before the oldest one. `differences` counts from `baseBar`.
+        // A value's weight is its distance from the bar before the last N. If N is 3, for example, bars 8, 9 and 10
+        // have the weights 1, 2 and 3, which are their distances from bar 7.
         const int barWithWeight0 = bar - length;
-        const double averageDifference = differences.sumTimesDistanceFrom (barWithWeight0 - baseBar) * factor;
-        out[bar] = baseValue + averageDifference;
-    };
 
-    // Call writeAverage for each bar.
+        // Multiply each difference by its weight, and add up the products. `differences` wants the bar with weight 0 as
+        // a distance from baseBar.
+        const double weightedSum = differences.sumTimesDistanceFrom (barWithWeight0 - baseBar);
+        out[bar] = baseValue + weightedSum * factor;
+    };
     slideSums<LineSums> (firstResult, call.barCount, length, writeAverage, x);
     roundResults (call, firstResult);
     return firstResult;
@@ -204,10 +206,11 @@ double getAdaptiveWeight (double change, double sumOfSteps)
     // 1 is straight up, -1 straight down, and about 0 to and fro. Values that haven't moved count as straight up.
     const double straightness = sumOfSteps < 0.0001 ? 1 : change / sumOfSteps;
 
-    // With these constants, which are usual for such averages, the weight is 0.44 for straight up, 0.29 for straight
-    // down, and 0.004 for to and fro.
+    // The speed is 0.67 for straight up, -0.54 for straight down, and 0.06 for to and fro, as usual for such averages.
     constexpr double speedToAndFro = 0.06451613, speedRange = 0.60215056;
     const double speed = speedToAndFro + speedRange * straightness;
+
+    // Its square is the weight: 0.44 for straight up, 0.29 for straight down, and 0.004 for to and fro.
     return speed * speed;
 }
 
@@ -218,18 +221,18 @@ FirstResultBar adaptiveAverage (const KernelCall& call, int length)
     // A step is how far X moves from one bar to the next. At first, call.out gets the sums of the last N steps.
     const int barOfFirstStep = call.argument1.firstValid + 1;
     const int barOfFirstSum = writeSumsOfLastValues (call, barOfFirstStep, length, getSteps (call));
-    const double *x = call.argument1.values, *sumsOfSteps = call.out;
 
     // The average begins with the value before the first sum.
+    const double* x = call.argument1.values;
     const int firstResult = barOfFirstSum - 1;
     double average = x[firstResult];
     call.out[firstResult] = average;
 
-    // From there on, each sum is read, and then replaced by the average.
     for (int bar = barOfFirstSum; bar < call.barCount; ++bar)
     {
-        const double change = x[bar] - x[bar - length];
-        average += getAdaptiveWeight (change, sumsOfSteps[bar]) * (x[bar] - average);
+        // Until the average replaces it below, call.out[bar] is the sum of the last N steps.
+        const double sumOfSteps = call.out[bar], change = x[bar] - x[bar - length];
+        average += getAdaptiveWeight (change, sumOfSteps) * (x[bar] - average);
         call.out[bar] = average;
     }
     return firstResult;
@@ -304,9 +307,9 @@ template <auto isBetter> FirstResultBar barsSinceExtremeSoFar (const KernelCall&
     return call.argument1.firstValid;
 }
 
-// Helps to find the best (the highest or the lowest) of the last values of a series, bar by bar. A bar is one period of
-// the chart, such as a day. Candidates are the best bar, and later ones that can become the best once it is too old.
-// Those that are worse than the newest bar no longer can.
+// Helps to find the best (the highest or the lowest) of the last N values at each bar of a chart, such as each day.
+// `candidates` has the bars whose values are or can still become the best, the oldest bar first. This adds the newest
+// bar, and removes all bars with worse values: as long as they are among the last N, the newest bar is, too.
 template <auto isBetter> void addCandidate (std::deque<int>& candidates, int newestBar, const double* values)
 {
     while (! candidates.empty() && isBetter (values[newestBar], values[candidates.back()]))
