@@ -56,7 +56,7 @@ FirstResultBar filterAlternately (const KernelCall& call)
 }
 
 // IF (condition, A, B) in formulas chooses A or B at each bar (such as a day) of a chart. This finds the first bar with
-// a result. If A is chosen at a bar where A has no value yet, all results wait for A's first value. The same goes for B.
+// a result. If A is chosen at a bar where A has no value yet, all results wait for A's first value. B is treated alike.
 FirstResultBar findFirstResultOfIf (const KernelCall& call)
 {
     const KernelInput &condition = call.argument1, &a = call.argument2, &b = call.argument3;
