@@ -59,28 +59,28 @@ void addFibonacciLines (Figure& figure, float start, Distance previous, Distance
 }
 }
 
-// A vertical line on the chart is repeated at equal distances: to the right or, if `distance` is negative, to the left.
-// This finds the x of the first repetition to draw. `start` is the x of the line itself, which may be far out of view.
-static float findFirstRepetition (float start, float distance, const FigureChart& chart)
+// A vertical line is repeated at equal distances: to the right, or to the left if `distance` is negative. If the line
+// (at the x `start`) is far out of view, this skips all repetitions before the chart but the last, and returns its x.
+// Example: from -1000, with the distance 300, repetitions stand at -700, -400, -100, 200 ... The result is -100.
+static float skipRepetitionsBeforeChart (float start, float distance, const FigureChart& chart)
 {
-    // If `start` is out of view, the repeated lines enter the chart at this edge.
-    const float edgeNearStart = distance > 0 ? 0 : chart.width;
-    const float linesBeforeChart = std::floor ((edgeNearStart - start) / distance);
+    // Repetitions to the right enter the chart at its left edge (0), and repetitions to the left at its right edge.
+    const float edgeOfEntry = distance > 0 ? 0 : chart.width;
+    const float repetitionsBeforeChart = std::floor ((edgeOfEntry - start) / distance);
 
-    // Skip all but the last of the lines before the chart, as there may be thousands.
-    if (linesBeforeChart > 1)
-        return start + linesBeforeChart * distance;
-    return start + distance;
+    // If no repetition lies before the chart, the result is the first one.
+    const float numberOfRepetition = std::max (1.0f, repetitionsBeforeChart);
+    return start + numberOfRepetition * distance;
 }
 
-static bool isBeforeEdge (float x, float distance, const FigureChart& chart) { return distance > 0 ? x < chart.width : x > 0; }
+static bool isBeforeLastEdge (float x, float distance, const FigureChart& chart) { return distance > 0 ? x < chart.width : x > 0; }
 
 // Repeats a vertical line at equal distances up to the edge of the chart: to the right, or to the left if `distance` is
 // negative. `start` is the x of the line itself, which may be out of view.
 static void repeatLine (Figure& figure, float start, float distance, const juce::String& label, const FigureChart& chart)
 {
-    const float firstRepetition = findFirstRepetition (start, distance, chart);
-    for (float x = firstRepetition; isBeforeEdge (x, distance, chart); x += distance)
+    // The first x may still lie just before the chart. No line is drawn there.
+    for (float x = skipRepetitionsBeforeChart (start, distance, chart); isBeforeLastEdge (x, distance, chart); x += distance)
         if (isOnChart (x, chart))
             addVerticalLine (figure, x, label, chart);
 }
@@ -118,8 +118,9 @@ Figure fibonacciPeriods (const FigureInput& input)
     return figure;
 }
 
-// Draws vertical lines at three points that the user places on the chart, and adds more if these go from left to right.
-// Each added line is as far from the first as the two before it together, as the Fibonacci numbers 1, 2, 3, 5, 8 grow.
+// Draws vertical lines at three points that the user places on the chart. If the points go from left to right, more
+// lines follow. Their distances from the first line grow like the Fibonacci numbers: each is the sum of the last two.
+// Example: if the second and the third line are 2 and 3 days from the first, the next are 5, 8 and 13 days from it.
 Figure freeFibonacci (const FigureInput& input)
 {
     auto figure = drawFirstTwoLines (input);

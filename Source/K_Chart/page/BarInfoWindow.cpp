@@ -109,11 +109,15 @@ CQZ_ReticleView::CQZ_ReticleView (const CK_Data& shown) : series (shown), font (
 void CQZ_ReticleView::update()
 {
     // Bars are numbered from the oldest one, 0. The number is -1 if there is no cross-hair.
-    const int number = series.getBarUnderCrossHair(), lastOnShow = series.getLastIndex();
-    const bool isNewSecurity = series.getCode() != shownCode;
+    const int number = series.getBarUnderCrossHair();
+    const auto bar = series.getBar (number);
 
-    // Without a bar there, the former figures stay. They only go if the chart shows another share now.
-    if (const auto bar = series.getBar (number); bar && number <= lastOnShow)
+    // When the user scrolls to older bars, the bar with the cross-hair may leave the chart at the right edge.
+    const bool isScrolledOut = number > series.getLastIndex();
+
+    // Without a bar to show, the window keeps its former figures, unless the chart now shows another share.
+    const bool isNewSecurity = series.getCode() != shownCode;
+    if (bar && ! isScrolledOut)
         showBar (*bar, /*isOldest*/ number == 0);
     else if (isNewSecurity)
         showBar (/*an empty bar*/ {}, /*isOldest*/ false);

@@ -96,7 +96,7 @@ void ChartCursor::hideCrossHair()
 }
 
 // Moves the cross-hair by some bars: to the right, or to the left if `numBars` is negative. A bar stands for a day, for
-// instance. If the cross-hair would leave the chart, it stops at the edge, and the chart scrolls.
+// instance. If the cross-hair would leave the chart, it stops at the edge, and the chart scrolls by `numBars`.
 void ChartCursor::moveCrossHair (int numBars)
 {
     // The cross-hair no longer stands at the height of the mouse, but at the last price of its bar.
@@ -107,11 +107,14 @@ void ChartCursor::moveCrossHair (int numBars)
     const bool isBeyondEdge = wantedSlot != stopAtEdge (wantedSlot);
     if (isBeyondEdge)
     {
-        // The cross-hair goes to the edge first, because scrolling updates the values of the bar under it.
+        // The cross-hair goes to the edge first, because scrolling updates the values of the bar under the cross-hair.
         bars.setCrossHairSlot (stopAtEdge (wantedSlot));
         bars.scrollBy (numBars);
     }
-    placeCrossHair (stopAtEdge (wantedSlot), getCrossHairPosition());
+
+    // If the slot has no bar, the cross-hair stays at its present position.
+    const auto positionWithoutBar = getCrossHairPosition();
+    placeCrossHair (stopAtEdge (wantedSlot), positionWithoutBar);
 }
 
 // Moves the cross-hair, which marks one bar of the chart. Left and Right lead to other bars, and also bring the
@@ -136,20 +139,21 @@ bool ChartCursor::keyPressed (const juce::KeyPress& key)
 }
 
 // An arrow key moves the cross-hair by some bars: to the right, or to the left if `numBars` is negative.
-// A bar stands for a day, for instance. If the cross-hair is hidden, the key brings it.
+// A bar stands for a day, for instance. If the cross-hair is hidden, the key makes it appear.
 void ChartCursor::stepCrossHair (int numBars)
 {
-    // A window may show the minutes of a single day. A hidden cross-hair starts from this day, if the chart shows it.
+    // A hidden cross-hair appears on the day whose minutes the user has opened in a small window, if there is one.
     if (! isCrossHairOn())
         showCrossHairOnDayOfMinuteWindow();
 
-    // If it is still hidden, it appears at the right edge of the chart for a step to the left, or else at the left one.
+    // If the cross-hair is still hidden, it appears at an edge of the chart: for a step to the left, at the right edge.
+    const int slotAtEdge = numBars < 0 ? getLastSlot() : 0;
     if (isCrossHairOn())
         moveCrossHair (numBars);
     else
-        showCrossHairOn (numBars < 0 ? getLastSlot() : 0);
+        showCrossHairOn (slotAtEdge);
 
-    // The window with the minutes follows the cross-hair to its new day.
+    // The small window now shows the minutes of the day under the cross-hair.
     if (isMinuteWindowOpen())
         openMinutesUnderCrossHair();
 }

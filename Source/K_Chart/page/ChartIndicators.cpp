@@ -347,7 +347,7 @@ void ChartIndicators::updateFormulas()
     // The saved list gets the new names, and loses the deleted indicators.
     saveShownIndicators();
 
-    // If a formula is no longer made to lie over the candles, the list now has its indicator in a pane below.
+    // Some indicators may no longer be made to lie over the candles. In the list, move them to the panes below.
     moveSavedToSuitablePanes();
 
     // Arrange the chart as the list says.

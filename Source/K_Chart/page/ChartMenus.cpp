@@ -95,12 +95,14 @@ void ChartMenus::indexChosen (const juce::String& code) { chart.setStockCode (co
 bool ChartMenus::changeMyStock (GroupChange change) { return changeGroup ({ chart.getStockCode() }, getDefaultGroup(), change); }
 
 // Adds shares to a watch list, or removes them, and tells the user so. His watch lists name the shares that he follows.
-// Returns false if there is no such list, or a share to remove isn't in it.
+// Returns false if there is no such list, or if a share to remove isn't in the list.
 bool ChartMenus::changeGroup (const juce::StringArray& codes, const GroupName& group, GroupChange change)
 {
     // The user may leave the page with the chart while he reads a message.
     const juce::Component::SafePointer<QZ_KChart> openChart (&chart);
     const auto result = changeGroupAndReport (chart, codes, group, change);
+
+    // `noGroup` means that the list doesn't exist, and also that a share to remove isn't in the list.
     if (result == WatchListResult::noGroup)
         return false;
     if (openChart == nullptr)
@@ -178,8 +180,8 @@ void ChartMenus::addDisplayMenus (PopupMenu& menu)
     addSubMenu (menu, "坐标选择"_s, coordinateChoices, chart.getPricePane().getPriceAxis().getCoordinateType());
 }
 
-// Opens the menu for a right click on the chart. If a drawing or an indicator is selected there, the menu is about this
-// one, or else about the chart. An indicator is a curve that is calculated from prices or volumes.
+// Opens the menu for a right click on the chart. The menu is about the selected drawing or indicator in the clicked
+// pane or, if none is selected, about the chart. An indicator is a curve that is calculated from prices or volumes.
 void ChartMenus::showAt (juce::Point<int> position)
 {
     // One pane has the candles, which show the prices. The panes below have indicators. Elsewhere, there is no menu.
@@ -193,9 +195,11 @@ void ChartMenus::showAt (juce::Point<int> position)
     if (isDrawingSelected && pane == ChartPanes::candles)
         return drawings->showContextMenu();
 
+    // In small charts, users can't change indicators, so the menu is always about the chart.
     PopupMenu menu (&chart);
     indicatorMenu.setPane (pane);
-    if (chart.isFullChart() && indicatorMenu.isLineSelected())
+    const bool isAboutIndicator = chart.isFullChart() && indicatorMenu.isLineSelected();
+    if (isAboutIndicator)
         indicatorMenu.addActions (menu);
     else
         fillContextMenu (menu, pane == ChartPanes::candles);
@@ -221,7 +225,7 @@ void ChartMenus::choose (int id)
     // Entries that aren't named here belong to a list, such as that of the periods, or to the menu of the indicators.
     switch (id)
     {
-        case minuteView:      return chart.openSecurity();
+        case minuteView:      return chart.openMinuteView();
         case companyData:     return chart.openCompanyData();
         case drawLines:       return chart.openDrawingTools();
         case candleStyle:     return askStyles();

@@ -27,7 +27,7 @@ ChartMouse::~ChartMouse() { chart.getPricePane().removeMouseListener (this); cha
 // The lines that the user has drawn take the mouse where there is one of them, or while a new one is placed.
 bool ChartMouse::isTakenByDrawings (const juce::MouseEvent& event) const { return event.eventComponent == chart.getPricePane().getDrawings(); }
 
-// The mouse has moved over the chart, which is told of this in place of its panes. The cross-hair follows the mouse.
+// The mouse has moved over the chart. The cross-hair follows, and the panes of the chart learn where the mouse is.
 void ChartMouse::mouseMove (const juce::MouseEvent& event)
 {
     // The toolkit also reports a mouse at rest when something changes under it.
@@ -36,7 +36,7 @@ void ChartMouse::mouseMove (const juce::MouseEvent& event)
         return;
     lastPosition = position;
 
-    // Tell each pane whether the mouse is over it.
+    // The toolkit tells only the chart about the mouse, so the chart tells its panes.
     for (const auto& pane : chart.getIndicators().getPanes())
         if (pane->getBounds().contains (position))
             pane->mouseMove (event.getEventRelativeTo (pane.get()));
@@ -82,11 +82,12 @@ void ChartMouse::mouseDown (const juce::MouseEvent& event)
 void ChartMouse::giveKeyboardToChart (const juce::MouseEvent& press)
 {
     // The chart's mouseDown() takes the keyboard, unless the user is typing a text elsewhere.
-    // If he has pressed the chart itself, and not one of its parts, the toolkit has called it already.
+    // After a press on the chart itself, and not on one of its parts, the toolkit has called mouseDown() already.
     if (press.eventComponent != &chart)
         chart.mouseDown (press);
 
-    // If Escape can hide the cross-hair or the drawing tools, the chart takes the keyboard also from such a text.
+    // Escape can hide the cross-hair and the drawing tools. While one of these is on show, the chart takes the keyboard
+    // even if the user is typing a text elsewhere.
     chart.takeKeyboardForEscape();
 }
 
@@ -183,7 +184,7 @@ void ChartMouse::mouseDoubleClick (const juce::MouseEvent& event)
     switch (chart.getForm())
     {
         case QZ_KChart::Form::indices: return toggleCrossHair();
-        case QZ_KChart::Form::small:   return chart.openSecurity();
+        case QZ_KChart::Form::small:   return chart.openFullChart();
         case QZ_KChart::Form::full:    return paneDoubleClicked (position);
     }
 }

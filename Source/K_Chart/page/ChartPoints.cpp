@@ -77,17 +77,17 @@ void ChartPoints::keyPointToScreen (KeyPoint& point) const
     point.y = view.getScale().getY (point.price);
 }
 
-// Lists the bars from one place on the chart to another, each with its own place, which may be out of sight.
-// A bar stands for a day, for instance. The result is empty if `to` lies left of `from`.
+// Lists the bars between two points, and where each bar stands on the chart. A bar shows the prices of a day, for
+// instance. The points may lie beside the visible part of the chart. Nothing is listed if `to` lies left of `from`.
 std::vector<_KLINEDATA> ChartPoints::collectBarRects (juce::Point<float> from, juce::Point<float> to) const
 {
     const int first = std::max (getBarAt (from.x), 0), last = std::min (getBarAt (to.x), bars.size() - 1);
     std::vector<_KLINEDATA> result;
-    for (int i = first; i <= last; ++i)
+    for (int index = first; index <= last; ++index)
     {
-        // Places are counted from the first bar on show.
-        const int slot = i - bars.getFirstIndex();
-        result.push_back (view.placeBar (bars.getBars()[static_cast<size_t> (i)], slot));
+        // The first visible bar has slot 0. Bars to the left of the visible part have negative slots.
+        const int slot = index - bars.getFirstIndex();
+        result.push_back (view.placeBar (bars.getBars()[static_cast<size_t> (index)], slot));
     }
     return result;
 }

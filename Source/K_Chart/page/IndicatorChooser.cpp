@@ -43,7 +43,7 @@ void IndicatorChooser::show (const juce::String& name)
     if (CFormulaMgr::getInstance()->hasGroup (name.toStdString()))
         return groupChosen (name);
 
-    // Only the program's own indicators are offered there. They have a tab below the chart.
+    // Menus and other pages offer only house indicators, the program's own. Below the chart, houseTab lists them.
     indicators.showByName (name);
     selectTab (houseTab);
 }

@@ -23,14 +23,14 @@ bool isOffered (const juce::String& indicator) { return checkIndicatorPermission
 // from prices or volumes. The program's own ones, the house indicators, come first.
 juce::StringArray getUsualChoicesOverCandles()
 {
-    // After the house indicators come those that the user has marked as common. Not every user is offered all of them.
+    // After the house indicators come those that the user has marked as common. Some are only offered to certain users.
     juce::StringArray names;
     for (const auto& formulas : { getHouseIndicators(), store().collectCommonFormulas() })
         for (const auto& formula : formulas)
             if (formula->onMainChart && isOffered (nameOf (*formula)))
                 names.addIfNotAlreadyThere (nameOf (*formula));
 
-    // Then come all others, which everybody may use.
+    // If the menu has room for more, all other indicators for the candles follow, also those that isOffered() left out.
     for (const auto& formula : store().collectMainChartIndicators())
         names.addIfNotAlreadyThere (nameOf (*formula));
 
@@ -97,11 +97,16 @@ juce::String IndicatorMenu::getShownIndicator() const
     return pane < (int) panesBelow.size() ? panesBelow[(size_t) pane]->getIndicatorName() : juce::String();
 }
 
+// Tells whether an indicator is selected in the pane of the chart that the user has clicked. An indicator is a curve
+// that is calculated from prices or volumes.
 bool IndicatorMenu::isLineSelected() const
 {
-    if (pane != ChartIndicators::candles)
-        return indicators.getPanes()[(size_t) pane]->isLineSelected();
-    return std::ranges::any_of (pricePane.getIndicators(), [] (const auto& indicator) { return indicator->isLineSelected(); });
+    // Several indicators can lie over the candles, which show the prices.
+    if (pane == ChartIndicators::candles)
+        return std::ranges::any_of (pricePane.getIndicators(), [] (const auto& indicator) { return indicator->isLineSelected(); });
+
+    // The panes below the candles are numbered from 0.
+    return indicators.getPanes()[(size_t) pane]->isLineSelected();
 }
 
 // Adds menu entries for the indicator (a curve computed from prices) in the pane that the user has clicked. House
@@ -161,10 +166,10 @@ void IndicatorMenu::choose (int id)
 
     // All other entries name an indicator to show in this pane.
     const auto chosenIndicator = choices[id - firstChoice];
-    const bool isShown = indicators.showIn (pane, chosenIndicator);
+    const bool couldBeShown = indicators.showIn (pane, chosenIndicator);
 
-    // Below the chart, select the tab that offers this indicator, too.
-    if (isShown)
+    // Tabs below the chart also offer indicators. Select the tab to which the chosen indicator belongs.
+    if (couldBeShown)
         chooser.selectTabOf (*findFormula (chosenIndicator));
 }
 

@@ -338,8 +338,9 @@ void QZ_KChart::commandArrived (const ComponentCommand& command)
     // The user can type a number to choose which period a bar of the chart stands for: 91 is a minute, 92 five minutes.
     constexpr int shortcutOfFirstPeriod = 91;
 
-    // Formulas calculate the chart's indicators. `checkFormulas` comes when the user may have deleted some of them.
-    // His common formulas are offered in the tabs below the chart.
+    // Formulas calculate the chart's indicators. `formulasChanged` comes when the user has changed formulas or, with a
+    // GroupName, when he has chosen a group of indicators. `checkFormulas` comes when he may have deleted formulas.
+    // The formulas that he has marked as common are offered in the tabs below the chart.
     switch (command.getNumber())
     {
         case HubCommand::stockChosen:           return selectStock (command);
@@ -360,12 +361,16 @@ void QZ_KChart::showIndicator (const juce::String& name)
         indicatorChooser.show (name);
 }
 
-// Formulas calculate the indicators of the chart: curves over the prices, or in panes below.
-// The user has changed some formulas, or he has chosen a group of indicators, which the main chart of the page shows.
+// Formulas calculate the indicators of the chart: curves over the prices, or in panes below. If the user has chosen a
+// group of indicators, the main chart of the page shows this group. If he has changed formulas, chosenGroup is empty.
 void QZ_KChart::showGroupOrUpdateFormulas (const juce::String& chosenGroup)
 {
-    if (isMainModule && chosenGroup.isNotEmpty())
+    const bool mustShowGroup = isMainModule && chosenGroup.isNotEmpty();
+    if (mustShowGroup)
         return indicatorChooser.groupChosen (chosenGroup);
+
+    // The chart keeps its indicators, and calculates them by the present formulas. This also happens if a group was
+    // chosen, but the chart isn't the main one.
     indicators.updateFormulas();
 
     // The tabs below the chart offer indicators by their names.
@@ -467,15 +472,15 @@ void QZ_KChart::minuteTabClicked()
     periodTabs->setCurrentIndex (firstPeriodTab + getData().getPeriod());
 }
 
-// Opens another view of the share or index in the chart. From a full chart, this is the price in each minute of the
-// day. A small chart opens the page with the full chart.
-void QZ_KChart::openSecurity()
+// Shows the price in each minute of the day, in place of this full chart.
+void QZ_KChart::openMinuteView() { openStockDetail (StockView::minute); }
+
+// Opens the page with the full chart of the share or index that this small chart shows.
+void QZ_KChart::openFullChart()
 {
     // The full chart begins with the period of the small one: what a bar stands for, such as a day.
-    // As no formula is given, it keeps its own indicators, which are curves over or below the prices.
-    if (isFullChart())
-        openStockDetail (StockView::minute);
-    else if (getStockCode().isNotEmpty())
+    // As no formula is given, the full chart keeps its own indicators, which are curves over or below the prices.
+    if (getStockCode().isNotEmpty())
         openStockKLine ({ .sender = getComponentName(), .params = params }, makeKChartParams (getData().getPeriod(), /*formula*/ {}));
 }
 
@@ -507,15 +512,18 @@ bool QZ_KChart::hasDrawingTools() const
 // The mouse wheel leads to the next or the previous share of the list in which the user has chosen the present one.
 void QZ_KChart::mouseWheelMove (const juce::MouseEvent& event, const juce::MouseWheelDetails& wheel)
 {
-    // The share must not change while the user draws on the chart, or marks a part of it.
-    // In a grid of charts, the wheel turns the pages of the grid instead.
+    // A grid of charts gets the events of the wheel itself, and turns its pages. The chart has nothing to do.
+    if (isInGrid)
+        return;
+
+    // The share must not change while the user draws on the chart, or marks a part of the chart.
     const auto* drawings = pricePane.getDrawings();
     const bool isDrawing = drawings != nullptr && drawings->isPlacingLine();
     const bool isMarkingBars = event.mods.isAnyMouseButtonDown();
-    if (isDrawing || isMarkingBars || isInGrid)
+    if (isDrawing || isMarkingBars)
         return;
 
-    // In a column with other panels, the wheel scrolls the column.
+    // In a column with other panels, the wheel scrolls the column, to which the toolkit passes the event on.
     if (isInScrollingColumn())
         return BaseComponent::mouseWheelMove (event, wheel);
 
@@ -650,21 +658,22 @@ bool QZ_KChart::escapePressed()
 // Returns false if the chart has no use for the key.
 bool QZ_KChart::securityKeyPressed (const juce::KeyPress& key)
 {
-    // `code` is the same with Ctrl, Alt or Shift. Comparisons with `key` are only true without them.
-    const int code = key.getKeyCode();
-    const bool hasCompany = ! getData().getSecurity().isIndex();
-
-    // Insert adds the share to the user's watch list, which names the shares that he follows. Delete removes it from
-    // there. If something is selected on the chart, Delete removes this instead.
+    // Insert adds the share to the user's watch list, which names the shares that he follows. Delete removes the share
+    // from the list or, if a drawing or an indicator is selected on the chart, removes that instead.
     if (key == juce::KeyPress::deleteKey)
         return pricePane.removeSelectedDrawingOrIndicator() || menus->changeMyStock (GroupChange::remove);
     if (key == juce::KeyPress::insertKey)
         return menus->changeMyStock (GroupChange::add);
 
-    // The other keys open another view of the share.
-    if (key == juce::KeyPress::returnKey || code == juce::KeyPress::F5Key)
-        openSecurity();
-    else if (code == juce::KeyPress::F10Key && isFullChart() && hasCompany)
+    // Enter only works alone. F5 and F10 also work with Ctrl, Alt or Shift, because getKeyCode() doesn't tell of these.
+    const bool isEnter = key == juce::KeyPress::returnKey;
+    const bool isF5 = key.getKeyCode() == juce::KeyPress::F5Key, isF10 = key.getKeyCode() == juce::KeyPress::F10Key;
+    const bool hasCompany = ! getData().getSecurity().isIndex();
+    if ((isEnter || isF5) && isFullChart())
+        openMinuteView();
+    else if (isEnter || isF5)
+        openFullChart();
+    else if (isF10 && isFullChart() && hasCompany)
         openCompanyData();
     else
         return false;
@@ -757,14 +766,14 @@ void QZ_KChart::loadUserSettings()
         styles = { .falling = state["YinKStyle"], .rising = state["YangKStyle"] };
     setCandleStyles (styles);
 
-    // Indicators are curves over the candles, or in panes below. Smaller charts always have the same ones:
-    // "MA" is the average price, and "VOL" the volume.
-    if (isFullChart())
-        indicators.restore ({ .overCandles = readTexts (state["MainChart"]), .below = readTexts (state["SubChart"]) });
-    else if (form == Form::small)
-        indicators.restore ({ .overCandles = { "MA" }, .below = { "VOL" } });
-    else
-        indicators.restore ({ .overCandles = { "MA" } });
+    // Indicators are curves over the candles, or in panes below. Only the user of a full chart can choose them.
+    // Small charts always show the average price ("MA") and the volume ("VOL"), and charts of indices only the average.
+    switch (form)
+    {
+        case Form::full:    indicators.restore ({ .overCandles = readTexts (state["MainChart"]), .below = readTexts (state["SubChart"]) }); break;
+        case Form::small:   indicators.restore ({ .overCandles = { "MA" }, .below = { "VOL" } }); break;
+        case Form::indices: indicators.restore ({ .overCandles = { "MA" } }); break;
+    }
 
     // The tabs below the chart offer indicators.
     indicatorChooser.updateTabs();

@@ -40,7 +40,8 @@ public:
     void deactivatePanes() { indicators.selectPane (nullptr); }
 
     // What opens from the chart
-    void openSecurity();                                 // its minutes; from a small chart its K-lines
+    void openMinuteView();                               // from a full chart
+    void openFullChart();                                // from a small chart
     void openCompanyData();
     void openDrawingTools();
     void takeKeyboardForEscape();                        // while the cross-hair or the drawing tools are open

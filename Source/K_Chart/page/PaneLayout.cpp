@@ -7,6 +7,7 @@ namespace
 {
 constexpr int smallestHeight = 18;                       // pixels
 constexpr int smallestHeightWithBorder = smallestHeight + PaneLayout::borderHeight;
+constexpr int smallestHeightAboveDraggedBorder = 20;
 
 // How high the price pane usually is, compared with each other pane, by the number of the others.
 struct Heights { double pricePane, otherPane; };
@@ -100,9 +101,9 @@ void PaneLayout::dragBorder (juce::Range<int> area, int lowerPane, int y)
         return;
 
     // The user can enlarge one of the panes below the price pane, while the others there are as small as possible.
-    // It stays enlarged when he drags the bottom of the price pane, but not when he drags a border further down.
-    const bool isBelowPricePane = lowerPane == 1;
-    if (isBelowPricePane && enlargedPane != noPane)
+    // The pane stays enlarged when he drags the bottom of the price pane, but not when he drags a border further down.
+    const bool isBottomOfPricePane = lowerPane == 1;
+    if (isBottomOfPricePane && enlargedPane != noPane)
         resizePricePane (area, y);
     else
         resizeTwoPanes (area, lowerPane, y);
@@ -115,8 +116,11 @@ void PaneLayout::resizeTwoPanes (juce::Range<int> area, int lowerPane, int y)
     auto panes = getPanes (area);
     auto &upper = panes[(size_t) lowerPane - 1], &lower = panes[(size_t) lowerPane];
 
-    // Each of the two keeps a smallest height. If there is no room for that, the border stays where it is.
-    const int smallestY = upper.getStart() + smallestHeightWithBorder, largestY = lower.getEnd() - smallestHeightWithBorder;
+    // The upper pane ends at y. Then come the border and the lower pane. Both panes keep a smallest height.
+    const int smallestY = upper.getStart() + smallestHeightAboveDraggedBorder;
+    const int largestY = lower.getEnd() - smallestHeight - borderHeight;
+
+    // If there is no room for the smallest heights, the border stays where it is.
     if (smallestY > largestY)
         return;
     upper.setEnd (juce::jlimit (smallestY, largestY, y));
@@ -127,18 +131,22 @@ void PaneLayout::resizeTwoPanes (juce::Range<int> area, int lowerPane, int y)
     enlargedPane = noPane;
 }
 
-// A chart has several panes, one below the other, and the price pane is on top. The user drags its bottom to the
-// height y. The panes below it share the rest of the chart.
+// A chart has several panes, one below the other, and the price pane is on top. The user drags the bottom of the price
+// pane to the height y. The other panes share the rest of the chart. `area` tells where the chart begins and ends.
 void PaneLayout::resizePricePane (juce::Range<int> area, int y)
 {
+    // This is usually the end of `area`. In a very low chart, the last pane may reach a little further down.
+    const int bottomOfLastPane = getPanes (area).back().getEnd();
+
     // Each pane keeps a smallest height. If there is no room for that, nothing changes.
-    const int bottomOfChart = getPanes (area).back().getEnd();
-    const int smallestY = area.getStart() + smallestHeightWithBorder;
-    const int largestY = bottomOfChart - getNumPanesBelowPrice() * smallestHeightWithBorder;
+    const int smallestY = area.getStart() + smallestHeightAboveDraggedBorder;
+    const int largestY = bottomOfLastPane - getNumPanesBelowPrice() * smallestHeightWithBorder;
     if (smallestY > largestY)
         return;
-    const int height = juce::jlimit (smallestY, largestY, y) - area.getStart();
-    setFractionOfPricePane ((double) height / area.getLength());
+
+    // The height of the price pane is kept as a fraction of the whole height.
+    const int newBottom = juce::jlimit (smallestY, largestY, y);
+    setFractionOfPricePane (toFraction (area, newBottom));
 }
 
 // Changes the height of the price pane, the first pane of a chart. The panes below it divide the rest in the same

@@ -22,7 +22,7 @@ juce::Colour getColourOfChange (double change)
 
 juce::String formatPrice (double price, int decimals) { return isKnown (price) ? formatFixed (price, decimals) : juce::String ("--"); }
 
-juce::String formatShare (double part, double whole)
+juce::String formatPercentage (double part, double whole)
 {
     return isKnown (whole) && whole > 0.0 ? formatFixed (part / whole * 100.0, 2) + "%" : juce::String ("--");
 }
@@ -174,9 +174,9 @@ void QZ_KStatistics::show (const std::vector<v1::HisQuote>& bars, const v1::ObjI
         { "最高价:"_s, formatPrice (range.highest, decimals), upColour },
         { "最低价:"_s, formatPrice (range.lowest, decimals), downColour },
         { "均   价:"_s, formatPrice (range.average, decimals), textColour },
-        { "振   幅:"_s, formatShare (range.highest - range.lowest, range.previousClose), textColour },
+        { "振   幅:"_s, formatPercentage (range.highest - range.lowest, range.previousClose), textColour },
         { "涨跌值:"_s, isChangeKnown ? formatFixed (change, decimals) : juce::String ("--"), getColourOfChange (change) },
-        { "涨跌幅:"_s, formatShare (change, range.previousClose), getColourOfChange (change) },
+        { "涨跌幅:"_s, formatPercentage (change, range.previousClose), getColourOfChange (change) },
         { "金   额:"_s, formatAmount (range.amount), textColour },
         { "总   手:"_s, formatAmount (range.lots), textColour },
         { "平   线:"_s, juce::String (range.flat), textColour },

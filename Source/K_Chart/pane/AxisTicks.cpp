@@ -54,23 +54,22 @@ bool isFarEnoughFromZero (const ValueScale& scale, double value)
     return value >= smallestStep && pixelsFromZero > leastPixelsToNextLabel;
 }
 
-// The axis beside a chart names some of its values, at even distances. Here, they are counted from a 0 inside the axis.
-// This chooses the distance: usualStep, or a shorter one if usualStep leads beyond both ends of the axis.
+// The axis beside a chart has labels for some of its values. If 0 is inside the axis, the labels stand at 0, one step
+// above and below 0, two steps, and so on. This chooses the step: usualStep, or a shorter one if the axis is too short.
 double chooseStepFromZero (const ValueScale& scale, double usualStep)
 {
     const double longerSide = std::max (scale.maximum, -scale.minimum);
     if (usualStep <= longerSide)
         return usualStep;
 
-    // Name a round value near the end of the longer side, such as 4000 for 4321, if its label
-    // has room beside that of the 0.
-    const double roundValue = roundDownToOneDigit (longerSide);
-    if (isFarEnoughFromZero (scale, roundValue))
-        return roundValue;
+    // If the axis ends at 4321, a step of 4000 leads to one more label beside the 0. The two labels mustn't overlap.
+    const double stepWithOneDigit = roundDownToOneDigit (longerSide);
+    if (isFarEnoughFromZero (scale, stepWithOneDigit))
+        return stepWithOneDigit;
 
-    // A less round value, such as 4300, is a little farther from the 0. If even that has no room, only the 0 is named.
-    const double lessRoundValue = roundDownToTwoDigits (longerSide);
-    return isFarEnoughFromZero (scale, lessRoundValue) ? lessRoundValue : onlyZero;
+    // A step of 4300 leads a little farther from the 0. If even that is too close, the 0 remains the only label.
+    const double stepWithTwoDigits = roundDownToTwoDigits (longerSide);
+    return isFarEnoughFromZero (scale, stepWithTwoDigits) ? stepWithTwoDigits : onlyZero;
 }
 
 // The axis beside a chart names some of its values, at even distances: these are its ticks. This finds them for an axis
@@ -109,10 +108,15 @@ TickValues computeFromTop (const ValueScale& scale, double step)
 // close, the caller makes the step larger.
 double estimateStep (double range, double height)
 {
-    // A step is as high as two labels, but at most about half of the range. The 0.5 allows larger steps in
-    // small ranges. Both are computed in hundredths, because roundStep() returns whole numbers.
+    // roundStep() returns whole numbers. Steps are computed in hundredths, so that they can be as small as 0.01.
+    const double rangeInHundredths = 100 * range;
+
+    // Usually, a step is as high as two labels.
     const double numLabelsWithoutGaps = std::floor (height / labelHeight);
-    const double stepOfTwoLabels = 2 * (100 * range / numLabelsWithoutGaps), largestStep = 100 * (range / 2 + 0.5);
+    const double stepOfTwoLabels = 2 * (rangeInHundredths / numLabelsWithoutGaps);
+
+    // A step is at most half of the range, plus 0.5.
+    const double largestStep = 100 * (range / 2 + 0.5);
     return roundStep (std::min (stepOfTwoLabels, largestStep)) / 100;
 }
 
@@ -141,18 +145,19 @@ TickValues computeTickValues (const ValueScale& scale, juce::Rectangle<int> area
 }
 
 // On the axis beside a chart, large numbers are divided by a unit to keep them short. One label names this unit:
-// "X1000". It takes the place of the 0. If the axis has no 0, this adds a label for the unit at the bottom.
+// "X1000". If 0 is inside the axis, formatLabel() writes the unit there. To any other axis, this adds a label below.
 void addLabelForUnit (TickValues& ticks, const ValueScale& scale)
 {
     const bool areNumbersLarge = getUnitForShortLabels (scale, /*lotSize*/ 1) > 1;
-    if (! areNumbersLarge || isZeroInside (scale))
+    const bool hasPlaceForUnit = isZeroInside (scale);
+    if (! areNumbersLarge || hasPlaceForUnit)
         return;
 
     // Remove the values whose labels would be too close to the new one.
     const float bottom = scale.top + scale.height;
     std::erase_if (ticks, [bottom] (const TickValue& tick) { return bottom - tick.y <= leastPixelsToNextLabel; });
 
-    // The value isn't really 0 there: this only means that the label names the unit.
+    // The axis hasn't really the value 0 at its bottom. But for a 0, formatLabel() writes the unit.
     ticks.insert (ticks.begin(), { .y = bottom, .value = 0 });
 }
 
@@ -188,12 +193,13 @@ juce::String formatLabel (double number, double unit, int decimals)
 // them short: 25 means 25000 if one of the labels is "X1000".
 std::vector<AxisTick> makePlainTicks (const ValueScale& scale, TickValues values, const AxisSettings& settings)
 {
-    // The unit of large numbers is named in place of the 0. If there is no 0 among the values, this adds one.
+    // For the value 0, formatLabel() writes the unit: "X1000". If 0 isn't on the axis, this adds a 0 at the bottom.
     addLabelForUnit (values, scale);
-
-    // Numbers of traded shares are counted in lots of 100: this is their lotSize. For all other values, it is 1.
     const double unit = getUnitForShortLabels (scale, settings.lotSize);
     const int decimals = unit > 1 ? 0 : chooseDecimals (values, settings);
+
+    // Numbers of traded shares are divided by the unit, and also by lotSize: the axis counts shares in lots of 100.
+    // For all other values, lotSize is 1.
     std::vector<AxisTick> ticks;
     for (const auto& tick : keepReadable (values))
     {

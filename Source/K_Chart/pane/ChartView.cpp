@@ -201,14 +201,15 @@ template <typename T> void CK_View<T>::drawPriceLabel (juce::Graphics& g, double
     const int leftEdge = this->getArea().getX(), lowestTop = this->bounds.getBottom() - height;
     const int top = std::min (textTop, lowestTop);
 
-    // A handle covers the left edge of the chart. To the right of a candle there, the text begins beside the handle.
-    const int leftOfCandle = candleX - width, rightOfCandle = std::max (candleX, leftEdge + leftMargin);
-    const bool hasRoomOnLeft = leftOfCandle > leftEdge;
     g.setFont (font);
+    const int leftOfCandle = candleX - width;
+    const bool hasRoomOnLeft = leftOfCandle > leftEdge;
     if (hasRoomOnLeft)
-        drawText (g, text + "→"_s, leftOfCandle, top, width, height, juce::Justification::centred, true);
-    else
-        drawText (g, "←"_s + text, rightOfCandle, top, width, height, juce::Justification::centred, true);
+        return drawText (g, text + "→"_s, leftOfCandle, top, width, height, juce::Justification::centred, true);
+
+    // A handle covers the first pixels of the chart (leftMargin). The text mustn't begin under the handle.
+    const int rightOfCandle = std::max (candleX, leftEdge + leftMargin);
+    drawText (g, "←"_s + text, rightOfCandle, top, width, height, juce::Justification::centred, true);
 }
 
 // A chart shows the prices of each day, or of another period, as a candle. The user has selected the candles by a

@@ -60,7 +60,8 @@ void CShapeOverlay_Data::updatePriceAxis()
     const double highest = std::ranges::max_element (tradedBars, {}, &v1::HisQuote::high)->high;
     const double lowest = std::ranges::min_element (tradedBars, {}, &v1::HisQuote::low)->low;
 
-    // Both are drawn so that their first closes stand at the same height: the last prices of the first day on show.
+    // The chart draws both securities from the same height. For this, the axis needs the first close of the other one:
+    // its price at the end of the first day on show.
     paneRange.setSeries ({ .name = code.toStdString(), .type = ValueSeries::otherSecurity, .maximum = highest, .minimum = lowest,
                            .firstClose = getFirstClose() });
 }
