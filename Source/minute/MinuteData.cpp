@@ -189,31 +189,37 @@ void Min_Data::requestMissingDays()
 }
 
 // Asks the exchange on which days a security was traded, as a chart can show several of these days side by side.
-// When it has the answer, it asks for the minutes of these days: the price and the volume of each minute.
 void Min_Data::requestDatesWithMinutes()
 {
-    // The last day of the chart is the live day, whose trades are still coming in. The others are the days before it.
+    // The last day of the chart is the live day, whose trades are still coming in. The others are the days before it,
+    // so they can't be chosen until the exchange has sent the date of the live day.
     const bool showsSeveralDays = choice.numDays > 1, isLiveDayKnown = liveDate != 0;
     if (! showsSeveralDays || ! isLiveDayKnown || areDatesRequested)
         return;
     areDatesRequested = true;
 
-    // The answer comes later. If this object still exists then, it is passed to this function as `self`.
-    IMinStock::tradeCalendar (info.code, toMessageThread (*this, [number = requestNumber] (auto& self, const std::string&, const auto& dates)
+    // datesArrived() gets the answer. `requestNumber` changes when the user chooses another security or day, and when a
+    // new trading day begins: an answer to a request with an older number is ignored.
+    auto whenArrived = toMessageThread (*this, [number = requestNumber] (auto& self, const std::string&, const auto& dates)
     {
-        // The answer no longer counts if another security or day was chosen meanwhile.
-        if (! self.requests.isLatest (number))
-            return;
+        if (self.requests.isLatest (number))
+            self.datesArrived (dates);
+    });
+    IMinStock::tradeCalendar (info.code, std::move (whenArrived));
+}
 
-        // An empty answer means that the exchange couldn't tell.
-        if (dates.empty())
-            return self.requestDatesLater();
+// The exchange has told on which days the security of the chart was traded. Now the chart can ask for the prices of the
+// days that it shows.
+void Min_Data::datesArrived (const std::vector<std::string>& dates)
+{
+    // An empty answer means that the exchange couldn't tell.
+    if (dates.empty())
+        return requestDatesLater();
 
-        // The dates are texts such as "20240510", and are kept as numbers.
-        for (const auto& date : dates)
-            self.datesWithMinutes.push_back (juce::String (date).getIntValue());
-        self.requestMissingDays();
-    }));
+    // The dates are texts such as "20240510", and are kept as numbers.
+    for (const auto& date : dates)
+        datesWithMinutes.push_back (juce::String (date).getIntValue());
+    requestMissingDays();
 }
 
 // Asks the exchange for the minutes of a past day: the price and the volume of each minute. Does nothing if they are
@@ -224,10 +230,10 @@ void Min_Data::requestIfMissing (int date)
         return;
     requestedDates.insert (date);
 
-    // The answer comes later. If this object still exists then, it is passed to this function as `self`.
+    // pastArrived() gets the answer. `requestNumber` changes when the user chooses another security or day, and when a
+    // new trading day begins: an answer to a request with an older number is ignored.
     auto whenArrived = toMessageThread (*this, [number = requestNumber, date] (auto& self, const auto& chart, auto status)
     {
-        // The answer only counts if no other security or day was chosen meanwhile.
         if (self.requests.isLatest (number))
             self.pastArrived (date, chart, status);
     });
@@ -238,10 +244,11 @@ void Min_Data::requestIfMissing (int date)
 // shows the day alone, or beside the live day, whose trades are still coming in.
 void Min_Data::pastArrived (int date, const norvek::GluedMinChart& chart, dvex::getter_indicator status)
 {
+    // No answer is awaited any more for this day, so it may be requested again.
     requestedDates.erase (date);
     if (status == dvex::getter_indicator::failed)
     {
-        // This asks again after a pause, which gets longer with each failure.
+        // After a pause, `retry` requests all days that are still missing. The pause gets longer with each failure.
         retry.schedule();
         return reportFailure();
     }

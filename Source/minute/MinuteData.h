@@ -77,6 +77,7 @@ private:
     void pastArrived (int date, const norvek::GluedMinChart& chart, dvex::getter_indicator status);
     void requestMissingDays();
     void requestDatesWithMinutes();
+    void datesArrived (const std::vector<std::string>& dates);
     void requestDatesLater() { areDatesRequested = false; retry.schedule(); }
     void requestIfMissing (int date);
     std::vector<int> getEarlierDates() const;                                    // wanted beside the live day, newest first

@@ -117,7 +117,7 @@ void MinuteView::applyLayoutParams (const juce::var& settings)
 {
     isSmallChart = settings["isLite"];
 
-    // Such a chart shows the stock index that a share belongs to, in place of the share.
+    // With the setting onlyIndexStock, the chart shows the stock index that a share belongs to, in place of the share.
     showsIndexOfSecurity = settings["onlyIndexStock"];
     isInScrollingColumn = settings["isInColumn"];
     pageSettings = settings;
@@ -408,9 +408,10 @@ void MinuteView::showCrossHair (bool isOn)
     if (tips != nullptr)
         tips->setVisible (isOn);
 
-    // The axes show the time and the price at the cross-hair. If the mouse has moved it, they go on showing those at
-    // the mouse.
-    if (! isOn && isCrossHairMovedByKeys)
+    // The axes name the time and the price at the cross-hair. After the arrow keys have moved the cross-hair, time and
+    // price disappear with it. After the mouse has moved it, they stay, as they also tell what is at the mouse.
+    const bool isHiddenAfterKeys = ! isOn && isCrossHairMovedByKeys;
+    if (isHiddenAfterKeys)
         hideAxisValues();
 
     // The legends show the figures at the cross-hair, or else the latest ones.
@@ -468,7 +469,7 @@ bool MinuteView::turnOnBreakthrough()
     }
 
     // Remember the choice, also for the user's next visit.
-    wantsBreakthrough = true;
+    isBreakthroughChosen = true;
     refreshChart();
     saveArchive();
 
@@ -480,7 +481,7 @@ bool MinuteView::turnOnBreakthrough()
 // unusually many shares are traded.
 void MinuteView::showOrHideBreakthroughIndicator()
 {
-    const bool mayBeUsed = wantsBreakthrough && getIndicatorRight (breakthroughIndicator) == FunctionRight::usable;
+    const bool mayBeUsed = isBreakthroughChosen && getIndicatorRight (breakthroughIndicator) == FunctionRight::usable;
 
     // If the indicator isn't made for this kind of security, getKindWithoutBreakthrough() names the kind.
     const bool suitsSecurity = getKindWithoutBreakthrough (data.getInfo()).isEmpty();
@@ -514,7 +515,7 @@ void MinuteView::restoreArchive (const juce::var& pageDefaults)
     const auto& indicators = lastChoice.isObject() ? lastChoice : pageDefaults;
 
     // In the main chart, only 分时冲关 (breakthrough) can be chosen.
-    wantsBreakthrough = findMinuteIndicator (indicators["MainChart"].toString()) == breakthroughIndicator;
+    isBreakthroughChosen = findMinuteIndicator (indicators["MainChart"].toString()) == breakthroughIndicator;
     restorePanes (readTexts (indicators["SubChart"]));
 }
 
@@ -536,16 +537,20 @@ void MinuteView::restorePanes (const juce::StringArray& names)
         addSubPane (volumeIndicator);
 }
 
-// Keeps the indicators that the user has chosen for his next visit.
+// Saves which indicators the user has chosen, so that the chart shows them again on his next visit.
 void MinuteView::saveArchive()
 {
     if (! remembersIndicators())
         return;
+
+    // Each pane below the prices shows one indicator.
     juce::Array<juce::var> names;
     for (const auto& pane : subPanes)
         names.add (pane->getFormulaName());
     juce::NamedValueSet state { { "SubChart", names } };
-    if (wantsBreakthrough)
+
+    // The indicator 分时冲关 (breakthrough) has no pane of its own: it marks sudden rises at the price line.
+    if (isBreakthroughChosen)
         state.set ("MainChart", breakthroughIndicator);
     UserSettings::getInstance()->setValue (archiveName, makeObject (state));
 }

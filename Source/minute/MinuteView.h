@@ -133,7 +133,7 @@ private:
     juce::var pageSettings;                                                      // hold the page's own indicators
     bool isSmallChart = true, showsIndexOfSecurity = false;
     bool isInScrollingColumn = false;
-    bool wantsBreakthrough = false;                                              // shown where right and security allow it
+    bool isBreakthroughChosen = false;                                           // shown where right and security allow it
     juce::Point<int> lastMousePosition;
     juce::Point<int> crossHairPosition;                                          // in the chart; it follows the mouse, also while it is hidden
     bool areAxisValuesShown = false, isCrossHairMovedByKeys = false;

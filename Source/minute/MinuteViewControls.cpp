@@ -11,8 +11,8 @@ namespace
 {
 enum MenuId
 {
-    oneDay = 1, fiveDays = 5, overlayChooser = 6, firstIndicator = 8, lastIndicator = 12, kLine = 15, companyData = 16,
-    removeAllOverlays = 700, removeFirstOverlay = 701, removeLastOverlay = 703, firstAdd = 1300, firstRemove = 1400
+    oneDay = 1, fiveDays = 5, idToAddOverlay = 6, firstIndicator = 8, lastIndicator = 12, kLine = 15, companyData = 16,
+    idToRemoveAllOverlays = 700, idToRemoveFirstOverlay = 701, idToRemoveLastOverlay = 703, firstAdd = 1300, firstRemove = 1400
 };
 constexpr const char* dayTexts[] = { "当日分时图", "最近二日", "最近三日", "最近四日", "最近五日" };
 
@@ -212,8 +212,11 @@ void MinuteView::moveCrossHairToLine (const MainBlock::LinePoint& point)
 // also written at the axes of the chart.
 void MinuteView::refreshCrossHair()
 {
-    // After the mouse has left the chart, nothing is written at the axes. The cross-hair only moves to its minute.
+    // This is the minute that the cross-hair has marked so far.
     const auto minute = timeAxis.getCursorTime();
+
+    // After the mouse has left the chart, the cross-hair stays, but nothing is written at the axes. The marked minute
+    // may now be further left or right in the chart, and the cross-hair follows it.
     if (! areAxisValuesShown)
         return moveCrossHairToMinute (minute);
 
@@ -221,7 +224,7 @@ void MinuteView::refreshCrossHair()
     if (isCrossHairMovedByKeys && pricePane.hasPriceLine())
         return moveCrossHairToLine (*pricePane.pointAtTime (minute));
 
-    // Otherwise it stays in its place, but the minute and the price there may be others now.
+    // At the mouse, the cross-hair stays in its place. This writes the minute and the price that are there now.
     moveCrossHair (crossHairPosition);
 }
 
@@ -308,12 +311,12 @@ void MinuteView::toggleBreakthrough()
 void MinuteView::turnOffBreakthrough()
 {
     // Remember the choice, also for the user's next visit.
-    wantsBreakthrough = false;
+    isBreakthroughChosen = false;
     refreshChart();
     saveArchive();
 
-    // The program records for how long pages are used, and this indicator counts as one. This ends
-    // the records of all open pages.
+    // The program records for how long the user looks at a page, and this indicator counts as a page of its own.
+    // Turning the indicator off ends its record, and those of all other pages that are still being recorded.
     UsageRecords::getInstance()->endAllVisits();
 }
 
@@ -367,16 +370,16 @@ bool MinuteView::addOverlay (const juce::String& code)
     return true;
 }
 
-// To compare the share on show with others, the user can lay their prices over the chart as lines. This fills the menu
-// with which he adds such a line, or removes it.
+// To compare the share on show with others, the user can lay their prices over the chart as lines, called overlays.
+// This fills the menu in which he adds or removes an overlay. The id of an item tells later what he has chosen.
 void MinuteView::fillOverlayMenu (PopupMenu& menu) const
 {
-    // The other share is chosen in a dialog. Where this dialog isn't offered, no line can be added.
+    // This item opens a dialog, in which the user chooses the other share. Without a dialog, there is no item.
     if (getWatchLists().showStockSelectDialog != nullptr)
-        menu.addItem (overlayChooser, "叠加指定品种"_s);
+        menu.addItem (idToAddOverlay, "叠加指定品种"_s);
 
-    // Adds nothing as long as there are no such lines.
-    addRemovalOfOverlays (menu, pricePane.getOverlayNames(), removeAllOverlays, removeFirstOverlay);
+    // Adds an item that removes all overlays, and if there are several, also one for each. Without any, adds nothing.
+    addRemovalOfOverlays (menu, pricePane.getOverlayNames(), idToRemoveAllOverlays, idToRemoveFirstOverlay);
 }
 
 void MinuteView::showOverlayMenu (juce::Component& button)
@@ -455,12 +458,12 @@ void MinuteView::menuItemChosen (int id)
         openKLine();
     else if (id == companyData)
         openStockDetail (StockView::companyData);
-    else if (id == overlayChooser)
+    else if (id == idToAddOverlay)
         chooseOverlay();
-    else if (id == removeAllOverlays)
+    else if (id == idToRemoveAllOverlays)
         pricePane.removeAllOverlays();
-    else if (id >= removeFirstOverlay && id <= removeLastOverlay)
-        pricePane.removeOverlay (id - removeFirstOverlay);
+    else if (id >= idToRemoveFirstOverlay && id <= idToRemoveLastOverlay)
+        pricePane.removeOverlay (id - idToRemoveFirstOverlay);
     else if (id >= oneDay && id <= fiveDays)
         setDays (id - oneDay + 1);
     else if (id >= firstIndicator && id <= lastIndicator)

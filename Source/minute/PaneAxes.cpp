@@ -70,11 +70,12 @@ static ValueRange toChanges (const ValueRange& prices, double previousClose)
 // price of the day before. The range must have room for the price line, and for all other lines in the same picture.
 void MainPercentY::computeRange()
 {
-    // `rangesOfLines` already has the ranges of the other lines.
+    // `rangesOfLines` already has the prices of all other lines, and now gets those of the price line. Lines of
+    // different shares are compared by their changes, so each line is stored with the previous close of its share.
     const double previousClose = data.getPreviousClose();
     rangesOfLines.setRange (CalcMaxMinValue::mainSecurity, getPriceRange(), previousClose);
 
-    // The range of all lines together is given in prices, but the axis shows changes.
+    // getRange() returns prices, such as 9 to 11. If the previous close is 10, the axis shows -10 to 10 percent.
     const auto pricesOfAllLines = rangesOfLines.getRange();
     showRange (toChanges (pricesOfAllLines, previousClose));
 }

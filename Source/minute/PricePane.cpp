@@ -61,23 +61,25 @@ void MainBlock::relayout()
     layoutLines();
 }
 
-// Fits the scales of the chart to all lines that it shows: the price line, indicators (lines that are calculated from
-// the trades), and overlays (the prices of other securities). One scale is in percent, and one in prices.
+// A chart has two scales, one in prices and one in percent. This fits both to all lines that the chart shows: its price
+// line, indicators (lines that are calculated from the trades), and overlays (the price lines of other securities).
 void MainBlock::applyRanges()
 {
+    // Collect the lowest and the highest price of each line. The lines are compared by their changes since the day
+    // before, so each range needs the previous close, too: the last price of that day.
     auto& rangesOfLines = percentAxis.rangesOfLines;
     rangesOfLines.clearRanges();
 
-    // An indicator whose values aren't prices has a scale of its own.
+    // An indicator whose values aren't prices is left out, as it has a scale of its own.
     for (const auto& line : formulaLines)
         if (line->showsPrices())
             rangesOfLines.setRange (line->getName(), line->getRange(), data.getPreviousClose());
 
-    // An overlay is drawn by its change in percent from its own previous close, the last price of the day before.
+    // Each overlay has the previous close of its own security.
     for (const auto& overlay : overlays)
         rangesOfLines.setRange (overlay->getCode(), overlay->getRange (timeAxis), overlay->getPreviousClose());
 
-    // `percentAxis` adds the range of the price line. `priceAxis` comes second, as it reads the range of `percentAxis`.
+    // `percentAxis` adds the price line, and finds the range of all lines. `priceAxis` then takes over this range.
     percentAxis.computeRange();
     priceAxis.computeRange();
 }
@@ -177,17 +179,19 @@ void MainBlock::overlaysChanged()
     onOverlaysChanged();
 }
 
-// The chart shows another security now. The user may have laid the prices of this one over the chart before, as an
-// overlay. This would repeat the price line, so it is hidden until the chart shows yet another security.
+// The user can lay the price lines of other securities over a chart, as overlays. Now the chart itself shows another
+// security. If an overlay shows the same one, it would repeat the chart's own line, so it is hidden for the time being.
 void MainBlock::securityChanged()
 {
-    const juce::String shownCode = data.getCode(), hiddenBefore = hiddenOverlayCode;
-    hiddenOverlayCode = hasOverlay (shownCode) ? shownCode : juce::String();
-    std::erase_if (overlays, [&] (const auto& overlay) { return overlay->getCode().equalsIgnoreCase (shownCode); });
+    const juce::String newCode = data.getCode(), hiddenUntilNow = hiddenOverlayCode;
 
-    // The overlay that was hidden for the former security returns.
-    if (hiddenBefore.isNotEmpty())
-        addOverlay (hiddenBefore);
+    // Hide the overlay with the prices of the new security, if there is one.
+    hiddenOverlayCode = hasOverlay (newCode) ? newCode : juce::String();
+    std::erase_if (overlays, [&] (const auto& overlay) { return overlay->getCode().equalsIgnoreCase (newCode); });
+
+    // An overlay with the prices of the former security was hidden until now, and is shown again.
+    if (hiddenUntilNow.isNotEmpty())
+        addOverlay (hiddenUntilNow);
     overlaysChanged();
 }
 

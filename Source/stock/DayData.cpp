@@ -39,12 +39,14 @@ int ShownRows::getEnd() const { return isOnLastPage ? listLength : std::min (fir
 // come and go at the top where possible, so that the last row on show stays the same.
 void ShownRows::setRowsPerPage (int numRowsThatFit)
 {
-    const int endOfShownRows = getEnd();
+    const int formerEnd = getEnd();
+    const bool wasEndOfListOnShow = isLastRowOnShow();
     rowsPerPage = std::max (0, numRowsThatFit);
-    firstRow = std::max (0, endOfShownRows - rowsPerPage);
+    firstRow = std::max (0, formerEnd - rowsPerPage);
 
-    // If the last row is on show, the panel is on the last page. There, it also shows new rows as soon as they come.
-    isOnLastPage = endOfShownRows == listLength;
+    // On the last page, the panel also shows new rows as soon as they come. A panel that reaches the end of the list
+    // only because it is higher now doesn't do so: the user was reading earlier rows.
+    isOnLastPage = wasEndOfListOnShow;
 }
 
 // Decides what a panel shows after its list, such as today's trades, has changed. Mostly the same rows stay on show.

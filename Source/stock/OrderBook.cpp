@@ -55,9 +55,11 @@ std::vector<OrderLevel> getOrderLevels (const v1::FiveOrder& orders, const v1::O
 // and in lots of mostly 100 shares (委差). If sellers offer more, both numbers are below 0.
 std::pair<juce::String, juce::String> getOrderBalance (const v1::FiveOrder& orders, const v1::ObjInfo& security)
 {
-    const int decimals = getPriceDecimals (security);
     const double lots = orders.orderDifference / getSharesPerLot (security);
     const juce::String plusSign (lots > 0 ? "+" : "");
+
+    // Both numbers have as many decimals as the prices in the rows below them.
+    const int decimals = getPriceDecimals (security);
     return { plusSign + formatFixed (orders.orderRatio, decimals) + "%", plusSign + formatAmount (lots, decimals) };
 }
 

@@ -147,13 +147,12 @@ void CFenJiaDetail::drawColumnTitles (juce::Graphics& g, juce::Rectangle<float> 
 // Draws a row of a table that says how many shares were traded today at each price.
 void CFenJiaDetail::drawRow (juce::Graphics& g, juce::Rectangle<float> row, int rowNumber, const PriceLevel& level) const
 {
-    constexpr int textColour = skin::stockPage::secondaryText;
-    const juce::Point<float> marginOfBars (5, 6);
     const auto lineBelow = row.withTop (row.getBottom() - 1);
     g.setColour (getSkinColour (skin::stockPage::rowLine));
     g.fillRect (lineBelow);
 
-    // The number of the row, the price, and the lots traded at it: in all, bought and sold. A lot is mostly 100 shares.
+    // The number of the row, the price, and how many lots of mostly 100 shares were traded: in all, bought and sold.
+    constexpr int textColour = skin::stockPage::secondaryText;
     g.setColour (getSkinColour (textColour));
     drawText (g, juce::String (rowNumber), row.removeFromLeft (numberWidth).reduced (numberMargin, 0), juce::Justification::centred);
     drawNumber (g, formatFixed (level.price, prices.getDecimals()), getPriceColour (level.price), takeNextCell (row, priceColumn));
@@ -161,8 +160,11 @@ void CFenJiaDetail::drawRow (juce::Graphics& g, juce::Rectangle<float> row, int 
     drawNumber (g, prices.formatLots (level.buy), textColour, takeNextCell (row, buyColumn));
     drawNumber (g, prices.formatLots (level.sell), textColour, takeNextCell (row, sellColumn));
 
-    // The part of the day's volume stands at the right end. Bars for what was bought and sold fill the room between.
+    // At the right end stands how many percent of all shares traded today were traded at this price.
     const auto percentCell = row.removeFromRight (percentWidth).withTrimmedRight (cellMargin);
     drawNumber (g, formatPercent (prices.getPercentOfDay (level)), textColour, percentCell);
+
+    // Two bars, for what was bought and sold, fill the room that is left in the row.
+    const juce::Point<float> marginOfBars (5, 6);
     drawBars (g, row.reduced (lineWidth, 0), marginOfBars, level);
 }

@@ -20,16 +20,18 @@ SingleVarietyInformation::SingleVarietyInformation (const PanelContext& context)
     orders.setInterceptsMouseClicks (false, false);
     figures.setInterceptsMouseClicks (false, false);
 
-    // If the column is too low for its panels, they scroll together. The lowest one is placed anew then, because a list
-    // there ends where the visible part of the column ends.
+    // If the column is too low for its panels, they scroll together.
     constexpr bool vertically = true, horizontally = false, deletesViewedPart = false;
-    viewport.onScrolled = [this] { placeTabPanel(); };
     viewport.setScrollBarsShown (vertically, horizontally);
     viewport.setScrollBarThickness (5);
     viewport.setViewedComponent (&scrolledPart, deletesViewedPart);
     addAndMakeVisible (viewport);
     scrolledPart.addAndMakeVisible (orders);
     scrolledPart.addAndMakeVisible (figures);
+
+    // The panel of the open tab may be a list, which ends at the lower edge of the column's visible part. Scrolling the
+    // column moves this edge along the list, so the list needs another height.
+    viewport.onScrolled = [this] { placeTabPanel(); };
 }
 
 SingleVarietyInformation::~SingleVarietyInformation() { viewport.setViewedComponent (nullptr, false); }
@@ -51,14 +53,15 @@ void SingleVarietyInformation::selectTabChosenLast()
     tabBar->selectTabByName (UserSettings::getInstance()->getValue (chosenTabSetting).toString());
 }
 
-// The user has chosen another security in a list or chart. This column beside the chart shows its figures. Below them
-// is the panel of the open tab, which gets the same command by itself.
+// The user has chosen another security in a list or chart, and all panels are told so by a command. This column beside
+// the chart now shows the figures of the security.
 void SingleVarietyInformation::commandArrived (const ComponentCommand& command)
 {
     if (! command.is (HubCommand::stockChosen))
         return;
 
-    // Panels that other tabs open later get the list with this security, so that the user can step through it.
+    // The panel of the open tab gets the command by itself. The panel of another tab is made when the user opens the
+    // tab, and is given `params`. These keep the list from which he has chosen, so that he can step through it there.
     if (command.get ("StockList").isArray())
         params.stockList = command.getTexts ("StockList");
     showFiguresOf (command.getText ("Code"));
@@ -233,18 +236,19 @@ void SingleVarietyInformation::resized()
 }
 
 // Beside a chart, a column shows figures of the same share and, below them, the panel of the open tab: a list, a web
-// page or another chart. If the column is too low for all this, it scrolls. This function places the panel.
+// page or another chart. This function places that panel. If the column is too low for all its parts, it scrolls.
 void SingleVarietyInformation::placeTabPanel()
 {
-    if (! tabPanel)
+    // While the column is hidden, no tab has a panel.
+    if (tabPanel.get() == nullptr)
         return;
 
     const auto areaBelowFigures = scrolledPart.getLocalBounds().withTop (figures.getBottom() + gapBetweenPanels);
     const auto kind = PanelFactory::kindOf (tabPanel->getComponentName());
     const bool isChart = kind == "MinuteView" || kind == "KChart";
 
-    // A list or web page scrolls by itself. It ends where the visible part of the column ends, so that its own last
-    // line can come into sight.
+    // A list or web page has a scroll bar of its own, and ends at the lower edge of the column's visible part. If it
+    // went on below, the user would have to scroll the column, too, to see the last line of the list.
     const int endOfVisiblePart = std::clamp (viewport.getViewArea().getBottom(), areaBelowFigures.getY(), areaBelowFigures.getBottom());
     tabPanel.setBounds (isChart ? areaBelowFigures : areaBelowFigures.withBottom (endOfVisiblePart));
 }

@@ -27,6 +27,8 @@ OptionalRange findRangeOfSeries (const CDataArray& series, int first, int last)
 {
     // The values begin at firstValid: an average of five days, for instance, has none for the first four.
     const int firstWithValue = std::max (first, series.firstValid), lastWithValue = std::min (last, series.size - 1);
+
+    // getMaxMin() writes the least value into its first argument, and the greatest into its second.
     double minimum = invalidValue, maximum = invalidValue;
     const bool hasValues = series.getMaxMin (minimum, maximum, firstWithValue, lastWithValue);
     if (! hasValues)
@@ -317,9 +319,10 @@ std::vector<v1::HisQuote> CFormula_Data::loadOtherBars (const juce::String& bars
     auto* histories = CK_HistoryDataMgr::getInstance();
     otherBarsArrived = histories->subscribeToNewBars ([this] { moreDataArrived(); });
 
-    // When a company pays a dividend, the price of its share drops. Prices can be adjusted, so that this drop
-    // isn't seen. These are adjusted as in the chart, which does so only if its bars are days.
-    const int adjustModeOfChart = chartBars.getPeriod() == dayBars ? chartBars.getAdjustMode() : notAdjusted;
+    // When a company pays a dividend, the price of its share drops. The user can have prices adjusted, so that this
+    // drop isn't seen. A chart adjusts only daily prices, and the other bars are treated like those of the chart.
+    const bool hasChartDailyPrices = chartBars.getPeriod() == dayBars;
+    const int adjustModeOfChart = hasChartDailyPrices ? chartBars.getAdjustMode() : notAdjusted;
     return histories->loadHistory ({ .code = barsOf, .period = barsPeriod, .adjustMode = adjustModeOfChart });
 }
 
@@ -375,7 +378,8 @@ void CFormula_Data::findValueRange()
     if (isNothingOnShow() || onlyMarksCandles (*formula))
         return;
 
-    // Over the candles, an indicator shares the axis of the prices. Without a range, it needs no room there any more.
+    // Lines over the candles share the axis of the prices. A pane below the candles has an axis of its own, which shows
+    // `valueRange`. If the indicator has no values for the days on show, no axis makes room for the indicator.
     const auto range = findRangeOnShow (*this);
     if (isOverCandles())
         updatePriceAxis (range);
@@ -405,14 +409,14 @@ juce::Colour CFormula_Data::getColour (size_t output) const
     return getSkinColour (skin::kline::line1 + turn);
 }
 
-// The name of an indicator's line, as the user reads it above the chart. The lines of the indicator MA are average
-// prices over some days, and are named after the number of days: "MA5".
+// The name of an indicator's line, as the user reads it above the chart. Mostly, the formula of the indicator names it.
 juce::String CFormula_Data::getLegendName (size_t output) const
 {
-    // These numbers are the parameters of its formula. If the user has changed the formula, it names the lines itself.
+    // The lines of the indicator MA are average prices. Its parameters say over how many days: 5 for the line "MA5".
+    // If the user has edited the formula of MA, its parameters may mean something else, and don't name the lines.
     const auto& days = formula->params;
-    const bool isNamedAfterDays = isNamed ("MA") && CFormulaMgr::getInstance()->hasShippedText (*formula) && output < days.size();
-    if (isNamedAfterDays)
+    const bool isAverageOverDays = isNamed ("MA") && CFormulaMgr::getInstance()->hasShippedText (*formula) && output < days.size();
+    if (isAverageOverDays)
         return "MA" + juce::String (days[output].getValue());
 
     // In the name of a line, INDUST stands for the industry of the company.

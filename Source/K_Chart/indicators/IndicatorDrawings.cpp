@@ -108,21 +108,24 @@ void addIfKnown (std::vector<juce::Point<float>>& points, const std::optional<ju
         points.push_back (*point);
 }
 
-// The formula of an indicator can draw a straight line in a chart. It tells at which bars, such as days, the
-// line may start, and at which it may end. This finds the two points to connect: the first two of all these on
-// show, even if both are starts.
+// The formula of an indicator can draw a straight line in a chart. It tells at which bars, such as days, the line may
+// start, and at which it may end. The line connects the first two of these bars on show, even if it may only start at
+// both. This finds the two points.
 std::vector<juce::Point<float>> findPointsToConnect (const Canvas& canvas, const FormulaDraw& line)
 {
-    // An end counts only after a start, which may also be a bar before those on show.
+    // The line may end at a bar only if it may start at an earlier one, which needn't be on show.
     std::vector<juce::Point<float>> points;
-    bool hasEarlierStart = findBarBefore (canvas.firstBar, getCondition (line)) >= 0;
+    bool mayStartEarlier = findBarBefore (canvas.firstBar, getCondition (line)) >= 0;
     for (int bar = canvas.firstBar; bar <= canvas.lastBar && points.size() < 2; ++bar)
     {
-        const bool isStart = Canvas::isTrue (getCondition (line), bar);
-        const bool isEnd = hasEarlierStart && Canvas::isTrue (getEndCondition (line), bar);
-        if (isStart || isEnd)
-            addIfKnown (points, canvas.getPoint (bar, isEnd ? getEndPrices (line) : getPrices (line)));
-        hasEarlierStart = hasEarlierStart || isStart;
+        const bool mayStart = Canvas::isTrue (getCondition (line), bar);
+        const bool mayEnd = mayStartEarlier && Canvas::isTrue (getEndCondition (line), bar);
+
+        // The formula gives a start price and an end price. Where the line may start and end, the end price counts.
+        const auto& prices = mayEnd ? getEndPrices (line) : getPrices (line);
+        if (mayStart || mayEnd)
+            addIfKnown (points, canvas.getPoint (bar, prices));
+        mayStartEarlier = mayStartEarlier || mayStart;
     }
     return points;
 }
@@ -254,16 +257,18 @@ void paintStick (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& sti
     constexpr double widthOfThinLine = 1;
     const double width = getStickWidth (sticks, bar);
     const float top = std::min (ends.first.y, ends.second.y), height = std::abs (ends.first.y - ends.second.y);
+
+    // A thin line is one pixel wide. If both prices are equal, its height is 0, and nothing is seen.
     if (width <= widthOfThinLine)
         return g.fillRect (std::floor (ends.first.x), top, 1.0f, height);
 
-    // Between two equal prices, the stick is a horizontal line.
+    // A box between two equal prices has no height, either, but is drawn as a horizontal line.
     const auto pixels = getStickPixels (canvas.getPixels (bar), width);
     const bool arePricesEqual = height < 0.05f;
     if (arePricesEqual)
         return paintFlatStick (g, sticks, pixels, juce::roundToInt (top));
 
-    // A box between very close prices is still visible.
+    // Between very close prices, the box is at least one pixel high.
     const int boxHeight = std::max (1, juce::roundToInt (height));
     paintBox (g, { pixels.getStart(), juce::roundToInt (top), pixels.getLength(), boxHeight }, isFilled (sticks));
 }
@@ -477,17 +482,21 @@ juce::Colour getStartColour (const FormulaDraw& drawing, int bar)
     return getBackgroundColour (coloursOfBars.isValid() ? coloursOfBars.getValue (bar) : drawing.numbers[0]);
 }
 
-// The formula of an indicator can fill the background of a chart with a colour gradient. It gives a condition for each
-// bar, such as each day, and only that of the first bar on show counts.
+// The colour with which a gradient ends. A formula gives one for all bars.
+juce::Colour getEndColour (const FormulaDraw& drawing) { return getBackgroundColour (drawing.numbers[1]); }
+
+// A formula can fill the background of a chart with a colour gradient, with DRAWGBK (condition, start colour, end
+// colour, direction). The background is filled if the first bar on show, such as a day, meets the condition.
 void paintBackground (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
     if (! Canvas::isTrue (getCondition (drawing), canvas.firstBar))
         return;
-    const auto startColour = getStartColour (drawing, canvas.firstBar), endColour = getBackgroundColour (drawing.numbers[1]);
-    const bool isDownwards = drawing.numbers[2] != 0.0;
+
+    // The direction 0 leads from left to right, and any other number from top to bottom.
+    const double direction = drawing.numbers[2];
     const auto area = canvas.area.toFloat();
-    const auto start = area.getTopLeft(), end = isDownwards ? area.getBottomLeft() : area.getTopRight();
-    g.setGradientFill ({ startColour, start, endColour, end, /*isRadial*/ false });
+    const auto start = area.getTopLeft(), end = direction == 0.0 ? area.getTopRight() : area.getBottomLeft();
+    g.setGradientFill ({ getStartColour (drawing, canvas.firstBar), start, getEndColour (drawing), end, /*isRadial*/ false });
     g.fillRect (canvas.area);
 }
 
@@ -498,22 +507,23 @@ int thousandthToPixels (double thousandth, int length)
     return (int) ((limited + 1) * length / 1000);
 }
 
-// The formula of an indicator can draw a horizontal line at a fixed place in a chart. Start, end and height
-// are given in thousandths of the width or height. The formula has values for each bar, such as each day:
-// those of the first on show count.
+// A formula can draw a horizontal line at a fixed place in a chart, with PLANELINEEX (condition, start, end, height).
+// All three places are thousandths: start and end of the chart's width, from the left, and height from the bottom.
 void paintPlaneLine (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
-    const int bar = canvas.firstBar;
-    if (isHidden (drawing) || ! Canvas::isTrue (getCondition (drawing), bar))
+    // Condition, start and end have a value for each bar, such as a day. Only those of the first bar on show count.
+    const int firstBar = canvas.firstBar;
+    if (isHidden (drawing) || ! Canvas::isTrue (getCondition (drawing), firstBar))
         return;
-    const auto& starts = drawing.series[1], &ends = drawing.series[2];
-    const auto area = canvas.area;
-    const double height = drawing.numbers[0];
-    const int startX = area.getX() + thousandthToPixels (starts.getValue (bar), area.getWidth());
-    const int endX = area.getX() + thousandthToPixels (ends.getValue (bar), area.getWidth());
+    const double start = drawing.series[1].getValue (firstBar), end = drawing.series[2].getValue (firstBar), height = drawing.numbers[0];
 
-    // The height is counted from the bottom. The line may also run from right to left.
+    // Turn the thousandths into pixels. On the screen, y grows downwards.
+    const auto area = canvas.area;
+    const int startX = area.getX() + thousandthToPixels (start, area.getWidth());
+    const int endX = area.getX() + thousandthToPixels (end, area.getWidth());
     const int y = area.getBottom() - thousandthToPixels (height, area.getHeight());
+
+    // The end may also be to the left of the start.
     const float top = (float) y - std::floor (drawing.thickness / 2);
     g.fillRect ((float) std::min (startX, endX), top, (float) std::abs (endX - startX), drawing.thickness);
 }

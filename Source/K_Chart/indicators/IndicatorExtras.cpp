@@ -35,9 +35,9 @@ template <typename Test> DayValues testValues (DayValues values, Test test)
 
 DayValues replaceByZeros (DayValues values) { std::ranges::fill (values.values, 0.0); return values; }
 
-// Some indicators show published figures (`values`), which their formulas can't compute. These formulas
-// only call the drawing function STICKLINE. This replaces its arguments: it draws a stick from zero to
-// each value that passes the test.
+// Some indicators show published figures (`values`), which their formulas can't compute. The formulas only draw sticks,
+// by STICKLINE (condition, price, other price): one on each day that meets the condition. This function replaces the
+// three arguments, so that a stick leads from 0 to each value that passes the test.
 template <typename Test> void showAsSticks (const CResults& outputs, size_t indexOfStickline, const DayValues& values, Test test)
 {
     const auto drawings = findDrawings (outputs);
@@ -45,7 +45,7 @@ template <typename Test> void showAsSticks (const CResults& outputs, size_t inde
         return;
     auto& sticks = *drawings[indexOfStickline];
 
-    // At which days there are sticks, where they end, and where they start.
+    // Each argument has a value for each day. The condition is 1 on days with a stick, and 0 on all others.
     testValues (values, test).writeTo (sticks.series[conditionArgument]);
     values.writeTo (sticks.series[priceArgument]);
     replaceByZeros (values).writeTo (sticks.series[otherPriceArgument]);
@@ -266,15 +266,15 @@ class Rotation final : public FiguresOf<CExtend_LDQK>                           
             showAsIcons (*icons, kindsOfInvestors);
         return hasAnyValue (kindsOfInvestors);
     }
-    // A formula draws icons by DRAWICON (condition, price, icon), and each argument has a value for each day. This
-    // changes them, so that each day with a known value gets the icon of this number.
+    // A formula draws icons by DRAWICON (condition, price, number of the icon). This function replaces the three
+    // arguments, so that each day with a known value gets an icon, and the value is the number of the icon.
     static void showAsIcons (FormulaDraw& icons, const DayValues& values)
     {
-        auto& isIconDrawn = icons.series[conditionArgument], &prices = icons.series[priceArgument], &chosenIcons = icons.series[iconArgument];
-        testValues (values, isKnown).writeTo (isIconDrawn);
-        values.writeTo (chosenIcons);
+        auto& conditions = icons.series[conditionArgument], &prices = icons.series[priceArgument], &iconNumbers = icons.series[iconArgument];
+        testValues (values, isKnown).writeTo (conditions);
+        values.writeTo (iconNumbers);
 
-        // In place of these icons, the chart shows badges at its lower edge. These need no prices.
+        // The chart draws the icons of this indicator as badges at its lower edge, so they need no prices.
         removeAllValues (prices);
     }
 };

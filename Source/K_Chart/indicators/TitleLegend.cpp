@@ -86,7 +86,7 @@ void Title_Legend::updateLegend()
     valueTexts.clear();
     for (auto& [type, title] : titles)
     {
-        // The formula was taken off the chart.
+        // The formula was just taken off the chart. Its title stays as it is until removeTitle() deletes it.
         if (title.data == nullptr)
             continue;
 

@@ -70,11 +70,13 @@ juce::String CY_BasicCoordinate::getCursorText (double value) const
     if (type == percentScale)
         return base > 0 ? formatFixed ((value - base) / base * 100, settings.decimals) + "%" : juce::String();
 
-    // Numbers of traded shares are counted in lots of 100: this is their lotSize. For all other values, it is 1.
-    const double number = value / lotSize;
+    // Numbers of traded shares are written in lots of 100 shares, so `lotSize` is 100. For all other values, it is 1.
+    const double valueInLots = value / lotSize;
+
+    // All labels of the axis have the same unit. It follows from the largest number of lots on the whole axis.
     const double unit = getUnitForShortLabels (scale, lotSize);
     const bool showsWholeNumber = prefersWholeNumbers && std::ranges::none_of (ticks, hasDecimals);
-    return formatFixed (number / unit, showsWholeNumber ? 0 : settings.decimals);
+    return formatFixed (valueInLots / unit, showsWholeNumber ? 0 : settings.decimals);
 }
 
 // Shows a label on the axis, which tells the value at the height of this position.

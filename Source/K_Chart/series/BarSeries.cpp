@@ -125,15 +125,17 @@ void CK_Data::addNewestBars (const norvek::GluedK& answer)
         startReloading (newest);
 }
 
-// When new bars (the prices of a day, for instance) don't fit to those in the chart, all bars are loaded again.
-// This function adds bars that arrive in the meantime. If they don't fit to the reloaded ones either, it gives up.
+// When new bars (the prices of a day, for instance) don't fit to those in the chart, all bars are loaded again: first
+// the newest, then earlier and earlier ones. This function adds new bars that arrive in the meantime.
 void CK_Data::continueReloading (const HeldBars::Bars& newest)
 {
+    // If the new bars don't fit to the reloaded ones either, the reloading is given up.
     if (! reloadedBars.areContinuedBy (newest, period))
         return cancelReloading();
     reloadedBars.addNewest (newest, period);
 
-    // Repeats the request for earlier bars if it has failed. While one is on its way, this does nothing.
+    // The reloading stops when a request for earlier bars fails, so this starts another one. While a request is on its
+    // way, this does nothing.
     requestEarlierBars();
 }
 

@@ -59,7 +59,7 @@ DayValues alignDays (const Bars& bars, const FiguresByDay& figures, double onOth
         while (next->first < day)
             ++next;
 
-        // setFigure() also notes which bar is the first with a figure. Those before it count as bars without a value.
+        // The result begins with the first day that has a figure, as noted by setFigure(). Earlier values are ignored.
         const auto& [dayOfFigure, figure] = *next;
         if (dayOfFigure == day)
             result.setFigure (static_cast<int> (i), figure);
@@ -376,12 +376,14 @@ static std::vector<double> findIndustryRatiosOnSameDays (const FiguresByDay& pub
 }
 
 // Returns the price-earnings ratios of a share (its price, divided by what the company earns per share), and those of
-// its industry, for the newest `dayCount` days of trading. Ratios that aren't published yet are estimated.
+// its industry, for the newest `dayCount` days of trading. If today's ratios aren't published yet, they are estimated.
 CExtend_Valuation::Series CExtend_Valuation::align (const Bars& bars) const
 {
     auto ratios = ratiosOfTradedDays (shareRatios, bars);
     if (ratios.empty())
         return {};
+
+    // Estimates the share's missing ratios from its prices.
     addEstimatedRatios (ratios, bars);
 
     Series result;
@@ -391,8 +393,8 @@ CExtend_Valuation::Series CExtend_Valuation::align (const Bars& bars) const
         result.share.push_back (entry.ratio);
     result.industry = findIndustryRatiosOnSameDays (industryRatios, newestRatios);
 
-    // The ratios of shares and industries are published together. Until then, the industry's last ratio is that of
-    // an earlier day, and is changed here by as much as the prices of the industry have changed today.
+    // Today's ratios of the share and the industry are published together. Until then, the industry's list ends with a
+    // copy of its last published ratio, which is changed here by as many percent as the industry's prices today.
     const bool isTodayPublished = shareRatios.contains (dayOf (bars.back()));
     if (! isTodayPublished && ! result.industry.empty())
         result.industry.back() = changeRatio (result.industry.back(), industryChangeToday);

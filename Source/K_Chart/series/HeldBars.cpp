@@ -38,10 +38,13 @@ bool HeldBars::areContinuedBy (const Bars& newest, int period) const
     if (isNoneReplaced)
         return ! mayBarsBeMissingBefore (newest);
 
-    // The last bar of a list may be unfinished. Only the prices of finished bars can be compared.
-    const bool isNewBarLast = newest.size() == 1;
-    const bool isOldBarLast = std::next (firstReplaced) == bars.end();
-    return isNewBarLast || isOldBarLast || ! wasAdjusted (*firstReplaced, newest.front());
+    // Compare the first new bar with the held bar that it replaces. This needs two finished bars, as the prices of an
+    // unfinished one still change with each trade. Only the last bar of each list may be unfinished.
+    const auto& heldBar = *firstReplaced, &newBar = newest.front();
+    const bool isHeldBarFinished = std::next (firstReplaced) != bars.end();
+    const bool isNewBarFinished = newest.size() > 1;
+    const bool havePastPricesChanged = isHeldBarFinished && isNewBarFinished && wasAdjusted (heldBar, newBar);
+    return ! havePastPricesChanged;
 }
 
 // Adds the newest bars to those of a chart. Each bar holds the prices of a day, or of another period. The last bar
@@ -95,14 +98,19 @@ int HeldBars::indexOfTime (int64_t time) const
 // A bar holds the prices of a period, such as a day or five minutes.
 int HeldBars::indexCovering (int64_t time, int period) const
 {
+    // If no bar belongs to the time, findFirstNotBefore() returns the next later one.
     const auto bar = findFirstNotBefore (bars, time, period);
     if (bar == bars.end())
         return -1;
+    const int index = static_cast<int> (bar - bars.begin());
 
-    // Two times have the same number if they are on the same day, for instance, or in the same week.
-    const bool isInTimeOfBar = getPeriodNumber (period, bar->time) == getPeriodNumber (period, time);
+    // Days, weeks and so on are numbered, and all times in the same one have the same number.
+    const bool isInPeriodOfBar = getPeriodNumber (period, bar->time) == getPeriodNumber (period, time);
+    if (isInPeriodOfBar)
+        return index;
 
-    // Bars of minutes or hours have the time at which they end, so a time between two of them belongs to the later one.
-    const bool isBetweenBarsOfMinutes = period < dayBars && bar != bars.begin();
-    return isInTimeOfBar || isBetweenBarsOfMinutes ? static_cast<int> (bar - bars.begin()) : -1;
+    // A bar of minutes has the time at which it ends. So 10:02 belongs to the bar of 10:05 if the bar before is of
+    // 10:00. What is earlier than the very first bar belongs to none.
+    const bool isBarOfMinutes = period < dayBars, hasBarBefore = index > 0;
+    return isBarOfMinutes && hasBarBefore ? index : -1;
 }
