@@ -239,14 +239,14 @@ constexpr float halfPointer = 6;                         // half the width of th
 constexpr float margin = 5;                              // around the text
 
 // Makes the speech bubble of a note on the chart: a box with a pointer, whose tip touches what the note is about.
-// This box stands above or below the tip. The pointer leaves it in the middle of an edge, at `pointerStart`.
-Bubble makeBubbleAboveOrBelow (Point tip, Point pointerStart, float width, float height)
+// This box stands above or below the tip. The pointer joins it in the middle of an edge, at `pointerBase`.
+Bubble makeBubbleAboveOrBelow (Point tip, Point pointerBase, float width, float height)
 {
-    const bool isAboveTip = pointerStart.y < tip.y;
-    const juce::Rectangle<float> box (pointerStart.x - width / 2, isAboveTip ? pointerStart.y - height : pointerStart.y, width, height);
+    const bool isAboveTip = pointerBase.y < tip.y;
+    const juce::Rectangle<float> box (pointerBase.x - width / 2, isAboveTip ? pointerBase.y - height : pointerBase.y, width, height);
     const float left = box.getX(), right = box.getRight();
     const float pointerEdgeY = isAboveTip ? box.getBottom() : box.getY(), oppositeEdgeY = isAboveTip ? box.getY() : box.getBottom();
-    const Point pointerLeft (pointerStart.x - halfPointer, pointerEdgeY), pointerRight (pointerStart.x + halfPointer, pointerEdgeY);
+    const Point pointerLeft (pointerBase.x - halfPointer, pointerEdgeY), pointerRight (pointerBase.x + halfPointer, pointerEdgeY);
 
     // The outline leads from the left side of the pointer around the box to the right side of the pointer.
     return { tip, box, { pointerLeft, { left, pointerEdgeY }, { left, oppositeEdgeY },
@@ -254,20 +254,21 @@ Bubble makeBubbleAboveOrBelow (Point tip, Point pointerStart, float width, float
 }
 
 // Makes the speech bubble of a note on the chart: a box with a pointer, whose tip touches what the note is about.
-// This box stands left or right of the tip. The pointer leaves it at the corner that is nearest to the tip.
-Bubble makeBubbleBeside (Point tip, Point pointerStart, float width, float height)
+// This box stands left or right of the tip. The pointer is a triangle, and its base is a part of the box's near side,
+// which faces the tip. `pointerBase` is the middle of this base.
+Bubble makeBubbleBeside (Point tip, Point pointerBase, float width, float height)
 {
-    const bool isLeftOfTip = pointerStart.x < tip.x, isAboveTip = pointerStart.y < tip.y;
-    const float pointerSideX = pointerStart.x, oppositeSideX = isLeftOfTip ? pointerSideX - width : pointerSideX + width;
-    const Point pointerTop (pointerSideX, pointerStart.y - halfPointer), pointerBottom (pointerSideX, pointerStart.y + halfPointer);
+    const bool isLeftOfTip = pointerBase.x < tip.x, isAboveTip = pointerBase.y < tip.y;
+    const float nearSideX = pointerBase.x, farSideX = isLeftOfTip ? nearSideX - width : nearSideX + width;
+    const float topOfBase = pointerBase.y - halfPointer, bottomOfBase = pointerBase.y + halfPointer;
 
-    // A box above the tip ends where the pointer ends. Any other box begins where the pointer begins.
-    const float top = isAboveTip ? pointerBottom.y - height : pointerTop.y, bottom = top + height;
-    const juce::Rectangle<float> box (std::min (pointerSideX, oppositeSideX), top, width, height);
+    // If the box is above the tip, the pointer joins it at the lower corner, and otherwise at the upper corner.
+    const float top = isAboveTip ? bottomOfBase - height : topOfBase, bottom = top + height;
+    const juce::Rectangle<float> box (std::min (nearSideX, farSideX), top, width, height);
 
-    // The outline leads from the upper side of the pointer around the box to the lower side of the pointer.
-    return { tip, box, { pointerTop, { pointerSideX, top }, { oppositeSideX, top },
-                         { oppositeSideX, bottom }, { pointerSideX, bottom }, pointerBottom } };
+    // The outline leads from the top of the pointer's base around the box to the bottom of the base.
+    return { tip, box, { { nearSideX, topOfBase }, { nearSideX, top }, { farSideX, top },
+                         { farSideX, bottom }, { nearSideX, bottom }, { nearSideX, bottomOfBase } } };
 }
 
 // The user can add notes to a chart. Each is a speech bubble: a box with a pointer, whose tip touches what the note is
@@ -286,9 +287,9 @@ void keepOnChart (Bubble& bubble, const FigureChart& figureChart)
         point += shift;
 }
 
-// Makes the speech bubble of a note on the chart, large enough for the lines of its text.
-// A pointer leads from the box to the tip, which touches what the note is about.
-Bubble makeBubble (Point tip, Point pointerStart, const juce::StringArray& lines, const juce::Font& font, float lineHeight)
+// Makes the speech bubble of a note on the chart, large enough for the lines of its text. A pointer leads from the box,
+// which it joins at `pointerBase`, to `tip`, which touches what the note is about.
+Bubble makeBubble (Point tip, Point pointerBase, const juce::StringArray& lines, const juce::Font& font, float lineHeight)
 {
     // This is the size of a note without text.
     float width = 80, height = 30;
@@ -300,19 +301,23 @@ Bubble makeBubble (Point tip, Point pointerStart, const juce::StringArray& lines
         height = lineHeight * static_cast<float> (lines.size()) + 2 * margin;
     }
 
-    const bool isAboveOrBelowTip = std::abs (pointerStart.x - tip.x) < width / 2;
-    return isAboveOrBelowTip ? makeBubbleAboveOrBelow (tip, pointerStart, width, height) : makeBubbleBeside (tip, pointerStart, width, height);
+    // If the pointer leads to the side by less than half the width of the box, the box stands above or below the tip.
+    // Otherwise, the box stands left or right of the tip.
+    const float sidewaysDistance = std::abs (pointerBase.x - tip.x);
+    const bool isAboveOrBelowTip = sidewaysDistance < width / 2;
+    return isAboveOrBelowTip ? makeBubbleAboveOrBelow (tip, pointerBase, width, height) : makeBubbleBeside (tip, pointerBase, width, height);
 }
 }
 
-// Draws a note on a chart: the user's text in a speech bubble, whose tip touches what the note is about.
+// Draws a note on a chart: the user's text in a speech bubble. This is a box with a pointer, whose tip touches what the
+// note is about. The user has placed two points: `tip`, and `pointerBase`, where the pointer joins the box.
 Figure note (const FigureInput& input)
 {
     const auto& font = input.data.style.font;
     const float lineHeight = font.getHeight() * 1.1f;
     const auto lines = wrapText (input.data.text, font);
-    const auto tip = input.at (0), startOfPointer = input.lastPoint();
-    auto bubble = makeBubble (tip, startOfPointer, lines, font, lineHeight);
+    const auto tip = input.at (0), pointerBase = input.lastPoint();
+    auto bubble = makeBubble (tip, pointerBase, lines, font, lineHeight);
     keepOnChart (bubble, input.chart);
 
     // The outline runs from the tip around the box, and back to the tip.

@@ -71,19 +71,19 @@ Figure arc (const FigureInput& input)
     const bool goesUp = halfway.y < start.y, goesRight = halfway.x > start.x;
     const Point centreBesideStart (halfway.x, start.y), centreAboveOrBelowStart (start.x, halfway.y);
 
-    // A curve like ")" starts at the bottom.
+    // From the start up to the right: a curve like ")", from its lower end. The centre is straight above the start.
     if (goesUp && goesRight)
         return halfEllipse (rightHalf, centreAboveOrBelowStart, radiusX, radiusY);
 
-    // A curve like an arch starts at the right.
+    // From the start up to the left: an arch, from its right end. The centre is straight left of the start.
     if (goesUp)
         return halfEllipse (upperHalf, centreBesideStart, radiusX, radiusY);
 
-    // A curve like a bowl starts at the left.
+    // From the start down to the right: a bowl, from its left end. The centre is straight right of the start.
     if (goesRight)
         return halfEllipse (lowerHalf, centreBesideStart, radiusX, radiusY);
 
-    // A curve like "(" starts at the top.
+    // From the start down to the left: a curve like "(", from its upper end. The centre is straight below the start.
     return halfEllipse (leftHalf, centreAboveOrBelowStart, radiusX, radiusY);
 }
 

@@ -95,11 +95,11 @@ Figure gannBox (const FigureInput& input)
     return figure;
 }
 
-// Adds parallel lines to a figure on the chart, at equal distances on both sides of the middle between two points.
-// Those that begin at the points look as the user has chosen, and the others are dashed.
-static void addParallelRays (Figure& figure, Point direction, Point b, Point c, const FigureChart& chart)
+// Adds the eight prongs of a figure like a fork: parallel lines, four on each side of the middle between `b` and `c`.
+// The two prongs that begin at `b` and `c` look as the user has chosen, and the others are dashed.
+static void addProngs (Figure& figure, Point direction, Point b, Point c, const FigureChart& chart)
 {
-    // Counted from the middle, `b` stands at -1, and `c` at 1.
+    // Counted from the middle, `b` stands at -1, and `c` at 1. The outermost prongs begin twice as far out.
     const auto middle = (b + c) / 2.0f, middleToC = c - middle;
     for (const float place : { -1.0f, 1.0f, -2.0f, -1.5f, -0.5f, 0.5f, 1.5f, 2.0f })
     {
@@ -110,8 +110,8 @@ static void addParallelRays (Figure& figure, Point direction, Point b, Point c, 
 }
 
 // Draws a figure like a fork on the chart, from three points that the user places. Its handle runs from the first point
-// through the middle between the other two, and its prongs are parallels on both sides. Andrews, who invented the fork,
-// expected prices to return to the handle.
+// through the middle between the other two. Its eight prongs are parallels of the handle, four on each side. Andrews,
+// who invented the fork, expected prices to return to the handle.
 Figure andrewsFork (const FigureInput& input)
 {
     // Until the third point is placed, there is only a line between the first two. It stays afterwards.
@@ -128,9 +128,9 @@ Figure andrewsFork (const FigureInput& input)
 
     const auto middle = (b + c) / 2.0f;
     figure.addLine (extendRay ({ a, middle }, input.chart));
-    addParallelRays (figure, middle - a, b, c, input.chart);
+    addProngs (figure, middle - a, b, c, input.chart);
 
-    // Dashes lengthen the line between `b` and `c` at both ends, as far as the outermost prongs.
+    // The outermost prongs begin beyond `b` and `c`, twice as far from the middle. Dashed lines lead there.
     figure.addLine ({ b, b + (b - middle) }, Figure::Stroke::dashed);
     figure.addLine ({ c, c + (c - middle) }, Figure::Stroke::dashed);
     return figure;
@@ -174,8 +174,11 @@ Figure gannGrid (const FigureInput& input)
     if (! isSlanted (sideToSecond))
         return figure;
 
-    // The lines of the grid are parallels of two sides. The opposite side of the diamond lies on the nearest parallel.
+    // Fill the chart with parallels of this side. The nearest one passes through `mirrored`, and all others follow at
+    // the same distance.
     addParallels (figure, sideToSecond, mirrored, input.chart);
+
+    // Do the same with the other side. Here, the nearest parallel passes through `second`.
     figure.addLine (extendToBounds (sideToMirrored, input.chart));
     addParallels (figure, sideToMirrored, second, input.chart);
     return figure;

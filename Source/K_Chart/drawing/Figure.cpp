@@ -9,8 +9,9 @@ namespace
 bool isFinite (Point point) { return std::isfinite (point.x) && std::isfinite (point.y); }
 bool isFinite (const Line& line) { return isFinite (line.getStart()) && isFinite (line.getEnd()); }
 
-// Finds which part of a line lies between two edges. In the result, 0 is the start of the line, and 1 is its end.
-// All parameters are x values for a left and a right edge, and y values for an upper and a lower edge.
+// Finds which part of a line lies between two parallel edges. In the result, 0 is the start of the line, and 1 its end.
+// For a left and a right edge, pass only x values, and for an upper and a lower edge, only y values. For example, a
+// line from x = -100 to x = 100 lies between the edges x = 0 and x = 300 with its second half, from 0.5 to 1.
 juce::Range<float> findPartBetween (float firstEdge, float lastEdge, float lineStart, float lineEnd)
 {
     const juce::Range<float> wholeLine (0, 1), nothing;
@@ -61,11 +62,11 @@ Line extendToStartOfPattern (const Line& visiblePart, const Line& line, float le
     if (isSolid)
         return visiblePart;
 
-    // The pattern runs on through all lines of a drawing. `lengthBeforeLine` is the length of those before this one.
+    // The pattern runs on from line to line. `lengthBeforeLine` is the length of all lines before this one.
     const float visibleStart = line.getStart().getDistanceFrom (visiblePart.getStart());
     const float lengthOfBegunPattern = std::fmod (lengthBeforeLine + visibleStart, patternLength);
 
-    // Like `visibleStart`, this is a distance from the start of the line. It can't lie before this start.
+    // If the pattern began on the line before this one, the dashes begin anew at the start of this line, at 0.
     const float patternStart = std::max (visibleStart - lengthOfBegunPattern, 0.0f);
     return { line.getPointAlongLine (patternStart), visiblePart.getEnd() };
 }
@@ -86,14 +87,18 @@ void addVisibleParts (juce::Path& path, const std::vector<Point>& points, juce::
         if (! isFinite (line))
             continue;
 
-        // A line that begins where the path ends continues it. Any other line begins where a dash begins, so that the
-        // dashes stay in place when the chart scrolls.
         if (const auto visiblePart = clip (line, visibleArea))
         {
-            if (endOfPath == visiblePart->getStart())
+            const bool continuesPath = endOfPath == visiblePart->getStart();
+            if (continuesPath)
                 continueAlong (path, *visiblePart);
             else
-                addSeparateLine (path, extendToStartOfPattern (*visiblePart, line, lengthBeforeLine, patternLength));
+            {
+                // A separate line always begins with a new dash. So it begins a little out of view, where the pattern
+                // of dashes begins. Then the dashes stay in place when the chart scrolls.
+                const auto extendedPart = extendToStartOfPattern (*visiblePart, line, lengthBeforeLine, patternLength);
+                addSeparateLine (path, extendedPart);
+            }
             endOfPath = visiblePart->getEnd();
         }
         lengthBeforeLine += line.getLength();
@@ -134,8 +139,11 @@ void paintLine (juce::Graphics& g, const Figure::Piece& line, const LineOption& 
     const float patternLength = std::accumulate (dashes.begin(), dashes.end(), 0.0f);
 
     // A thick line that runs just outside the visible area still reaches into it.
+    const auto areaWithMargin = visible.expanded (style.thick + 2);
+
+    // Parts out of view are cut off. `patternLength` is needed to keep the dashes in place on what remains.
     juce::Path path;
-    addVisibleParts (path, line.points, visible.expanded (style.thick + 2), patternLength);
+    addVisibleParts (path, line.points, areaWithMargin, patternLength);
 
     g.setColour (colour);
     if (path.isEmpty())

@@ -248,13 +248,20 @@ static double findLargerSolution (double a, double b, double c) { return (-b + s
 // heights.
 static juce::Point<double> findCrossingFartherRight (juce::Point<double> centre1, double radius1, juce::Point<double> centre2, double radius2)
 {
-    // The equation of one circle less that of the other is a line through both crossings: y = offset - slope * x.
+    // The points of the first circle fulfil (x - x1)² + (y - y1)² = radius1², and those of the second one likewise.
+    // One equation less the other gives the straight line through both crossings: y = offset - slope * x.
     const double x1 = centre1.x, y1 = centre1.y, x2 = centre2.x, y2 = centre2.y;
     const double slope = (x1 - x2) / (y1 - y2);
     const double offset = (radius2 * radius2 - radius1 * radius1 + x1 * x1 - x2 * x2 + y1 * y1 - y2 * y2) / (2 * (y1 - y2));
 
-    // Put into the equation of the second circle, this y gives a * x * x + b * x + c = 0.
-    const double a = 1 + slope * slope, b = -2 * (x2 + slope * (offset - y2)), c = x2 * x2 + juce::square (offset - y2) - radius2 * radius2;
+    // With this y, the second circle's equation is (x - x2)² + (offset - slope * x - y2)² = radius2².
+    // Multiplied out and sorted by powers of x, the equation becomes a * x² + b * x + c = 0.
+    const double offsetFromCentre = offset - y2;
+    const double a = 1 + slope * slope;
+    const double b = -2 * (x2 + slope * offsetFromCentre);
+    const double c = x2 * x2 + juce::square (offsetFromCentre) - radius2 * radius2;
+
+    // The larger x is that of the crossing farther right.
     const double x = findLargerSolution (a, b, c);
     return { x, offset - slope * x };
 }

@@ -146,7 +146,7 @@ void CLine_Manager::setRecoveryRight (int adjustMode) { showDrawingsFor (period,
 // which prices are now adjusted for dividends.
 void CLine_Manager::showDrawingsFor (int newPeriod, int adjustMode)
 {
-    // A selected or unfinished drawing belongs to the former ones.
+    // If one of the two changes, other drawings appear. So the selection ends, and an unfinished drawing is given up.
     if (newPeriod != period || adjustMode != priceAdjustment)
         deselect();
     period = newPeriod;
@@ -193,8 +193,11 @@ FigureChart CLine_Manager::getChart() const
     // Drawings divide by the distance of the bars, so it is never 0.
     constexpr float narrowestStep = 0.01f;
 
-    // Drawings call these to find the height of a price on the screen, and the price at a place on the screen.
-    const auto findYOfPrice = [this] (const KeyPoint& point, double price) { return findY (point, price); };
+    // Drawings call this to find the height of a price on the screen. The chart needs a time, too, to place the price.
+    // So a drawing also passes one of its points, which has a time.
+    const auto findYOfPrice = [this] (const KeyPoint& pointWithTime, double price) { return findY (pointWithTime, price); };
+
+    // Drawings call this to find the price at a place on the screen.
     const auto findPriceAt = [this] (juce::Point<float> place) { return findPrice (place); };
     return { .width = (float) getWidth(), .height = (float) getHeight(),
              .barStep = std::max (narrowestStep, requestBarStep().step), .decimals = findSecurity (code).getDecimal(),
@@ -398,10 +401,11 @@ void CLine_Manager::updateCursor (juce::Point<float> place)
 }
 
 // Finds the bar and the price at a place on the chart. A bar shows the prices of one period, such as a day.
-// Returns nothing left of the oldest bar, and if `mustBeOnBar`, right of the newest one.
+// Left of the oldest bar, there is nothing to find, so the result is empty. Right of the newest bar lies the future. A
+// place there gives a result, too, unless the caller forbids this by `mustBeOnBar`.
 std::optional<KeyPoint> CLine_Manager::findKeyPoint (juce::Point<float> place, bool snapsToPrice, bool mustBeOnBar) const
 {
-    // If `snapsToPrice`, the point moves to the first, highest, lowest or last price of its bar when that is near.
+    // If `snapsToPrice`, the point moves to the first, highest, lowest or last price of its bar, if one is near.
     KeyPoint point { .x = place.x, .y = place.y };
     findTimeAndPrice (point, snapsToPrice);
     const bool isLeftOfOldestBar = ! hasTime (point), isRightOfNewestBar = point.barsAhead > 0;
@@ -458,10 +462,16 @@ void CLine_Manager::beginDraft (const DrawingTool& tool, juce::Point<float> plac
 // are, and the next one moves.
 void CLine_Manager::moveDraft (juce::Point<float> mouse, bool mustBeOnBar)
 {
-    // Nothing moves where the point must not go, or while the chart still has to load the prices around other points.
+    // If the chart has scrolled, the placed points have moved with it. layOut() finds where they are on the screen now.
     layOut();
+
+    // If the next point must not go where the mouse is, for instance left of all bars, the drawing stays as it is.
     const auto point = findKeyPoint (mouse, draft->tool->dragSnapsToPrice, mustBeOnBar);
-    if (! point || ! areOnLoadedBars (draft->points))
+    if (! point)
+        return;
+
+    // While the chart is still loading the bar (the prices of a day) of a placed point, nothing can be drawn.
+    if (! areOnLoadedBars (draft->points))
         return;
     const auto areaBefore = getArea (draft->figure, draft->points);
     draft->setPointUnderMouse (*point);
@@ -601,9 +611,9 @@ void CLine_Manager::beginDrag (const ShownLine& item, juce::Point<float> place)
     constexpr size_t pointOfText = 1;
     drag = Drag { .start = place, .points = item.points };
     if (const auto pointUnderMouse = findHandleAt (item.points, place))
-        drag->movedPoints = { *pointUnderMouse };
+        drag->draggedPoints = { *pointUnderMouse };
     else if (item.line->id == textNote)
-        drag->movedPoints = { pointOfText };
+        drag->draggedPoints = { pointOfText };
     else
         drag->moveAllPoints();
 }
@@ -703,7 +713,7 @@ std::optional<std::vector<KeyPoint>> CLine_Manager::findNewPoints (juce::Point<f
 
     // Begin with the points as they were at the press, and move those that he drags.
     auto points = drag->points;
-    for (const size_t number : drag->movedPoints)
+    for (const size_t number : drag->draggedPoints)
     {
         const juce::Point<float> placeAtPress (points[number].x, points[number].y);
         const auto newPoint = findDraggedPoint (tool, placeAtPress + mouseMovement);
@@ -712,9 +722,10 @@ std::optional<std::vector<KeyPoint>> CLine_Manager::findNewPoints (juce::Point<f
         points[number] = *newPoint;
     }
 
-    // The others may have to follow: some tools keep all points at one price. Any of the moved points tells which.
-    const auto movedPoint = points[drag->movedPoints.back()];
-    moveOtherPoints (tool, points, movedPoint, getChart());
+    // Some tools keep all points at the same price. Then the other points take the price of the dragged one. If he drags
+    // the whole drawing, any point will do, as all have moved alike.
+    const auto draggedPoint = points[drag->draggedPoints.back()];
+    moveOtherPoints (tool, points, draggedPoint, getChart());
     return points;
 }
 

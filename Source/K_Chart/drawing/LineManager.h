@@ -73,10 +73,10 @@ private:
     {
         juce::Point<float> start;                        // of the mouse
         std::vector<KeyPoint> points;                    // as they were at the press
-        std::vector<size_t> movedPoints {};              // their numbers
+        std::vector<size_t> draggedPoints {};              // their numbers
         bool movesAllPoints = false, hasMoved = false;
 
-        void moveAllPoints() { movesAllPoints = true; for (size_t i = 0; i < points.size(); ++i) movedPoints.push_back (i); }
+        void moveAllPoints() { movesAllPoints = true; for (size_t i = 0; i < points.size(); ++i) draggedPoints.push_back (i); }
     };
 
     bool isCurrent (const Line_Data& line) const;

@@ -206,7 +206,7 @@ private:
         text.showSeveralLines();
         text.setReturnKeyStartsNewLine (true);
 
-        // Leave the Escape key to the dialog, which it closes.
+        // The Escape key closes the dialog, so the field must not keep this key for itself.
         text.setEscapeAndReturnKeysConsumed (false);
 
         // The field is the first part of the dialog to get the keyboard.
@@ -273,6 +273,9 @@ public:
             if (! isNote || drawing == selected)
                 addEditableLine (drawing);
         }
+
+        // Each row of the list is a tool. The user changes the style of one drawing of the tool, and the tool's other
+        // drawings follow. If he has selected a drawing on the chart, this drawing stands for its tool.
         drawingOfEachTool = chooseDrawingOfEachTool (selected);
 
         // Make the list and the buttons.
@@ -285,7 +288,8 @@ public:
         ok.onClick = [this] { confirm(); };
         setSize (420, 310);
 
-        // Show the style of the selected drawing first. If there is none, its row is -1, and the first row is selected.
+        // At first, show the style of the selected drawing. If no drawing is selected, indexOf() returns -1, and the
+        // first row is chosen.
         const int rowOfSelected = drawingOfEachTool.indexOf (selected);
         list.selectRow (std::max (0, rowOfSelected));
     }
@@ -389,8 +393,8 @@ private:
         drawText (g, nameOf (*findTool (toolId)), 0, 0, width, height, juce::Justification::centred);
     }
 
-    // The user has selected a drawing tool in the list, so the controls for its style appear beside the list.
-    // They show and change one drawing of this tool. The other drawings of the tool follow in showChange().
+    // The user has selected a drawing tool in the list. Beside the list, controls appear for the style of one drawing
+    // that was made with this tool. After each change, showChange() gives the same style to the tool's other drawings.
     void selectedRowsChanged (int row) override
     {
         // The row is -1 if none is selected.
@@ -399,8 +403,11 @@ private:
 
         const auto drawing = drawingOfEachTool[row];
         stylePanel = makeStylePanel (*drawing);
-        stylePanel->onHideOrShow = [this, drawing] { hiddenOrShownDrawings.insert (drawing); };
         stylePanel->onChange = [this, drawing] { showChange (drawing); };
+
+        // The user can also hide the drawing or show it again. If he does, the drawing is added to a set, by which
+        // showChange() knows that the tool's other drawings must be hidden or shown, too.
+        stylePanel->onHideOrShow = [this, drawing] { hiddenOrShownDrawings.insert (drawing); };
         addAndMakeVisible (*stylePanel);
 
         // Give the new controls their place.

@@ -358,9 +358,12 @@ void CCodeEditorCtrl::caretPositionMoved()
     if (cursorX <= rightEdge)
         return;
 
-    // The toolkit wants to know how far the text is scrolled in all, in columns as wide as a letter.
-    const int unscrolledTextLeft = lineNumberWidth, scrolledBy = unscrolledTextLeft - getTextLeft(), scrollFurtherBy = cursorX - rightEdge;
-    scrollToColumn ((int) std::ceil ((float) (scrolledBy + scrollFurtherBy) / getCharWidth()));
+    // Without scrolling, the text begins right behind the line numbers. Scrolling moves its beginning to the left.
+    const int alreadyScrolled = lineNumberWidth - getTextLeft();
+    const int stillToScroll = cursorX - rightEdge;
+
+    // The toolkit wants the sum of both, counted in columns that are as wide as a letter.
+    scrollToColumn ((int) std::ceil ((float) (alreadyScrolled + stillToScroll) / getCharWidth()));
 }
 
 void CCodeEditorCtrl::editorViewportPositionChanged()

@@ -92,9 +92,11 @@ void CFormulaEditorComponent::syncTableWithSource()
     if (! paramsInSource)
         return;
 
-    // Changes of the source come first. Copying them changes neither the source nor hasTableChanged.
+    // If the user has changed a parameter in both places, the source counts, so its changes are copied first.
     if (hasSourceChanged)
         copyChangesToTable (*paramsInSource);
+
+    // The source is still the same, so `paramsInSource` is still right.
     if (hasTableChanged)
         copyChangesToSource (*paramsInSource);
 }
@@ -103,9 +105,10 @@ void CFormulaEditorComponent::syncTableWithSource()
 // has changed in the source.
 void CFormulaEditorComponent::copyChangesToTable (const std::vector<FormulaParam>& paramsInSource)
 {
-    // What is still the same in the source isn't copied, as he may have changed it in the table.
+    // The table compares the parameters that the source declared before with those that it declares now. It updates
+    // only the parameters that differ, because he may have changed the others in the table.
     const auto declaredRows = toRows (paramsInSource);
-    paramTable.applyChanges (lastDeclaredRows, declaredRows);
+    paramTable.updateFromSource (lastDeclaredRows, declaredRows);
     lastDeclaredRows = declaredRows;
     hasSourceChanged = false;
 }
@@ -338,8 +341,8 @@ juce::String CFormulaEditorComponent::storeNewFormula()
     return {};
 }
 
-// The user's own version (`draft`) has replaced a formula. If that came with the program, it returns as it was shipped
-// in two cases: he has undone all his changes, or renamed his version, as other formulas may use the former name.
+// The user has changed a formula, and his version (`draft`) has replaced it. If the formula came with the program, its
+// original (`shipped`) returns in two cases: if his version equals the original, or if his version has a new name.
 void CFormulaEditorComponent::bringBackShippedFormula (const std::string& formerName)
 {
     auto& store = *CFormulaMgr::getInstance();
@@ -348,15 +351,19 @@ void CFormulaEditorComponent::bringBackShippedFormula (const std::string& former
     const auto shipped = store.readShippedFormula (formerName);
     if (shipped == nullptr)
         return;
-    const bool isRenamed = draft->getName() != formerName;
-    const bool hasUndoneChanges = ! fieldsDifferFrom (*shipped) && draft->getGroupText() == shipped->getGroupText();
 
-    // If it was in the user's list of common formulas, his favourites, it stays there.
-    if (hasUndoneChanges)
+    // If the user's version equals the original, the original replaces it. A favourite (common formula) stays one.
+    const bool equalsOriginal = ! fieldsDifferFrom (*shipped) && draft->getGroupText() == shipped->getGroupText();
+    if (equalsOriginal)
+    {
         shipped->isCommon = draft->isCommon;
+        store.addFormula (shipped);
+        return;
+    }
 
-    // This replaces the user's version, unless that has a new name.
-    if (isRenamed || hasUndoneChanges)
+    // Other formulas may use the former name. If the user's version has a new one, the original is stored beside it.
+    const bool isRenamed = draft->getName() != formerName;
+    if (isRenamed)
         store.addFormula (shipped);
 }
 

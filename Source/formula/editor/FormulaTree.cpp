@@ -88,14 +88,17 @@ FormulaNode makeGroupTree (const CFormulaMgr& store, bool withHouseIndicators)
     root.children.front().open = true;
     for (auto& categoryNode : root.children)
     {
-        // House indicators have no groups. The category for combinations of conditions stays empty.
-        if (categoryNode.category == formula_types::house)
-        {
+        const int category = categoryNode.category;
+
+        // House indicators have no groups. Despite its name, getListedFormulas() returns only house indicators.
+        if (category == formula_types::house)
             for (const auto& houseIndicator : store.getListedFormulas())
-                categoryNode.children.push_back (makeNode (*houseIndicator, categoryNode.category));
-        }
-        else if (categoryNode.category != formula_types::combination)
-            categoryNode.children = makeGroups (store, categoryNode.category);
+                categoryNode.children.push_back (makeNode (*houseIndicator, category));
+
+        // The category for combinations of conditions stays empty.
+        const bool hasGroups = category != formula_types::house && category != formula_types::combination;
+        if (hasGroups)
+            categoryNode.children = makeGroups (store, category);
     }
     return root;
 }
@@ -173,9 +176,13 @@ void CTreeViewItemMain::paintItem (juce::Graphics& g, int width, int height)
         g.drawImageAt (picture, -picture.getWidth() - 5, (height - picture.getHeight()) / 2);
     }
 
-    // Common formulas are those that the user has put into his list of favourites.
-    const uint32_t colourOfShipped = isCommon ? commonColour : formulaColours::text;
-    g.setColour (juce::Colour (isUsersOwn ? formulaColours::orange : colourOfShipped));
+    // The user's own formulas and groups are orange. Of the others, his favourites (common formulas) are blue.
+    uint32_t textColour = formulaColours::text;
+    if (isUsersOwn)
+        textColour = formulaColours::orange;
+    else if (isCommon)
+        textColour = commonColour;
+    g.setColour (juce::Colour (textColour));
     g.setFont (makeYaHeiFont (16.0f));
     drawText (g, text, 0, 0, width, height, juce::Justification::centredLeft);
 }

@@ -25,7 +25,7 @@ void CNewFormulaGroupComponent::saveChanges()
     if (name.isEmpty())
         return errorTip.showErrorUnder (nameField, "请输入新组名称"_s);
 
-    // A tip has said so since the name was typed.
+    // While the user types, a tip appears as soon as the name is too long. So he needn't be told again.
     if (isNameTooLong())
         return;
 
@@ -70,9 +70,11 @@ void CNewFormulaGroupComponent::paint (juce::Graphics& g)
 // if the user has cancelled.
 juce::String askGroupName (const GroupNameRequest& request)
 {
-    // If the user types a name and closes the dialog, a question with the same title asks whether to save it.
     CNewFormulaGroupComponent content (request);
     const auto title = request.isForNewGroup() ? "新建公式组"_s : "修改公式组"_s;
-    CModifiableTipDlg dialog (title, title, content, juce::DocumentWindow::closeButton);
+
+    // If the user closes the dialog after typing a name, a second dialog asks whether to save the name.
+    const auto& titleOfSecondDialog = title;
+    CModifiableTipDlg dialog (titleOfSecondDialog, title, content, juce::DocumentWindow::closeButton);
     return dialog.runModal() == dialogOk ? content.getName() : juce::String();
 }

@@ -304,7 +304,8 @@ void CInsertFunctionComponent::resized()
     // The two lists leave room for their frames, which paint() draws. The help text draws its own.
     categoryList.setBounds (area.removeFromLeft (200).reduced (frameWidth));
 
-    // The frame of the categories shares its right line with the two frames beside it.
+    // The frames at the right begin one pixel further left, on the right line of the categories' frame. Otherwise, two
+    // lines would stand side by side.
     area.setLeft (area.getX() - frameWidth);
     helpField.setBounds (area.removeFromBottom (std::max (smallestHelpHeight, area.getHeight() - largestTableHeight)));
 

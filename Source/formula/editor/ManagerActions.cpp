@@ -257,7 +257,12 @@ void CFormulaMainComponent::fillMenu (PopupMenu& menu)
     };
 
     // The window has two tabs: one with all formulas, and one with the common ones, which are the user's favourites.
+    // In the tab of common formulas, only formulas have a menu, and categories have none.
     const bool showsAllFormulas = head.getTab() == allFormulas;
+    if (! showsAllFormulas && ! isFormula)
+        return;
+
+    // Only the tab with all formulas offers to open and close the groups, and to change formulas.
     if (showsAllFormulas)
     {
         menu.addItem (openAll, "全部展开"_s, ! isFormula);
@@ -267,9 +272,8 @@ void CFormulaMainComponent::fillMenu (PopupMenu& menu)
         menu.addSeparator();
     }
 
-    // The tab of common formulas has no menu for its categories. commonButton makes a formula common, or no longer so.
-    if (showsAllFormulas || isFormula)
-        addButtonsToMenu ({ commonButton, previewButton });
+    // commonButton adds a formula to the common ones, or removes it from them.
+    addButtonsToMenu ({ commonButton, previewButton });
 }
 
 void CFormulaMainComponent::contextMenuRequested()

@@ -77,7 +77,7 @@ void CFormulaMainComponent::addButton (ButtonIndex button, const juce::String& t
         const SafePointer<juce::Component> alive (this);
         action();
 
-        // If the action has disabled the button, this has lost the keyboard, which the tree of formulas gets then.
+        // A button loses the keyboard when the action disables it. Then the tree of formulas gets the keyboard.
         if (alive != nullptr && ! isChoosing() && ! buttons[button]->hasKeyboardFocus (false))
             getTree().grabKeyboardFocus();
     };

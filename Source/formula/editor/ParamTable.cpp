@@ -207,29 +207,33 @@ std::vector<CParamComponent::Texts> CParamComponent::getTypedRows() const
 }
 
 // Updates the table of a formula's parameters after the user has changed the formula's source, which declares them.
-// He can also type parameters into the table. These stay as they are, except where the source has changed.
-void CParamComponent::applyChanges (const std::vector<ParamRow>& oldParams, const std::vector<ParamRow>& newParams)
+// He can also type into the table. What he has typed there stays, except where the source has changed.
+void CParamComponent::updateFromSource (const std::vector<ParamRow>& formerSourceParams, const std::vector<ParamRow>& sourceParams)
 {
-    // The parameters in the source come first. Each takes its own row out of `remainingRows`.
-    auto remainingRows = getTypedRows();
+    // First come the parameters that the source declares. The row of each is taken out of `tableRows`.
+    auto tableRows = getTypedRows();
     std::vector<Texts> updatedRows;
-    for (const auto& param : newParams)
+    for (const auto& param : sourceParams)
     {
-        const auto typedRow = takeRow (param.name, remainingRows);
+        const auto tableRow = takeRow (param.name, tableRows);
+        const bool isInTable = ! tableRow.isEmpty();
 
-        // An unchanged parameter stays as it is in the table. If the user has deleted it there, it stays away.
-        const bool isInTable = ! typedRow.isEmpty();
-        if (isNewOrChanged (param, oldParams))
+        // If the source has changed the parameter, the table shows it as in the source. Otherwise, its row stays as it
+        // is, unless the user has deleted the row.
+        if (isNewOrChanged (param, formerSourceParams))
             updatedRows.push_back (toTexts (param));
         else if (isInTable)
-            updatedRows.push_back (typedRow);
+            updatedRows.push_back (tableRow);
     }
 
-    // The remaining rows aren't in the source. If they were in it before, the user has deleted them there, so they go.
-    // Those that he has typed only into the table stay.
-    for (const auto& row : remainingRows)
-        if (! wasInSource (nameOf (row), oldParams))
+    // `tableRows` now holds only parameters that the source doesn't declare. Those that the user has just deleted from
+    // the source are dropped. Those that he has typed only into the table stay.
+    for (const auto& row : tableRows)
+    {
+        const bool isDeletedFromSource = wasInSource (nameOf (row), formerSourceParams);
+        if (! isDeletedFromSource)
             updatedRows.push_back (row);
+    }
     setTexts (updatedRows);
 }
 

@@ -22,7 +22,7 @@ public:
     ~CParamComponent() override;
 
     void setRows (const std::vector<ParamRow>& params);  // without telling anybody
-    void applyChanges (const std::vector<ParamRow>& oldParams, const std::vector<ParamRow>& newParams);
+    void updateFromSource (const std::vector<ParamRow>& formerSourceParams, const std::vector<ParamRow>& sourceParams);
     bool readRows (std::vector<ParamRow>& params) const; // the complete ones; false: something stands below them
     bool isEditing() const;
 

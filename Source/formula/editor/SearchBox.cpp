@@ -132,13 +132,13 @@ void CLookComponent::chooseTypedName()
     if (name.isEmpty())
         return;
 
-    // The matches also include longer names that contain the typed one.
+    // findMatches() also finds longer names that contain the typed one. Only the same name is chosen.
     const auto matchingNames = findMatches (name);
     const int index = matchingNames.indexOf (name, /*ignoreCase*/ true);
     if (index >= 0)
         return choose (matchingNames[index]);
 
-    // An open list still offers such longer names, so something was found.
+    // The list below the search field may be open, and offer longer names. If it is closed, say that nothing was found.
     if (! list.isVisible())
         tellNothingFound();
 }
