@@ -722,8 +722,8 @@ std::optional<std::vector<KeyPoint>> CLine_Manager::findNewPoints (juce::Point<f
         points[number] = *newPoint;
     }
 
-    // Some tools keep all points at the same price. Then the other points take the price of the dragged one. If he drags
-    // the whole drawing, any point will do, as all have moved alike.
+    // Some tools keep all points at the same price. Then the other points take the price of the dragged one.
+    // If he drags the whole drawing, any point will do, as all points have moved alike.
     const auto draggedPoint = points[drag->draggedPoints.back()];
     moveOtherPoints (tool, points, draggedPoint, getChart());
     return points;
