@@ -133,13 +133,14 @@ void CFundFlowView::showFound (const std::vector<std::string>& codes, const juce
 }
 
 // This list ranks shares by the money that large investors put into them. The user has chosen a period, and the
-// exchange has now sent the amounts of these days. If the list is ranked by them, it is filled, or gets a new order.
+// exchange has now sent the amounts of these days. A list that is ranked by these amounts is now filled or sorted.
 void CFundFlowView::answerArrived()
 {
-    // If nothing was traded on these days, there are no amounts. An empty list is filled all the same.
+    // The answer has no amounts if nothing was traded on these days. Then a list that has rows keeps their order. But a
+    // list that was left empty until the answer came must be filled now, even without amounts.
+    const bool hasAmounts = periodAmounts.hasAny();
     const bool isListEmpty = model->getRow (0) == nullptr;
-    const bool needsNewRanking = periodAmounts.hasAny() || isListEmpty;
-    if (isRankedByPeriod() && needsNewRanking)
+    if (isRankedByPeriod() && (hasAmounts || isListEmpty))
         showNewRanking();
     updateVisibleRows();
 }
@@ -252,34 +253,36 @@ void CFundFlowListComplex::applySkinColours()
 // about. This places the fields for that beside each other, with their labels and buttons.
 void CFundFlowListComplex::layOutTopRow (juce::Rectangle<int> row)
 {
-    constexpr int searchWidth = 228, leastSearchWidth = 100, gapBeforeTimeLabel = 14, gap = 8, dateWidth = 140;
-    constexpr int gapBeforeButton = 20, buttonWidth = 47, gapBeforeLink = 16, linkWidth = 76;
-    const int timeLabelWidth = getTextWidth (timeLabel.getFont(), timeLabel.getText());
+    // At the right of the search field stand these parts, whose widths never change.
+    struct Part { juce::Component& component; int gapBefore, width; };
     const int toLabelWidth = getTextWidth (toLabel.getFont(), toLabel.getText());
+    const Part fixedParts[] { { startDateBar, 8, 140 }, { toLabel, 8, toLabelWidth }, { endDateBar, 8, 140 },
+                              { computeButton, 20, 47 }, { restoreLink, 16, 76 } };
+    int remainingWidth = row.getWidth();
+    for (const auto& part : fixedParts)
+        remainingWidth -= part.gapBefore + part.width;
 
-    // In a narrow row, the time label is left out, and the search field gets shorter.
-    const int widthOfDatesAndGaps = gap + dateWidth + gap + toLabelWidth + gap + dateWidth;
-    const int widthOfButtonsAndGaps = gapBeforeButton + buttonWidth + gapBeforeLink + linkWidth;
-    const int roomForSearchAndTimeLabel = row.getWidth() - widthOfDatesAndGaps - widthOfButtonsAndGaps;
-    const bool hasRoomForTimeLabel = roomForSearchAndTimeLabel >= searchWidth + gapBeforeTimeLabel + timeLabelWidth;
-    searchBar.setBounds (row.removeFromLeft (juce::jlimit (leastSearchWidth, searchWidth, roomForSearchAndTimeLabel)));
-    timeLabel.setVisible (hasRoomForTimeLabel);
+    // The search field gets what remains, but neither less than 100 pixels nor more than 228.
+    constexpr int minSearchWidth = 100, maxSearchWidth = 228;
+    searchBar.setBounds (row.removeFromLeft (juce::jlimit (minSearchWidth, maxSearchWidth, remainingWidth)));
 
-    // The other parts follow where the search field ends.
+    // Each of the other parts begins where the part before it ends.
     int x = row.getX();
-    const auto placeNext = [&] (juce::Component& part, int gapBefore, int width)
+    const auto placeNext = [&] (const Part& part)
     {
         constexpr int height = 24;
-        part.setBounds (x + gapBefore, row.getCentreY() - height / 2, width, height);
-        x += gapBefore + width;
+        part.component.setBounds (x + part.gapBefore, row.getCentreY() - height / 2, part.width, height);
+        x += part.gapBefore + part.width;
     };
+
+    // Before the dates stands a label, if there is room for the label beside a search field of full width.
+    const Part timeLabelPart { timeLabel, 14, getTextWidth (timeLabel.getFont(), timeLabel.getText()) };
+    const bool hasRoomForTimeLabel = remainingWidth >= maxSearchWidth + timeLabelPart.gapBefore + timeLabelPart.width;
+    timeLabel.setVisible (hasRoomForTimeLabel);
     if (hasRoomForTimeLabel)
-        placeNext (timeLabel, gapBeforeTimeLabel, timeLabelWidth);
-    placeNext (startDateBar, gap, dateWidth);
-    placeNext (toLabel, gap, toLabelWidth);
-    placeNext (endDateBar, gap, dateWidth);
-    placeNext (computeButton, gapBeforeButton, buttonWidth);
-    placeNext (restoreLink, gapBeforeLink, linkWidth);
+        placeNext (timeLabelPart);
+    for (const auto& part : fixedParts)
+        placeNext (part);
 }
 
 // The user can choose the first and the last day that a ranking of shares is about. This allows only days of the past
@@ -323,26 +326,29 @@ void CFundFlowListComplex::rankByChosenDays()
     getShareFlows().setPeriod (period);
 }
 
-// This page ranks shares by the money that large investors put into them. Some tabs also rank sectors, such as
-// industries. This marks a tab as the current one. Its block is the group of shares or sectors that it lists.
+// This page ranks shares by the money that large investors put into them. Some tabs also have a list of sectors, such
+// as industries. This marks a tab as the current one. `blockId` names the group of shares or sectors in this tab.
 void CFundFlowListComplex::selectTab (const juce::String& blockId)
 {
     RankingPage::selectTab (blockId);
 
-    // If the user has chosen a period on a tab without sectors, their list doesn't know it yet.
+    // The user can choose the days that the ranking is about. If he did so on a tab without sectors, only the list of
+    // shares was told. So the list of sectors is told now.
     if (tabHasSectors() && getSectorFlows().getPeriod() != period)
         getSectorFlows().setPeriod (period);
 }
 
 // This page ranks shares and sectors by the money that large investors put into them. This ends the user's search and
-// forgets the days that he had chosen, so that today's amounts count again.
+// forgets the days that he had chosen.
 void CFundFlowListComplex::restoreLists()
 {
+    // Without chosen days, today's amounts decide the order.
     period = {};
     getSectorFlows().clearPeriod();
     getShareFlows().clearPeriod();
 
-    // Each tab lists a block, which is a group of shares or of sectors.
+    // After a search, only what was found is listed. showBlock() ends the search: the tab lists its whole block again,
+    // which is a group of shares or of sectors.
     showBlock (getCurrentBlock());
 }
 
@@ -358,11 +364,15 @@ void CFundFlowListComplex::restoreDefaults()
 // The user has clicked a tab. Each tab lists a block, which is a group of shares or of sectors.
 void CFundFlowListComplex::showTab (const juce::String& block)
 {
-    // If he has searched for a share or a sector, the search goes on in the new tab.
-    const auto code = getSearchedCode();
+    const auto codeToFind = getSearchedCode();
+
+    // This marks the new tab, but doesn't fill its lists.
     selectTab (block);
-    if (code.isNotEmpty())
-        search (code, SearchIn::currentTab);
+
+    // If he has searched for a share or a sector, the new tab lists only what the search finds there. Otherwise, the
+    // tab lists its whole block.
+    if (codeToFind.isNotEmpty())
+        search (codeToFind, SearchIn::currentTab);
     else
         showBlock (block);
 }
@@ -376,12 +386,13 @@ void CFundFlowListComplex::applyLayoutParams (const juce::var& settings)
     const auto formerBlock = formerState["block_id"].toString();
     const auto block = formerBlock.isNotEmpty() ? formerBlock : getCurrentBlock();
 
-    // This only marks the tab. The lists are filled at the end.
+    // This marks the tab. The lists, which are still empty, get their former days, order and scroll positions.
     selectTab (block);
     restorePeriod (formerState);
     restoreListStates (formerState);
 
-    // "search" is what the user had typed, and "result_stock" the code of the share or sector that he had found.
+    // If the user was searching, search() lists only what he had found: "result_stock" is its code, and "search" the
+    // text that he had typed. Otherwise, showBlock() lists everything that belongs to the tab.
     if (wasSearching (formerState))
     {
         searchBar.showText (formerState["search"].toString());
@@ -411,7 +422,8 @@ void CFundFlowListComplex::restorePeriod (const juce::var& formerState)
 // and his search. Each tab lists a block, which is a group of shares, or of sectors such as industries.
 juce::var CFundFlowListComplex::getPageState() const
 {
-    // "result_stock" is what the user has found by a search, and "search" the text that he had typed.
+    // "block_id" is the current tab. "result_stock" is the share or sector that the user has found by a search, and
+    // "search" the text that he had typed. withListStates() adds the selected rows, the order and the scroll positions.
     return withListStates ({ { "block_id", getCurrentBlock() }, { "data_mode", isSearching() ? searchMode : blockMode },
                              { "result_stock", getSearchedCode() }, { "start_date", period.start }, { "end_date", period.end },
                              { "search", isSearching() ? searchBar.getText() : juce::String() } });

@@ -13,15 +13,16 @@ constexpr auto orderOfUpperList = "block_sort_id", orderOfLowerList = "stock_sor
 
 bool isAboutMarginTrading (const std::string& message) { return parsePush (message).path.contains ("LrclStockPool"); }
 
-// A list shows the members of a block: the shares of a market or of a sector (such as an industry), or all sectors of
-// one kind. This is the request for their figures.
+// A ranking lists the members of a block: the shares of a market, the shares of a sector (such as the banks), or all
+// sectors of one kind (such as all industries). This makes the request for figures about the members.
 stMarginTradingType makeRequest (const juce::String& block)
 {
-    // A sector is requested by two ids: that of the list that contains it, and its own. Other blocks have only one.
-    const auto listOfSectors = sectorListOfBlock (block);
-    const bool isSector = listOfSectors.isNotEmpty();
+    // The exchange finds a sector only within the block of all sectors of its kind. So for the shares of the banks,
+    // blockId stands for all industries, and memberBlock for the banks.
+    const auto allSectorsOfItsKind = sectorListOfBlock (block);
+    const bool isSector = allSectorsOfItsKind.isNotEmpty();
     if (isSector)
-        return { .blockId = listOfSectors, .memberBlock = block };
+        return { .blockId = allSectorsOfItsKind, .memberBlock = block };
     return { .blockId = block };
 }
 }
@@ -29,18 +30,19 @@ stMarginTradingType makeRequest (const juce::String& block)
 CMarginTradingData::CMarginTradingData (std::function<void()> onChanged, std::function<void()> onFailure)
     : tellOwner (std::move (onChanged)), question ([this] (const juce::var& answer) { readFigures (answer); }, std::move (onFailure)) {}
 
-// Asks the exchange how much margin trading there is in each member of a block, which is a group of shares or sectors.
+// Asks the exchange how much margin trading there is in each share of a group, or in each sector, such as an industry.
 // Margin trading means buying with borrowed money, and selling borrowed shares. readFigures() gets the answer.
 void CMarginTradingData::request (const stMarginTradingType& wanted)
 {
     latestRequest = wanted;
     figures.clear();
 
-    // Without a block, there is nothing to ask. An answer that is still on its way is ignored.
+    // Without a group, there is nothing to ask. An answer that is still on its way is ignored.
     if (wanted.blockId.isEmpty())
         return question.cancel();
 
-    // If memberBlock names a sector of the block, the figures are those of this sector's shares.
+    // blockId names a group of shares, or a group of sectors, such as all industries. memberBlock is usually empty. If
+    // it names one of these sectors, the answer is about the shares of this sector.
     question.ask ([wanted] (JsonCallback callback)
     {
         // The exchange wants to know how to sort its answer. Any order will do, as the list is sorted later.
@@ -292,13 +294,16 @@ void CMarginFinancingComponent::restoreOrder (const juce::String& blockId, const
 // number of a field, so the fields tell by which columns the lists are sorted.
 juce::var CMarginFinancingComponent::getPageState() const
 {
-    constexpr int noField = 0;
     const int fieldOfSectors = getSectorList().getModel().getRequest().sortField;
     const int fieldOfShares = getShareList().getModel().getRequest().sortField;
     juce::NamedValueSet state { { "tab_id", listKeyOfBlockId (getCurrentBlock()) } };
 
-    // Some tabs list sectors (groups of shares, such as an industry) above the shares. The others have only the shares.
+    // Some tabs have two lists: sectors (groups of shares, such as an industry), and below them shares. On the other
+    // tabs, the shares are the upper list, and there is no lower one.
+    constexpr int noField = 0;
     state.set (orderOfUpperList, tabHasSectors() ? fieldOfSectors : fieldOfShares);
     state.set (orderOfLowerList, tabHasSectors() ? fieldOfShares : noField);
+
+    // This adds the selected rows and the scroll positions.
     return withListStates (state);
 }

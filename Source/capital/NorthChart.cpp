@@ -71,11 +71,13 @@ void NorthYCoordinate::computeRange()
 // all amounts lie between the bottom and the top.
 void NorthYCoordinate::divideIntoSteps (const ValueRange& amounts, int wantedSteps)
 {
+    // A step is one million high, or more if the amounts lie further apart.
     const double bottom = roundDownToMillions (amounts.min);
     const bool areMillionsEnough = (amounts.max - amounts.min) / wantedSteps <= million;
     const double step = areMillionsEnough ? million : roundUpToMillions ((amounts.max - bottom) / wantedSteps);
 
-    // Steps of one million begin below amounts.min, and so may end below amounts.max. Then one more step is needed.
+    // As the bottom is rounded down, the top may lie too low, and one more step is needed. For instance, amounts from
+    // 1.8 to 5.5 million and four steps of one million would give an axis from 1 to 5 million.
     const double top = bottom + wantedSteps * step;
     numSteps = amounts.max > top ? wantedSteps + 1 : wantedSteps;
     range = { .max = bottom + numSteps * step, .min = bottom };

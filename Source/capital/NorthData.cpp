@@ -67,7 +67,8 @@ NorthAmounts readAmounts (const juce::var& report)
 NorthAmountUpdates::NorthAmountUpdates (const NorthChannel& itsChannel, std::function<void (const NorthAmounts&)> onAmounts)
     : channel (itsChannel), tellAmounts (std::move (onAmounts)), question ([this] (const juce::var& answer) { answerArrived (answer); })
 {
-    // It subscribes to the changes before it asks for the present amounts, so that it misses none.
+    // The object subscribes to the changes before it asks for the present amounts, so that it misses no change.
+    // The feed only brings changes of this channel, so the channel that each message names (isShanghai) isn't needed.
     auto& feed = getFeedOfAmounts (channel);
     changes = feed.subscribe ([this] (const std::string& message, bool /*isShanghai*/) { changeArrived (contentOf (message)); });
 

@@ -63,6 +63,20 @@ void drawBarPart (juce::Graphics& g, const BarPart& part, int numShares, juce::R
     g.setColour (isFlat ? text : juce::Colours::white);
     drawText (g, textOfCount (numShares), place, juce::Justification::centred, false);
 }
+
+// A bar compares how many shares have risen, stayed the same or fallen in price. Each of its three parts shows a
+// number, and has a name above it. This returns how wide each part must be, so that both texts have room.
+std::array<int, 3> measureTextsOfBar (const std::array<int, 3>& counts)
+{
+    constexpr int gapBetweenTexts = 4;
+    std::array<int, 3> widths;
+    for (size_t i = 0; i < counts.size(); ++i)
+    {
+        const int countWidth = getTextWidth (titleFont(), textOfCount (counts[i])), nameWidth = getTextWidth (titleFont(), barParts[i].name);
+        widths[i] = std::max (countWidth, nameWidth) + gapBetweenTexts;
+    }
+    return widths;
+}
 }
 
 // Divides a bar into three parts in proportion to their counts, but leaves enough room for the texts of the smaller parts.
@@ -218,16 +232,19 @@ private:
 };
 
 //======================================================================================================================
-// This panel shows how much foreign investors buy and sell through Hong Kong today, how much more they may buy, and how
-// many of the shares that they may trade rise and fall.
+// Foreign investors can buy and sell certain Chinese shares through Hong Kong. This panel shows for how much money
+// they do so today, how much more they may buy, and how many of these shares have risen or fallen in price.
 NorthCapital::NorthCapital (const PanelContext& context) : BaseComponent (context), detail (std::make_unique<NorthCapitalDetail>())
 {
-    // If the user opens the page of a single share from here, it shows this one.
+    // From this panel, the user can go on to the page that shows a single share. As he can't choose a share here, that
+    // page shows the default one.
     params.code = DefaultStockCode;
 
-    // The quote is the exchange's latest report on these shares. It tells how many of them rise and fall.
+    // The quote is the exchange's latest report on these shares, and tells how many of them have risen or fallen.
     quote.onQuoteChanged = [this] { repaint(); };
     addAndMakeVisible (*detail);
+
+    // On a new trading day, the amounts of the day before no longer count.
     newDay = TradeCalendar_Mgr::getInstance()->dayBegan.subscribe ([this] { detail->hideAmountsUntilFirstTrade(); });
 }
 
@@ -314,28 +331,20 @@ void NorthCapital::drawShares (juce::Graphics& g, juce::Rectangle<int> area) con
     g.setColour (getSkinColour (skin::northbound::line));
     g.fillRect (1, area.getY() + 1, getWidth() - 2, 1);
 
-    // The bar takes the lower part of the room, and the names the rest.
+    // The bar takes the lower 4/11 of the room within the margins, and the names the rest.
     const int sideMargin = getWidth() / 30, marginBelow = area.getHeight() / 5;
-    auto namesAndBar = area.withTrimmedTop (5).withTrimmedBottom (marginBelow).reduced (sideMargin, 0);
-    auto restOfBar = namesAndBar.removeFromBottom (namesAndBar.getHeight() * 4 / 11);
-    const auto rowOfNames = namesAndBar;
-
-    // Each part must have room for its number and its name.
-    const auto counts = countShares();
-    constexpr int gapBetweenTexts = 4;
-    std::array<int, 3> minWidths;
-    for (size_t i = 0; i < counts.size(); ++i)
-    {
-        const int countWidth = getTextWidth (titleFont(), textOfCount (counts[i])), nameWidth = getTextWidth (titleFont(), barParts[i].name);
-        minWidths[i] = std::max (countWidth, nameWidth) + gapBetweenTexts;
-    }
+    const auto room = area.withTrimmedTop (5).withTrimmedBottom (marginBelow).reduced (sideMargin, 0);
+    const int barHeight = room.getHeight() * 4 / 11;
+    auto bar = room.withTop (room.getBottom() - barHeight), names = room.withTrimmedBottom (barHeight);
 
     // A part without shares has no width. But if nothing is known yet, all three are equally wide.
-    const auto widths = divideBar (restOfBar.getWidth(), counts, minWidths);
+    const auto counts = countShares();
+    const auto widths = divideBar (bar.getWidth(), counts, measureTextsOfBar (counts));
+
+    // From left to right, each part is cut off from the bar, and the room for its name from the row above.
     for (size_t i = 0; i < counts.size(); ++i)
     {
-        const auto place = restOfBar.removeFromLeft (widths[i]);
-        const auto placeOfName = rowOfNames.withX (place.getX()).withWidth (place.getWidth());
+        const auto place = bar.removeFromLeft (widths[i]), placeOfName = names.removeFromLeft (widths[i]);
         if (widths[i] > 0)
             drawBarPart (g, barParts[i], counts[i], place, placeOfName);
     }

@@ -223,11 +223,11 @@ void Position_K::moveCrossHair (juce::Point<int> mousePosition)
     const auto placeInCrossHair = crossHair.getLocalPoint (this, mousePosition).toFloat();
     crossHair.setPosition (placeInCrossHair);
 
-    // This fits the label to its text, and moves it sideways.
+    // The label with the day stands below the mouse, in the line with the dates. setPosition() only finds its place
+    // from left to right, so its upper edge is set separately.
     crossHairLabel.setPosition (placeInCrossHair);
-
-    // This moves it up or down to the line with the dates.
-    crossHairLabel.setTopLeftPosition (crossHairLabel.getX(), getTopOfDates (crossHair.getHeight()));
+    const int topOfDates = getTopOfDates (crossHair.getHeight());
+    crossHairLabel.setTopLeftPosition (crossHairLabel.getX(), topOfDates);
 }
 
 // Hides the cross-hair. Returns false if it was hidden already.

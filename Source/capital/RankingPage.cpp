@@ -98,11 +98,12 @@ void RankingPage::applyLayoutParams (const juce::var& settings)
     // The list of sectors stays hidden until a tab with sectors is shown.
     showLists (Lists::onlyShares);
 
-    // A click on the current tab ends a search.
+    // During a search, the user can click the current tab to see its whole list again. So the tab bar must report such a
+    // click, although the tab stays the same.
     if (tabBar != nullptr)
         tabBar->reportsClicksOnCurrentTab = true;
 
-    // Each tab lists a block, which is a group of shares or sectors.
+    // Each tab lists a block, which is a group of shares or sectors. The page begins with the tab of the default block.
     blockIdOfTab = toBlockId (settings["defaultBlock"].toString());
 }
 
@@ -204,10 +205,11 @@ void RankingPage::restoreListStates (const juce::var& pageState)
     isSectorListInUse = readBool (pageState, "UsesSectors", true);
 }
 
-// Lists a whole block, which is a group of shares, or of sectors such as industries. This ends a search.
+// This page has a list of shares, and on some tabs also a list of sectors, such as industries. This lists all members
+// of a block, which is a group of shares or of sectors. If the user was searching for something, his search ends.
 void RankingPage::showBlock (const juce::String& blockId)
 {
-    // During a search, the keyboard works in the list of shares.
+    // During a search, the user's keys are for the list of shares, even if he worked in the list of sectors before.
     const bool wasShareListFocused = getShareList().hasKeyboardFocus (true);
     searchedCode = {};
     blockIdOfTab = blockId;
@@ -221,7 +223,7 @@ void RankingPage::showBlock (const juce::String& blockId)
     else
         showAllShares();
 
-    // The keyboard returns to the list in which it worked before the search.
+    // After the search, the keys are again for the list in which the user worked before: the sectors or the shares.
     if (wasShareListFocused)
         focusListInUse();
 }

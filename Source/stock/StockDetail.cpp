@@ -60,9 +60,9 @@ int chooseView (const juce::var& sidebarSettings, int wantedView)
     return 0;
 }
 
-// The page of one share has several views, such as charts. A strip at the left leads to them, and opens the first one.
-// This returns the settings of the strip, changed so that it begins with the given view.
-juce::var withFirstView (const juce::var& settings, int view)
+// The page of one share has several views, such as charts, which are numbered from 0. The strip at the left opens the
+// view whose number its settings call "current". This returns a copy of the settings with the number of another view.
+juce::var withCurrentView (const juce::var& settings, int view)
 {
     const auto changedSettings = settings.clone();
     if (auto* object = changedSettings.getDynamicObject())
@@ -73,8 +73,11 @@ juce::var withFirstView (const juce::var& settings, int view)
 
 Stock_Detail::Stock_Detail (const PanelContext& context) : BaseComponent (context)
 {
+    // The panels on this page will get a copy of `params`, which names the share on show. `extend` only says how the page
+    // itself is to open, and so is removed.
     params = context.params;
-    params.extend = juce::var();                         // The panels on this page will get a copy of params, but not the page's own state.
+    params.extend = juce::var();
+
     setWantsKeyboardFocus (true);
     setFocusContainerType (FocusContainerType::keyboardFocusContainer);
 
@@ -88,8 +91,9 @@ Stock_Detail::Stock_Detail (const PanelContext& context) : BaseComponent (contex
     addAndMakeVisible (analysisButton);
 }
 
-// Builds the page of one share. A strip at the left leads to its views, such as charts, and an analysis panel can be
-// opened beside the view. The page begins in the wanted state: as the user left it, or as whoever opens it asks.
+// Builds the page of one share: a strip at the left, one of the views to which the strip leads, such as a chart, and
+// perhaps an analysis panel. `settings` are the same for all shares. `wantedState` says how the page looks this time:
+// as the user left it, or as another part of the program asks.
 void Stock_Detail::applyLayoutParams (const juce::var& settings)
 {
     readCommonSettings (settings);
@@ -99,20 +103,23 @@ void Stock_Detail::applyLayoutParams (const juce::var& settings)
     // How the user left the charts, for instance their period.
     lastChartStates = wantedState["Panels"];
 
-    // The panels that are made below read the wanted state from here.
+    // Until the end of this function, openingRequest passes the wanted state on to each panel that is made.
     openingRequest = { .options = wantedState };
 
-    // An article opens in the analysis panel. Otherwise, restoreArchive() opens the panel if it was open last time.
+    // An article opens in the analysis panel. If neither the panel nor an article is wanted, restoreArchive() opens
+    // the panel only if it was open last time.
     const bool isAnalysisWanted = readInt (wantedState, "ex_button") > 0, isArticleWanted = readText (wantedState, "ex_URL").isNotEmpty();
     if (isAnalysisWanted || isArticleWanted)
         setAnalysisOpen (true);
     else
         restoreArchive (settings);
 
-    // The strip at the left also opens the first view.
+    // The strip at the left also opens the wanted view.
     const int usualView = readInt (settings["content"], "DetailType");
-    const int firstView = wantedState.isObject() ? readInt (wantedState, "DetailType") : usualView;
-    createSidebar (settings["siderBar"], firstView);
+    const int wantedView = wantedState.isObject() ? readInt (wantedState, "DetailType") : usualView;
+    createSidebar (settings["siderBar"], wantedView);
+
+    // Panels that are made later don't begin in this state.
     openingRequest = {};
 }
 
@@ -126,10 +133,11 @@ void Stock_Detail::readCommonSettings (const juce::var& settings)
     params = securityAndList;
 }
 
-// The page of one share has several views, such as charts and company data. This adds the strip at the left, in which
-// the user chooses a view, and opens the wanted one. If that one doesn't exist or needs a login, the first one opens.
+// The page of one share has several views, such as charts and company data, which are numbered from 0. This adds the
+// strip at the left, in which the user chooses a view, and opens the wanted view.
 void Stock_Detail::createSidebar (const juce::var& settings, int wantedView)
 {
+    // If the wanted view doesn't exist or needs a login, view 0 opens.
     const int viewToOpen = chooseView (settings, wantedView);
     sidebar = std::make_unique<SidebarComponent> (PanelContext { .componentName = "siderBar", .pageTitle = "个股详情页"_s });
 
@@ -143,8 +151,8 @@ void Stock_Detail::createSidebar (const juce::var& settings, int wantedView)
     sidebar->askWhetherPageFailed = [this] { return view.hasFailed(); };
     addAndMakeVisible (*sidebar);
 
-    // This selects the view in the strip, which also opens it.
-    sidebar->applyLayoutParams (withFirstView (settings, viewToOpen));
+    // When the strip gets its settings, it selects and opens the view that they call "current".
+    sidebar->applyLayoutParams (withCurrentView (settings, viewToOpen));
     resized();
 }
 
@@ -214,11 +222,12 @@ void Stock_Detail::loadView (const juce::String& name, const std::function<void 
     tellWhenSecurityChanges (analysis.get());
 }
 
-// The page of one share has several views, such as charts. A view that opens gets these options: those of whoever asks
-// for it, and how the user left the charts.
+// The page of one share has several views, such as charts. A view that opens gets these options: how the user left the
+// charts ("Panels"), and what another part of the program has asked for, if it has opened the page.
 juce::var Stock_Detail::makeOptionsWith (const juce::var& chartStates) const
 {
-    // Some options open an article in the analysis panel beside the view. The view must not open it, too.
+    // An article may have been asked for. Articles open in the analysis panel beside the view, so the view doesn't get
+    // the options that name the article.
     const bool areOptionsGiven = openingRequest.options.getDynamicObject() != nullptr;
     const auto options = areOptionsGiven ? withoutAnalysisOptions (openingRequest.options) : makeObject ({});
     options.getDynamicObject()->setProperty ("Panels", chartStates);
@@ -300,8 +309,8 @@ void Stock_Detail::createAnalysis()
     addAndMakeVisible (*analysis);
     analysis->applyLayoutParams (analysisSettings);
 
-    // The command is the same as when the user chooses a share in a list. It also names the kind of this list
-    // (TypeLinkage) and the list itself (SourceLinkage).
+    // The panel gets the same command as when the user chooses a share in a list, for instance in a watch list.
+    // SourceLinkage names the list in which he has found the share of this page, and TypeLinkage the kind of that list.
     const auto security = getComponentParams();
     const auto choice = ComponentCommand (HubCommand::stockChosen).set ("Code", security.code).set ("TypeLinkage", security.typeLinkage)
                             .set ("SourceLinkage", security.sourceLinkage);

@@ -319,25 +319,27 @@ juce::Image CFenBiDetail::makePicture (juce::Rectangle<int> bounds, const v1::Ti
     return picture;
 }
 
-// A page lists the day's trades in a share. This draws one row: time, price, volume and, if it is known, of how many
-// trades the row consists. Behind the price, an arrow shows whether it has risen or fallen since the row above.
-void CFenBiDetail::drawRow (juce::Graphics& g, juce::Rectangle<float> row, const v1::Tick& trade, double previousPrice) const
+// A page lists the day's trades in a share. Each row is a "tick": one trade, or several trades of the same moment. This
+// draws a row: time, price, an arrow if the price differs from that in the row above, volume, and the number of trades.
+void CFenBiDetail::drawRow (juce::Graphics& g, juce::Rectangle<float> row, const v1::Tick& tick, double previousPrice) const
 {
     const auto lineBelow = row.withTop (row.getBottom() - 1);
     g.setColour (getSkinColour (skin::stockPage::rowLine));
     g.fillRect (lineBelow);
 
-    // The time stands at the left, and the number of trades at the right.
+    // The time stands at the left, and the number of trades at the right, if the exchange tells it.
     Places places { .timeJustification = juce::Justification::centred };
     places.time = row.removeFromLeft (getExactTextWidth (numberFont, widestTime));
     if (showsTradeCount())
         places.tradeCount = row.removeFromRight (getExactTextWidth (numberFont, widestTradeCount)).reduced (tradeCountMargin, 0);
 
-    // The price with its arrow gets half of the rest, and the volume the other half.
-    const auto widthOfPriceAndArrow = getPriceWidth (row.getWidth());
+    // The price and its arrow together get nearly half of the room between time and number of trades. The rest is for
+    // the volume, and for a margin of one pixel at each end of the room.
+    const auto roomOfPriceAndVolume = row.getWidth();
+    const auto widthOfPriceAndArrow = getPriceWidth (roomOfPriceAndVolume);
     row.removeFromLeft (cellMargin);
     places.price = row.removeFromLeft (widthOfPriceAndArrow - arrowWidth).reduced (cellMargin, 0);
     places.arrow = row.removeFromLeft (arrowWidth);
     places.volume = row.withTrimmedRight (cellMargin);
-    drawTrade (g, places, trade, previousPrice);
+    drawTrade (g, places, tick, previousPrice);
 }

@@ -37,9 +37,10 @@ juce::Rectangle<int> placeBeside (juce::Rectangle<int> target, CallOut::Placemen
     }
 }
 
-// A box opens beside its target, such as a button, and must stay within a room, such as the screen. This tells whether
-// there is enough room on this side of the target. In the other direction, the box can still be moved.
-bool hasRoomOnSide (juce::Rectangle<int> box, BoxSide side, juce::Rectangle<int> room)
+// A box will open beside its target, such as a button, and must stay within a room, such as the screen. `box` is the
+// area planned for it, and `side` says where this area lies. This tells whether the edge farthest from the target is
+// within the room: a box at the right of its target, for instance, must not reach beyond the right edge of the screen.
+bool isFarEdgeInRoom (juce::Rectangle<int> box, BoxSide side, juce::Rectangle<int> room)
 {
     switch (side)
     {
@@ -56,8 +57,8 @@ CallOut::Placement choosePlacement (CallOut::Placement wanted, juce::Rectangle<i
                                     juce::Rectangle<int> room)
 {
     const auto opposite = getOpposite (wanted);
-    const bool fits = hasRoomOnSide (placeBeside (target, wanted, distance, size), getSide (wanted), room);
-    const bool fitsOpposite = hasRoomOnSide (placeBeside (target, opposite, distance, size), getSide (opposite), room);
+    const bool fits = isFarEdgeInRoom (placeBeside (target, wanted, distance, size), getSide (wanted), room);
+    const bool fitsOpposite = isFarEdgeInRoom (placeBeside (target, opposite, distance, size), getSide (opposite), room);
     return ! fits && fitsOpposite ? opposite : wanted;
 }
 
@@ -74,12 +75,14 @@ juce::Rectangle<int> addRoomForArrow (juce::Rectangle<int> box, BoxSide side, in
     }
 }
 
-// A box opens beside its target, such as a button, and points at it with an arrow. This is where the arrow ends: as
-// near to the middle of the target as the round corners of the box allow.
+// A box opens beside its target, such as a button, and points at the target with an arrow. `boxWithArrow` is the area
+// of the box, enlarged towards the target by the length of the arrow. This finds the point at which the arrow ends.
 juce::Point<float> findArrowTip (juce::Rectangle<float> box, BoxSide side, juce::Rectangle<float> boxWithArrow, juce::Point<float> targetCentre)
 {
-    // The whole arrow has to stand between the corners.
+    // The arrow stands opposite the middle of the target, or as near to it as the round corners of the box allow.
     const auto nearestInBox = box.reduced (corner + halfArrowWidth).getConstrainedPoint (targetCentre);
+
+    // The tip lies on that edge of the enlarged area which is turned towards the target.
     switch (side)
     {
         case BoxSide::rightOfTarget: return { boxWithArrow.getX(), nearestInBox.y };
@@ -185,17 +188,18 @@ void CFixDockCallOutBox::updatePosition()
     moveTo (box.constrainedWithin (room), placement, shownArrowLength, target);
 }
 
-// A box, such as a calendar, opens beside its target, for instance a button. This moves the box to its place, with an
-// arrow that points at the target.
+// A box, such as a calendar, opens beside its target, for instance a button. This component consists of the box and an
+// arrow that points at the target. `box` and `target` are areas of the parent or, without a parent, of the screen.
 void CFixDockCallOutBox::moveTo (juce::Rectangle<int> box, CallOut::Placement placement, int shownArrowLength, juce::Rectangle<int> target)
 {
     const auto side = getSide (placement);
-    const auto boxWithArrow = addRoomForArrow (box, side, shownArrowLength);
+    const auto newBounds = addRoomForArrow (box, side, shownArrowLength);
 
-    // The outline is drawn within this component, so its coordinates begin at the component's upper left corner.
-    const auto localBox = box - boxWithArrow.getPosition(), localTarget = target - boxWithArrow.getPosition();
-    outline = makeOutline (localBox.toFloat(), side, boxWithArrow.withZeroOrigin().toFloat(), localTarget.getCentre().toFloat());
-    setBounds (boxWithArrow);
+    // What is drawn or placed within this component has coordinates that begin at the component's upper left corner.
+    const auto upperLeft = newBounds.getPosition();
+    const auto localBox = box - upperLeft, localTarget = target - upperLeft, localBoxWithArrow = newBounds - upperLeft;
+    outline = makeOutline (localBox.toFloat(), side, localBoxWithArrow.toFloat(), localTarget.getCentre().toFloat());
+    setBounds (newBounds);
     content->setTopLeftPosition (localBox.reduced (options.inset).getPosition());
     repaint();
 }
@@ -282,14 +286,17 @@ void CFixDockCallOutBox::timerCallback()
 {
     if (closesOnMouseRelease && ! isMouseButtonDownAnywhere())
         return close();
+
+    // The click that opened the box may have given the keyboard to another window of this program. In its first second,
+    // the box takes the keyboard back.
     keepKeyboardAfterOpening();
 
-    // Close the box if another program has come to the front. Some desktops have no window manager, which hands out the
-    // keyboard: no program is ever in front there, and the box never gets the keyboard. It must stay open then.
+    // On a desktop without a window manager, no program ever counts as being in front, and the box never gets the
+    // keyboard. So only a box that has had the keyboard is closed when this program isn't in front.
     constexpr bool orItsContent = true;
     if (hasKeyboardFocus (orItsContent))
-        hadKeyboard = true;
-    if (hadKeyboard && ! juce::Process::isForegroundProcess())
+        hasHadKeyboard = true;
+    if (hasHadKeyboard && ! juce::Process::isForegroundProcess())
         close();
 }
 
@@ -308,9 +315,11 @@ void CFixDockCallOutBox::keepKeyboardAfterOpening()
     if (! hasLostKeyboard)
         return;
 
-    // The toolkit may not have noticed the loss. Then content->grabKeyboardFocus() would do nothing.
-    constexpr bool orItsControls = true;
-    if (content->hasKeyboardFocus (orItsControls))
+    // The toolkit may not have noticed the loss, and still believe that the keyboard belongs to the content of the box.
+    // content->grabKeyboardFocus() would do nothing then, so the window itself asks the desktop for the keyboard.
+    constexpr bool orPartOfIt = true;
+    const bool isLossUnnoticed = content->hasKeyboardFocus (orPartOfIt);
+    if (isLossUnnoticed)
         window->grabFocus();
     else
         content->grabKeyboardFocus();

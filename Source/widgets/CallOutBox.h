@@ -53,7 +53,7 @@ private:
     std::unique_ptr<juce::Component> content;
     CallOut options;
     juce::Path outline;
-    bool hadKeyboard = false, closesOnMouseRelease = false;
+    bool hasHadKeyboard = false, closesOnMouseRelease = false;
     int keyboardTicksLeft = 0;
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR (CFixDockCallOutBox)

@@ -101,8 +101,8 @@ int CQZCommonDialog::runModal()
     juce::PopupMenu::dismissAllActiveMenus();
     modal = true;
 
-    // If another window would cover the dialog, it is kept above all others. This is set before its window opens:
-    // an open one would close and open again.
+    // If another window would cover the dialog, the dialog is kept above all others. joinDesktop() opens its window,
+    // and has to come second: setAlwaysOnTop() would close an open window and open it again.
     setAlwaysOnTop (isAnotherDialogOpen() || wouldDialogBeCovered());
     joinDesktop();
     constexpr bool takesKeyboard = true;
@@ -123,13 +123,19 @@ void CQZCommonDialog::takeKeyboardFromOtherWindow()
         window->handleFocusLoss();
 }
 
-// Shows the dialog beside the other windows, which can be used meanwhile.
+// Shows the dialog. Unlike a modal dialog, it lets the user go on with the other windows meanwhile.
 void CQZCommonDialog::showNonModal()
 {
-    const bool opensNewWindow = belongsOnDesktop && ! isOnDesktop();
-    if (opensNewWindow && wouldDialogBeCovered())
-        setAlwaysOnTop (true);
-    joinDesktop();
+    // The dialog needs a new window on the desktop, unless it has one already or belongs within another window.
+    const bool needsWindow = belongsOnDesktop && ! isOnDesktop();
+    if (needsWindow)
+    {
+        // Some windows are kept above all others. If one of them is open, the dialog must be kept there, too, or it
+        // would open behind that window.
+        if (wouldDialogBeCovered())
+            setAlwaysOnTop (true);
+        joinDesktop();
+    }
     modal = false;
     setVisible (true);
 }

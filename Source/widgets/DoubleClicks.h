@@ -4,11 +4,11 @@
 
 #include "platform/desktop_windows/DesktopWindows.h"
 
-// Of four quick clicks, the toolkit reports the second, third and fourth as double clicks. But the third only begins
-// a new double click, so whoever handles double clicks leaves it out.
+// Four quick clicks are two double clicks, which end with the second and the fourth click. But the toolkit also reports
+// the third click as a double click. This recognises the third one, so that it can be ignored.
 inline bool isThirdClick (const juce::MouseEvent& doubleClick)
 {
-    // This is kept from one call to the next, so ask only once for each double click.
+    // This time is kept from one call to the next, so call this function only once for each reported double click.
     static juce::Time lastDoubleClick;
     const auto pause = doubleClick.mouseDownTime - lastDoubleClick;
     const bool isRightAfterDoubleClick = pause.inMilliseconds() < juce::MouseEvent::getDoubleClickTimeout();
@@ -16,8 +16,8 @@ inline bool isThirdClick (const juce::MouseEvent& doubleClick)
     // getNumberOfClicks() counts only clicks at the same place. Elsewhere, a new double click may follow at once.
     const bool isThird = isRightAfterDoubleClick && doubleClick.getNumberOfClicks() >= 3;
 
-    // The fourth click completes a double click, and must not be taken for a third one. So after a third click,
-    // the last double click counts as long ago: juce::Time() lies in 1970.
+    // Click 2 is remembered, so that click 3 is recognised as coming right after a double click. Click 3 isn't
+    // remembered, or click 4 would be ignored as well: juce::Time() stands for 1970, which is long ago.
     lastDoubleClick = isThird ? juce::Time() : doubleClick.mouseDownTime;
     return isThird;
 }

@@ -321,8 +321,8 @@ void wrapParagraph (const juce::Font& font, const juce::String& text, float widt
 {
     const MeasuredText paragraph (font, text);
 
-    // These are the numbers of the letters with which the present line and the present word begin.
-    // In Chinese, which has no blanks between words, nearly every letter counts as a word.
+    // These are the numbers of the letters with which the present line and the present word begin. The numbers are
+    // equal as long as the line has only one word. In Chinese, nearly every letter counts as a word.
     int lineStart = 0, wordStart = 0;
     for (int letter = 1; letter < text.length(); ++letter)
     {
@@ -331,9 +331,10 @@ void wrapParagraph (const juce::Font& font, const juce::String& text, float widt
         if (paragraph.fitsIntoLine (letter, lineStart, width))
             continue;
 
-        // The word of this letter goes to the next line. If it has a line of its own already, it is broken here.
-        const bool isWordTooLong = wordStart == lineStart;
-        const int nextLineStart = isWordTooLong ? letter : wordStart;
+        // The line is full before this letter. The letter's whole word moves to the next line. But if the line has no
+        // other word, the word is longer than a line, and is broken before this letter.
+        const bool isOnlyWordInLine = wordStart == lineStart;
+        const int nextLineStart = isOnlyWordInLine ? letter : wordStart;
         lines.add (text.substring (lineStart, nextLineStart).trimEnd());
         lineStart = wordStart = nextLineStart;
     }
