@@ -98,7 +98,7 @@ void RankingPage::applyLayoutParams (const juce::var& settings)
     // The list of sectors stays hidden until a tab with sectors is shown.
     showLists (Lists::onlyShares);
 
-    // During a search, the user can click the current tab to see its whole list again. So the tab bar must report such a
+    // During a search, the user can click the current tab to see its whole list again. So the tab bar must report this
     // click, although the tab stays the same.
     if (tabBar != nullptr)
         tabBar->reportsClicksOnCurrentTab = true;

@@ -73,8 +73,8 @@ juce::var withCurrentView (const juce::var& settings, int view)
 
 Stock_Detail::Stock_Detail (const PanelContext& context) : BaseComponent (context)
 {
-    // The panels on this page will get a copy of `params`, which names the share on show. `extend` only says how the page
-    // itself is to open, and so is removed.
+    // The panels on this page will get a copy of `params`, which names the share on show. `extend` only says how the
+    // page itself is to open, and so is removed.
     params = context.params;
     params.extend = juce::var();
 
