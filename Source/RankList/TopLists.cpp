@@ -39,7 +39,7 @@ CTopCountComponent::~CTopCountComponent() = default;
 // If the user comes back to the page, the member that he had selected is selected again.
 void CTopCountComponent::applyLayoutParams (const juce::var& settings)
 {
-    // This reads the sector into `model`, and the row to select into rowToSelectNext.
+    // The base class reads which sector is shown, for example.
     CQuotationViewBase::applyLayoutParams (settings);
 
     // The list shows so many of the highest members, and as many of the lowest.
@@ -50,9 +50,10 @@ void CTopCountComponent::applyLayoutParams (const juce::var& settings)
     if (tabBar != nullptr)
         tabBar->selectTabByName (sector);
 
-    // The file says whether the first row or none is selected when the user comes for the first time.
-    const int rowIfNoneWasSelected = rowToSelectNext;
+    // If the user hasn't selected a member before, the file says whether the first row or none is selected. The base
+    // class has read that into rowToSelectNext.
     const auto codeSelectedBefore = takePlaceToRestore (sector).code;
+    const int rowIfNoneWasSelected = rowToSelectNext;
     setBlock (sector, codeSelectedBefore, rowIfNoneWasSelected);
 }
 
@@ -62,6 +63,8 @@ void CTopCountComponent::setBlock (const juce::String& block, const juce::String
 {
     auto next = model->getRequest();
     next.blockId = toBlockId (block).toStdString();
+
+    // Scroll to the top, and remember what to select when the members arrive.
     resetToTop (codeToSelect, rowToSelect);
 
     // Forget the members of the former sector, and empty the table.
@@ -216,17 +219,20 @@ void BlockTopDoubleComponnet::applyLayoutParams (const juce::var& settings)
 // such as its order, is restored. Other panels, such as a chart, will show what he selects in the list.
 void BlockTopDoubleComponnet::makeList (size_t number, const juce::var& settings, const juce::var& formerState)
 {
-    // A panel looks for the state of its list under "List".
+    // The list looks for its former state under the key "List".
     const auto name = getComponentName() + "_" + juce::String (number + 1);
     const auto stateToRestore = makeObject ({ { "List", formerState } });
-    const auto makePanel = [] (const PanelContext& context) { return std::make_unique<CTopCountComponent> (context); };
+    const auto makeTopList = [] (const PanelContext& context) { return std::make_unique<CTopCountComponent> (context); };
 
-    // The list doesn't change when the user selects a share in another panel.
-    lists[number].followsOtherPanels = false;
-    lists[number].show ({ .componentName = name, .pageTitle = getPageTitle(), .stateToRestore = stateToRestore }, settings, makePanel);
+    // Each list lies in a holder, which makes it and passes messages on to it. If followsOtherPanels were true, the
+    // list would change when the user selects a share in another panel.
+    auto& holder = listHolders[number];
+    holder.followsOtherPanels = false;
+    holder.show ({ .componentName = name, .pageTitle = getPageTitle(), .stateToRestore = stateToRestore }, settings, makeTopList);
 
-    // Only one of the two lists has a selected row.
-    showSelectionInOtherPanels (*this, getList (number), [this, number] { deselectOther (number); });
+    // When the user selects a share in this list, the other list loses its selection.
+    auto& list = getList (number);
+    showSelectionInOtherPanels (*this, list, [this, number] { deselectOther (number); });
 }
 
 // Takes back the selection in the other list when the user selects a share in this one.
@@ -234,7 +240,7 @@ void BlockTopDoubleComponnet::deselectOther (size_t list) { listWithSelection = 
 
 juce::var BlockTopDoubleComponnet::getPageState() const
 {
-    if (lists[0].get() == nullptr)                       // The settings describe no lists.
+    if (listHolders[0].get() == nullptr)                 // The settings describe no lists.
         return {};
     const juce::Array<juce::var> listStates { getList (0).getListState(), getList (1).getListState() };
     return makeObject ({ { "Lists", listStates }, { "ListWithSelection", static_cast<int> (listWithSelection) } });
@@ -245,10 +251,10 @@ void BlockTopDoubleComponnet::resized()
 {
     constexpr int extraWidthOfLeftList = 3, frameWidth = 1;
     auto area = getLocalBounds();
-    lists[0].setBounds (area.removeFromLeft (getWidth() / 2 + extraWidthOfLeftList));
+    listHolders[0].setBounds (area.removeFromLeft (getWidth() / 2 + extraWidthOfLeftList));
 
     // The right list begins on the frame of the left one, so that there is only one line between them.
-    lists[1].setBounds (area.withLeft (area.getX() - frameWidth));
+    listHolders[1].setBounds (area.withLeft (area.getX() - frameWidth));
 }
 
 void BlockTopDoubleComponnet::paint (juce::Graphics& g) { g.fillAll (findColour (skin::list::grid)); }

@@ -54,11 +54,11 @@ public:
     void paint (juce::Graphics& g) override;
 
 private:
-    BaseComponent* getMainInnerPanel() const override { return lists[listWithSelection].get(); }
-    CTopCountComponent& getList (size_t number) const { return *static_cast<CTopCountComponent*> (lists[number].get()); }
+    BaseComponent* getMainInnerPanel() const override { return listHolders[listWithSelection].get(); }
+    CTopCountComponent& getList (size_t number) const { return *static_cast<CTopCountComponent*> (listHolders[number].get()); }
     void makeList (size_t number, const juce::var& settings, const juce::var& formerState);
     void deselectOther (size_t list);
 
-    std::array<InnerPanel, 2> lists { InnerPanel { *this }, InnerPanel { *this } };
+    std::array<InnerPanel, 2> listHolders { InnerPanel { *this }, InnerPanel { *this } };
     size_t listWithSelection = 0;                        // the only one with a selected row
 };

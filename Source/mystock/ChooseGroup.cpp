@@ -88,17 +88,19 @@ void ChooseBlockPanel::addCodes (const juce::StringArray& codes) { codesToAdd.ad
 // What he did in this dialog earlier, and didn't confirm, is forgotten.
 void ChooseBlockPanel::refresh (bool includeDefaultGroup)
 {
-    // groupWasFull tells whether the chosen group had no room for the shares that the user wanted to add.
     rows.clear();
     deletedGroups.clear();
     editedRow = noRow;
-    groupWasFull = false;
+    wasGroupTooFullForCodes = false;
     nameField.setVisible (false);
 
-    // The user can change `name`. Until he confirms that, the group exists under currentName.
+    // A row has two names: the group's current one, and the one that the user wants. Both are the same until he types
+    // another name.
     for (const auto& group : CMyStockMgr::getInstance()->getGroups())
         if (includeDefaultGroup || ! isDefaultGroup (group.name.text))
             rows.push_back ({ .currentName = group.name.text, .name = group.name.text });
+
+    // The group that was selected before stays selected if it still exists.
     select (findRow (selectedName));
 }
 
@@ -115,9 +117,11 @@ void ChooseBlockPanel::select (int row)
 {
     selectedName = row >= 0 ? rows[(size_t) row].name : juce::String();
 
-    // The default group always exists, so it can't be renamed or deleted.
-    renameButton.setEnabled (! isDefaultGroup (selectedName));
-    deleteButton.setEnabled (! isDefaultGroup (selectedName));
+    // The default group can't be renamed or deleted. If no group is selected, the buttons stay enabled: a click on them
+    // then asks the user to select one.
+    const bool areButtonsEnabled = ! isDefaultGroup (selectedName);
+    renameButton.setEnabled (areButtonsEnabled);
+    deleteButton.setEnabled (areButtonsEnabled);
     repaint();
 }
 
@@ -257,7 +261,7 @@ void ChooseBlockPanel::apply()
     const auto result = CMyStockMgr::getInstance()->addStocks (codes, getSelectedGroupName());
 
     // This tells whoever has opened the dialog that no share was added. The user gets a message.
-    groupWasFull = result == WatchListResult::full;
+    wasGroupTooFullForCodes = result == WatchListResult::full;
     reportGroupChange (*this, result, GroupChange::add, listsFullMessage);
 }
 

@@ -100,8 +100,12 @@ void CloudGroups::restoreGroup (const juce::var& storedGroup)
     if (! wasDeletedByUser)
         localGroups.push_back ({ GroupName (localName), splitCodes (readText (storedGroup, "codes")) });
 
-    // What the group was like on the server, and what it was to be like there after a request that wasn't answered yet.
-    auto& group = addSyncedGroup (localName, readState (storedGroup[stateOnServerKey]));
+    // This is how the server had the group when the program last heard of it.
+    const auto stateOnServer = readState (storedGroup[stateOnServerKey]);
+    auto& group = addSyncedGroup (localName, stateOnServer);
+
+    // The program may have ended before the server answered a request to change the group. This is how the server has
+    // the group if it has carried out that request.
     group.expectedOnServer = readState (storedGroup[expectedStateKey]);
 }
 
@@ -252,30 +256,34 @@ void CloudGroups::finishUnansweredRequests (const juce::NamedValueSet& serverGro
 {
     for (auto& group : syncedGroups)
     {
-        // findStateOnServer has to know what the latest request was to change. stopWaitingForAnswer forgets that.
-        group.onServer = findStateOnServer (group, serverGroups);
+        // findStateAfterRequest has to know what the latest request was to change. stopWaitingForAnswer forgets that.
+        group.onServer = findStateAfterRequest (group, serverGroups);
         group.stopWaitingForAnswer();
     }
     forgetGroupsDeletedEverywhere();
 }
 
-// Finds out what one of the user's groups, which are his watch lists, is like on the server. The answer to the latest
-// request for it may be lost. But `serverGroups`, the groups on the server now, show whether it was carried out.
-CloudGroups::ServerState CloudGroups::findStateOnServer (const SyncedGroup& group, const juce::NamedValueSet& serverGroups)
+// The program may have asked the server to change a group (one of the user's watch lists), but lost the answer. The
+// groups that the server has now, `serverGroups`, show whether it has made the change. Returns the group with the
+// change if it has, or else as the group was before.
+CloudGroups::ServerState CloudGroups::findStateAfterRequest (const SyncedGroup& group, const juce::NamedValueSet& serverGroups)
 {
-    // The group before the request, and as the request was to make it. An empty name means that there is no group.
-    const auto &oldState = group.onServer, &newState = group.expectedOnServer;
+    const auto &oldState = group.onServer, &requestedState = group.expectedOnServer;
 
-    // If the server still has the old name, the group wasn't renamed or deleted.
-    const bool stillHasOldName = oldState.name != newState.name && hasGroup (serverGroups, oldState.name);
-    if (stillHasOldName)
+    // The names differ if the group was to be renamed or deleted, or if nothing was requested. If the server still has
+    // the old name, the group is as it was before.
+    const bool doNamesDiffer = oldState.name != requestedState.name;
+    if (doNamesDiffer && hasGroup (serverGroups, oldState.name))
         return oldState;
-    if (! hasGroup (serverGroups, newState.name))
+
+    // The server doesn't have the group.
+    if (! hasGroup (serverGroups, requestedState.name))
         return {};
 
-    // Codes that are neither old nor new come from another device. They are merged later, which needs the old ones.
-    const bool hasNewCodes = splitCodes (serverGroups[newState.name].toString()) == newState.codes;
-    return { newState.name, hasNewCodes ? newState.codes : oldState.codes };
+    // If the server has other codes than the requested ones, another device may have changed them. The old codes are
+    // returned then, as a comparison with them shows what that device has added or removed.
+    const bool hasRequestedCodes = splitCodes (serverGroups[requestedState.name].toString()) == requestedState.codes;
+    return { requestedState.name, hasRequestedCodes ? requestedState.codes : oldState.codes };
 }
 
 // The server reports that another device of the user has changed one of his groups, which are watch lists.
@@ -302,14 +310,17 @@ void CloudGroups::reportArrived (const std::string& json)
     sendChangesToServer();
 }
 
-// The server has reported how a group, which is one of the user's watch lists, was changed on another device.
-// Returns true if the report may be older than the latest change from here: then all groups must be read again.
+// The server has reported how another device has changed a group, which is one of the user's watch lists. If the server
+// got a change from this program in the last seconds, the report may be older than that change, and so be outdated.
+// Returns true if all groups must be read again for that reason.
 bool CloudGroups::mustCheckReport (const juce::String& groupName)
 {
-    // If this group is just being sent, it is sent once more after the answer. So the server gets it as it is here.
     const auto* group = findOnServer (groupName);
-    const bool willBeSentOnceMore = group != nullptr && isBeingSent (*group);
-    return hasJustSentChange() && ! willBeSentOnceMore;
+
+    // If this program is just sending a change of the same group, it will send the whole group again afterwards. That
+    // corrects the server's group, so nothing must be read.
+    const bool willBeSentAgain = group != nullptr && isBeingSent (*group);
+    return hasJustSentChange() && ! willBeSentAgain;
 }
 
 // Takes over a group from the server, and keeps what the user has changed in it here.
@@ -322,7 +333,8 @@ const CloudGroups::SyncedGroup& CloudGroups::mergeServerGroup (const juce::Strin
         mergeCodes (group, serverCodes);
     group.onServer = { serverName, serverCodes };
 
-    // While a request is on its way, the server only sends what other devices have changed.
+    // If a change from here is just on its way to the server, another device has changed the group at the same time.
+    // One change may overwrite the other. This is noted, so that the group is sent again afterwards.
     group.wasChangedElsewhereDuringRequest = isBeingSent (group);
     return group;
 }
@@ -346,14 +358,16 @@ CloudGroups::SyncedGroup& CloudGroups::findGroupFor (const juce::String& serverN
     if (auto* knownGroup = findOnServer (serverName))
         return *knownGroup;
 
-    // Take the group that has this name in this program. If it is on the server, too, it has another name there:
-    // the user has just renamed it here. So the group with the old name must go.
+    // Take the group that has this name in this program, or add one.
     auto& group = getSyncedGroup (serverName);
-    const bool hasOtherNameOnServer = group.onServer.exists();
-    if (hasOtherNameOnServer)
+
+    // For example, the user has just renamed "A" to "B" here, while another device has made a new group "B". The two
+    // groups "B" become one, and the server's "A" is deleted, as the user no longer has a group of that name.
+    const bool hasOldNameOnServer = group.onServer.exists();
+    if (hasOldNameOnServer)
         deleteOnServerLater (group.onServer);
 
-    // What the server has under the new name isn't known yet.
+    // This program knows nothing of the server's "B" yet, so all shares in that group count as new.
     group.onServer = {};
     return group;
 }
@@ -493,11 +507,13 @@ CloudGroups::SyncedGroup* CloudGroups::findGroupToRename()
 // Groups are his watch lists.
 CloudGroups::SyncedGroup* CloudGroups::findGroupInTheWay()
 {
-    // If two groups exchange their names, each is in the other's way. The search from the end finds the first of them.
+    // If the groups "A" and "B" exchange their names, either could give up its name first. This loop begins at the end,
+    // so it comes to "B" first, and finds that "A" is in its way.
     for (const auto& waitingGroup : syncedGroups | std::views::reverse)
     {
-        // A group whose change the server has refused isn't tried again yet.
         auto* groupInTheWay = waitingGroup.mustBeRenamed() ? findOnServer (waitingGroup.localName) : nullptr;
+
+        // If the server has just refused to change a group, it isn't asked again yet.
         if (groupInTheWay != nullptr && ! groupInTheWay->wasRefused)
             return groupInTheWay;
     }
@@ -551,7 +567,8 @@ void CloudGroups::deleteOnServer (SyncedGroup& group)
 // Gives a group on the server the name that the user has chosen here. Groups are his watch lists.
 void CloudGroups::renameOnServer (SyncedGroup& group)
 {
-    // If another group still has that name there, this one gets a temporary name, which makes its old name free.
+    // If the groups "A" and "B" exchange their names, "A" can't become "B" while the server still has the other "B".
+    // So "A" becomes "A~" for a moment. Then "B" can become "A", and "A~" can become "B".
     const auto& oldName = group.onServer.name;
     const auto newName = canGetNewName (group) ? group.localName : makeTemporaryName (oldName);
     rememberRequest (group, { newName, group.onServer.codes });
@@ -565,7 +582,8 @@ void CloudGroups::sendCodes (const MyStockGroup& localGroup)
     const auto& codes = localGroup.codes;
     auto& group = getSyncedGroup (localGroup.name.text);
 
-    // Another device may just have made a group of this name. Unlike replace(), addEmptyGroup doesn't empty it.
+    // Another device may just have made a group of the same name, with shares in it. If this program sent an empty list
+    // of codes, that group would lose its shares. So a new group without shares is only added by its name.
     const bool isNew = ! group.onServer.exists();
     if (isNew && codes.isEmpty())
         return addEmptyGroup (group);
@@ -618,9 +636,12 @@ void CloudGroups::changeAccepted (SyncedGroup& group)
     const bool wasDeleted = ! newState.exists();
     if (wasDeleted && group.wasChangedElsewhereDuringRequest)
         mustReadListAgain = true;
+
+    // After a renaming, this is the new name, also if another device has changed the group's codes in the meantime.
+    // After a deletion, the name is empty.
     group.onServer.name = newState.name;
 
-    // If another device has changed the codes in the meantime, group.onServer has them already.
+    // If another device has changed the codes since the request was sent, group.onServer has the changed codes already.
     if (! group.wasChangedElsewhereDuringRequest)
         group.onServer.codes = newState.codes;
 }

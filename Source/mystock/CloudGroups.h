@@ -70,7 +70,7 @@ private:
     void listArrived (const std::string& json);
     void mergeServerGroups (const juce::NamedValueSet& serverGroups);
     void finishUnansweredRequests (const juce::NamedValueSet& serverGroups);
-    static ServerState findStateOnServer (const SyncedGroup& group, const juce::NamedValueSet& serverGroups);
+    static ServerState findStateAfterRequest (const SyncedGroup& group, const juce::NamedValueSet& serverGroups);
     void reportArrived (const std::string& json);
     bool willArriveWithAllGroups (const NodePush& report) const { return ! hasServerList && report.kind != NodePush::deleted; }
     void timerCallback() override { stopTimer(); readListAgain(); }

@@ -133,7 +133,7 @@ void CMyStockTabBarComponent::handleTabClick (int index)
 
     // A right click is meant for the menu of the tab. It doesn't load the same list again.
     const bool isAlreadyOn = index == getCurrentIndex();
-    if (rightClicks.isButtonDown && isAlreadyOn)
+    if (rightClicks.isRightButtonDown && isAlreadyOn)
         return;
     CTabBarButtonWithPopupMenu::handleTabClick (index);
 }
@@ -300,8 +300,10 @@ void CMyStockTabBarComponent::finishNaming()
 // A right click on the tab of a group opens a menu. Groups are the user's watch lists.
 void CMyStockTabBarComponent::RightClicks::mouseUp (const juce::MouseEvent& event)
 {
-    // It doesn't matter how long the button was held down, but a drag opens no menu.
-    isButtonDown = false;
+    // While the right button is down, handleTabClick doesn't load the list of the current tab again. That ends now.
+    isRightButtonDown = false;
+
+    // If the user has moved the mouse while he held the button down, no menu opens.
     const bool wasRightClick = event.mods.isPopupMenu() && ! event.source.hasMovedSignificantlySincePressed();
 
     // The text field in which the user types the name of a group has a menu of its own.

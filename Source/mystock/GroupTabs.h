@@ -28,10 +28,10 @@ private:
     struct RightClicks : juce::MouseListener             // on tabs
     {
         explicit RightClicks (CMyStockTabBarComponent& owner) : tabBar (owner) {}
-        void mouseDown (const juce::MouseEvent& event) override { isButtonDown = event.mods.isPopupMenu(); }
+        void mouseDown (const juce::MouseEvent& event) override { isRightButtonDown = event.mods.isPopupMenu(); }
         void mouseUp (const juce::MouseEvent&) override;
         CMyStockTabBarComponent& tabBar;
-        bool isButtonDown = false;
+        bool isRightButtonDown = false;
     };
 
     int  findGroupTab (const GroupName& group) const;

@@ -30,8 +30,9 @@ void fillTable (juce::Graphics& g, juce::Rectangle<int> area, int titleWidth, ju
     juce::Path outline;
     outline.addRoundedRectangle (area.toFloat(), 10.0f);
 
-    // Paint only inside the outline. That ends with this function, as it would make the texts thinner that follow.
-    const juce::Graphics::ScopedSaveState state (g);
+    // Paint only inside the outline. When this function returns, limitUntilReturn lifts this limit again. Otherwise,
+    // the toolkit would draw the letters thinner that are painted on the table later.
+    const juce::Graphics::ScopedSaveState limitUntilReturn (g);
     g.reduceClipRegion (outline);
     g.setColour (juce::Colours::white);
     g.fillRect (area.withTrimmedLeft (titleWidth));

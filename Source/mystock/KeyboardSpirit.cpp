@@ -137,14 +137,19 @@ bool keyboardspirit::handleKey (const juce::KeyPress& key, const juce::String& n
     if (! key.isValid())
         return false;
 
-    // While the list is open, Return, Escape and the arrow keys control it.
+    // While the list is open, Return, Escape and the arrow keys control it. If the user deletes the text, the list
+    // closes.
     const int keyCode = key.getKeyCode();
     typedText = newText;
     if (isVisible() && handleKeyOfOpenList (keyCode))
         return true;
+
+    // Without a text, there is nothing to search for.
     if (newText.isEmpty())
         return false;
     showMatches (newText);
+
+    // A key that types a character has done its work. Others, such as F1, may still do something else.
     return typesCharacter (keyCode);
 }
 

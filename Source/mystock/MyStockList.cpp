@@ -175,8 +175,8 @@ void MyStockComponent::addStock()
         showAddStockDialog (shownGroup);
 }
 
-// Makes what a page is told when the user opens it from this list: the share, and the group of the user that it is
-// from. The page also gets the codes of all shares in their order on screen, so that he can step through them.
+// When the user opens a share of this list, the share's page gets these params. They contain the share's code, the name
+// of this list, and the codes of all its shares in their order on screen, so that he can go on to the next share there.
 ComponentParams MyStockComponent::makeGroupParams (const juce::String& code) const
 {
     ComponentParams result { .code = code, .sourceLinkage = shownGroup.text, .typeLinkage = ComponentParams::watchListGroup };
@@ -194,11 +194,13 @@ const ComponentParams& MyStockComponent::getComponentParams()
 // Shows a share of this list in the other panels of the page, such as a chart. With an empty code, they become empty.
 void MyStockComponent::showInLinkedPanels (const juce::String& code)
 {
-    // If a larger panel contains this list, it has set this function, and shows the share itself. The function also
-    // takes the sector that a list shows, but this list shows a group of the user.
+    // A larger panel that contains this list can set rowSelectedHook to show the share itself. Other lists also pass
+    // the sector whose shares they show, but this one shows the user's own list of shares.
     const juce::String noSector;
     if (rowSelectedHook != nullptr)
         return rowSelectedHook (code, noSector);
+
+    // Otherwise, a command tells the other panels which share to show.
     postOpenStockCommand ({ .sender = getComponentName(), .code = code, .nameOfList = shownGroup.text,
                             .kindOfList = ComponentParams::watchListGroup });
 }

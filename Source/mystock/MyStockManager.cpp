@@ -111,9 +111,7 @@ WatchListResult CMyStockMgr::changeCodes (const GroupName& name, const std::func
     if (result == WatchListResult::done && codes != group->codes)
     {
         group->codes = codes;
-
-        // The present and the former name are the same, as only the codes have changed.
-        saveAndTell (WatchListChange::changed, group->name, group->name);
+        saveAndTell (WatchListChange::changed, group->name);
     }
     return result;
 }
@@ -224,20 +222,23 @@ WatchListResult CMyStockMgr::createGroup (const GroupName& name)
     if (const auto nameResult = checkGroupName (name); nameResult != WatchListResult::done)
         return nameResult;
     groups.push_back ({ name });
-    saveAndTell (WatchListChange::created, name, name);
+    saveAndTell (WatchListChange::created, name);
     return WatchListResult::done;
 }
 
+// Deletes a group, which is a list of the user's shares. Returns `done`, or else why that is impossible.
 WatchListResult CMyStockMgr::deleteGroup (GroupName name)
 {
     if (const auto userRight = checkUserRight(); userRight != WatchListResult::done)
         return userRight;
+
+    // Every user always has the default group.
     if (isDefaultGroup (name.text))
         return WatchListResult::reservedName;
     const auto numDeleted = std::erase_if (groups, [&] (const MyStockGroup& group) { return group.isNamed (name); });
     if (numDeleted == 0)
         return WatchListResult::noGroup;
-    saveAndTell (WatchListChange::deleted, name, name);
+    saveAndTell (WatchListChange::deleted, name);
     return WatchListResult::done;
 }
 

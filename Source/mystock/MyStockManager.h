@@ -47,6 +47,7 @@ public:
 private:
     WatchListResult changeCodes (const GroupName& group, const std::function<WatchListResult (juce::StringArray& codes)>& editCodes);
     void saveAndTell (WatchListChange change, const GroupName& group, const GroupName& previousName);
+    void saveAndTell (WatchListChange change, const GroupName& group) { saveAndTell (change, group, group); }
     void applyServerGroups (std::vector<MyStockGroup> newGroups);
     void collectCodes();
     void saveLocalCopy();

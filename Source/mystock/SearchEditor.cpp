@@ -124,13 +124,15 @@ bool MyEditor::finishTyping (const juce::KeyPress& key, const juce::String& type
     if (self == nullptr)
         return true;
 
-    // The search goes on if the listener has shown another text or a list.
-    const bool userStaysInField = keepsFocusWhenEmpty;
+    // In an empty field, Return or Escape may do nothing. If the field keeps the keyboard even so, the key is left to
+    // the dialog or the page around the field.
+    const bool hadKeyNoEffect = ! wasKeyUsed && typedText.isEmpty();
+    const bool isKeyLeftToOthers = hadKeyNoEffect && keepsFocusWhenEmpty;
+
+    // The search ends, unless the listener has shown another text or a list.
     if (isEmpty() && ! isListOpen())
         endSearch();
-
-    // If the user was in an empty field and stays there, a key that did nothing here is left to the dialog or the page.
-    return wasKeyUsed || typedText.isNotEmpty() || ! userStaysInField;
+    return ! isKeyLeftToOthers;
 }
 
 // Returns the keyboard to where the user was before the search. In dialogs, the field keeps it.
@@ -140,11 +142,11 @@ void MyEditor::endSearch()
         giveFocusBack();
 }
 
-// The key with which the user has typed the end of a text, or deleted the text.
-static int getLatestKey (const juce::String& text) { return text.isEmpty() ? juce::KeyPress::backspaceKey : (int) text.getLastCharacter(); }
+// Guesses from a text which key the user pressed last: that of the last letter or, if the text is empty, Backspace.
+static int guessLatestKey (const juce::String& text) { return text.isEmpty() ? juce::KeyPress::backspaceKey : (int) text.getLastCharacter(); }
 
-// Tells the listener which text is in this search field, if the user has changed it, and which key he pressed last. If
-// he has deleted the text, the search ends.
+// Tells the listener which text is in this search field, if the user has changed the text. If he has deleted the text,
+// the search ends.
 void MyEditor::reportNewText()
 {
     // Blanks don't count for a search, so they are left out.
@@ -153,9 +155,13 @@ void MyEditor::reportNewText()
         return;
     reportedText = text;
 
+    // The listener also expects the key that was pressed. The toolkit has only told that the text has changed, so the
+    // key is guessed from the text.
+    const juce::KeyPress latestKey (guessLatestKey (text));
+
     // The listener may close the page with this field.
     const SafePointer<MyEditor> self (this);
-    listener->editorKeyPressed (juce::KeyPress (getLatestKey (text)), text);
+    listener->editorKeyPressed (latestKey, text);
     if (self != nullptr && text.isEmpty())
         endSearch();
 }

@@ -77,25 +77,12 @@ blockChooseComponent::blockChooseComponent (const std::vector<v1::stBlock>& pres
       selectAll ({ .on = loadImageFile ("formula_edit_checked"), .off = loadImageFile ("formula_edit_uncheck"),
                    .offOver = loadImageFile ("formula_edit_hang") }, "全选"_s)
 {
-    // A page has the blocks of one family, such as all industries. It can be scrolled.
-    pageView.setWantsKeyboardFocus (false);
-    pageView.setScrollBarsShown (true, false);
-    pageView.setScrollBarThickness (13);
-    pageView.getVerticalScrollBar().setColour (juce::ScrollBar::thumbColourId, juce::Colour (0xffcacaca));
-    addAndMakeVisible (pageView);
+    // familyList has a button for each family of blocks, such as industries. A click on it shows the family's blocks in
+    // pageView. The blocks that the user has chosen stand in chosenArea.
+    addPageView();
     addAndMakeVisible (*familyList);
     addAndMakeVisible (*chosenArea);
-
-    // 全选 (select all) chooses all blocks of the page. When the user switches it off, they stay chosen.
-    selectAll.setFont (makeYaHeiFont (19.0f));
-    selectAll.setColour (juce::ToggleButton::textColourId, juce::Colour (0xff333333));
-    selectAll.onClick = [this]
-    {
-        if (selectAll.getToggleState())
-            page->selectAll();
-    };
-    addChildComponent (selectAll);
-    blockChoiceChanges = data->changed.subscribe ([this] { updateSelectAll(); });
+    addSelectAll();
 
     // A block that the user picks from the matches of his search is chosen, too.
     searchField->onChosen = [this] (const v1::stBlock& block) { data->addBlocks ({ block }); };
@@ -105,6 +92,36 @@ blockChooseComponent::blockChooseComponent (const std::vector<v1::stBlock>& pres
 }
 
 blockChooseComponent::~blockChooseComponent() = default;
+
+// Adds the part of the dialog that shows a page with blocks, which are named lists of shares. A page can be scrolled.
+void blockChooseComponent::addPageView()
+{
+    pageView.setWantsKeyboardFocus (false);
+    pageView.setScrollBarsShown (true, false);
+    pageView.setScrollBarThickness (13);
+    pageView.getVerticalScrollBar().setColour (juce::ScrollBar::thumbColourId, juce::Colour (0xffcacaca));
+    addAndMakeVisible (pageView);
+}
+
+// Adds the check box 全选 (select all), which chooses all blocks of the page on show. Blocks are named lists of shares.
+void blockChooseComponent::addSelectAll()
+{
+    selectAll.setFont (makeYaHeiFont (19.0f));
+    selectAll.setColour (juce::ToggleButton::textColourId, juce::Colour (0xff333333));
+
+    // When the user switches the box off, the blocks stay chosen.
+    selectAll.onClick = [this]
+    {
+        if (selectAll.getToggleState())
+            page->selectAll();
+    };
+
+    // The box is hidden at first, as the dialog opens with the only page that doesn't have it.
+    addChildComponent (selectAll);
+
+    // The box is on while all blocks of the page are chosen.
+    blockChoiceChanges = data->changed.subscribe ([this] { updateSelectAll(); });
+}
 
 const std::vector<v1::stBlock>& blockChooseComponent::getChosenBlocks() const { return data->getSelection(); }
 

@@ -31,6 +31,8 @@ public:
     void resized() override;
 
 private:
+    void addPageView();
+    void addSelectAll();
     void showPage (int family);
     void updateSelectAll();
 

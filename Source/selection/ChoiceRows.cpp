@@ -53,11 +53,12 @@ juce::Point<int> CResizableArea::getSizeForWidth (int width) const
     const auto choicesInLines = countChoicesInLines (width);
     const int numLines = static_cast<int> (choicesInLines.size());
 
-    // The title counts as a choice of the first line, so a further line may hold one choice more.
+    // The first line holds one choice less than the others can, as maxPerLine counts the title as a choice: if
+    // maxPerLine is 6, the first line has the title and 5 choices, and the second one up to 6 choices.
     const int choicesInFirstLine = choicesInLines.front();
     const int mostInLine = numLines == 1 ? choicesInFirstLine : choicesInFirstLine + 1;
 
-    // All lines begin to the right of the title.
+    // The space below the title stays empty: the choices of all lines begin to the right of it.
     const int neededWidth = rightOfTitle + mostInLine * cellWidth;
     const int neededHeight = numLines * lineHeight + (numLines - 1) * lineGap;
     return { juce::jmin (neededWidth, width), neededHeight };
@@ -70,13 +71,17 @@ std::vector<int> CResizableArea::countChoicesInLines (int width) const
     std::vector<int> counts { 0 };
     for (const auto& choice : choices)
     {
-        // In the first line, the title counts as a choice. If maxPerLine is 0, there is no limit.
+        // maxPerLine counts the title as a choice: if it is 6, the first line has room for 5 choices, and the others
+        // for 6. If it is 0, there is no limit.
         const bool isFirstLine = counts.size() == 1;
         const int limit = isFirstLine ? maxPerLine - 1 : maxPerLine;
         const bool isBelowLimit = maxPerLine == 0 || counts.back() < limit;
 
-        const int x = rightOfTitle + counts.back() * cellWidth;
-        const bool fitsIntoLine = isBelowLimit && x + choice.button->getSuitWidth() <= width;
+        // Choices stand in columns that are cellWidth wide. The last choice of a line may be narrower or wider than its
+        // column, and must end within the line.
+        const int left = rightOfTitle + counts.back() * cellWidth;
+        const int right = left + choice.button->getSuitWidth();
+        const bool fitsIntoLine = isBelowLimit && right <= width;
         if (! fitsIntoLine)
             counts.push_back (0);
         ++counts.back();

@@ -14,6 +14,7 @@
 #include "shell/framework/FeatureWindows.h"
 
 // Registers the pages that help the user to find shares, under the names by which the program's page files call them.
+// Also lets web pages open one of the dialogs for that.
 void registerSelectionPanels (PanelFactory& factory)
 {
     // These pages have a sidebar. They all share one class, although it is named after the first of them.
@@ -46,6 +47,8 @@ void registerSelectionPanels (PanelFactory& factory)
     factory.add<ReportComponent> ("ReportAnalysis");
     factory.add<CSelectStockResult> ("SelectStockResult");
 
-    // Web pages can open the dialog for choosing groups of shares ("blocks"), but aren't told what the user chooses.
-    getFeatureWindows().chooseBlocks = [] { runBlockChooser ({}); };
+    // Web pages can open the dialog in which the user chooses blocks, which are named lists of shares. No block is
+    // chosen when the dialog opens. The web page isn't told what the user chooses.
+    const std::vector<v1::stBlock> noBlocks;
+    getFeatureWindows().chooseBlocks = [noBlocks] { runBlockChooser (noBlocks); };
 }

@@ -376,7 +376,8 @@ void CFormulaHistoryRecord::limitDays()
     const auto today = toDay (now), yesterday = today - days (1);
     startField.setDayLimits ({ yesterday - months (12), today });
 
-    // The last day must come after the first one, if that is chosen already.
+    // If the first day is chosen already, the last one must come after it. If the first day is today, the user can't
+    // choose a last day until he has chosen an earlier first one.
     const auto start = startField.getDay();
     const auto earliestEnd = isSet (start) ? start + days (1) : today - months (12);
 

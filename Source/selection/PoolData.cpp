@@ -257,8 +257,8 @@ void PoolData::takeNotice (const NodePush& notice)
 // Can the list have changed at this time? Times of northbound funds are rounded to minutes, so the same time may be a new update.
 bool PoolData::isNewUpdate (int64_t updateTime) const { return pool == Pool::northbound || updateTime > latestUpdateTime; }
 
-// Remembers when the server last updated this pool, which is a list of shares that are picked by a rule. The user is
-// told this time.
+// The server has told when it last updated this pool, which is a list of shares that are picked by a rule. Remembers
+// this time. The user sees it at once, or together with the updated list.
 void PoolData::setLatestUpdateTime (int64_t updateTime)
 {
     // 0: the server hasn't told the time.
@@ -266,9 +266,11 @@ void PoolData::setLatestUpdateTime (int64_t updateTime)
         return;
     latestUpdateTime = updateTime;
 
-    // Until the updated list arrives, the user sees the former one, and with it the time of that list.
+    // The user already sees a list, and when that list was updated. Both stay until the updated list arrives.
     if (hasListWithTime())
         return;
+
+    // The user has no list yet, or doesn't know when it was updated. So this time is shown at once.
     shownUpdateTime = updateTime;
     updateTimeChanged.call();
 }

@@ -319,7 +319,8 @@ void CSelectStockResult::selectionEnded (const ComponentCommand& command)
     if (isListYetToBeRestored)
         return showInFormerOrder();
 
-    // Otherwise, they have the order of the server, or else those come first whose prices rise most.
+    // If the command contains "FoundsTop", the server has sorted the shares, and they stay in its order. Otherwise,
+    // those come first whose prices have risen most.
     const bool isSortedByServer = command.get ("FoundsTop");
     keepServerOrder (isSortedByServer);
     showStocks (foundCodes);
@@ -329,10 +330,12 @@ void CSelectStockResult::selectionEnded (const ComponentCommand& command)
 // order in which he left them, without those that he had removed from the list.
 void CSelectStockResult::showInFormerOrder()
 {
-    // If nothing is found this time, the order is kept for his next visit.
+    // If nothing is found this time, isListYetToBeRestored stays true. So the former order is kept for his next visit.
     if (foundCodes.empty())
         return showStocks ({});
     isListYetToBeRestored = false;
+
+    // Leave out the shares that he had removed.
     const auto lastVisit = getStateToRestore();
     const auto removedCodes = readTexts (lastVisit["Removed"]);
     auto codesToShow = foundCodes;
@@ -347,15 +350,19 @@ void CSelectStockResult::showInFormerOrder()
 // the selected share ("List"), and which shares he has removed from it.
 juce::var CSelectStockResult::getPageState() const
 {
-    // Only the list for the user's own conditions is saved here.
-    const bool isSavedByPage = kind != ListKind::conditions;
-    if (isSavedByPage)
+    // Several pages have a list of this class. Only the list for the user's own conditions is restored.
+    if (kind != ListKind::conditions)
         return {};
 
-    // The list hasn't been shown again since his last visit, so it is still to look as he left it then.
-    const auto lastVisit = getStateToRestore();
+    // The user has come back and leaves again before the list has shown any shares. So what was kept at his last visit
+    // is kept once more.
     if (isListYetToBeRestored)
+    {
+        const auto lastVisit = getStateToRestore();
         return makeObject ({ { "List", lastVisit["List"] }, { "Removed", lastVisit["Removed"] } });
+    }
+
+    // An empty list has no order or selected share to keep.
     if (! showsShares())
         return {};
     return makeObject ({ { "List", view->getListState() }, { "Removed", findRemovedCodes() } });
@@ -495,7 +502,7 @@ void openPastResults (const PastResultsSource& source, const juce::String& title
 // who buys it, or for how much.
 void CExtendSelectStockResult::showFundsStocks (const FundsTable& newPurchases, const std::vector<std::string>& codes)
 {
-    // The table asks this function for what it shows about the purchases.
+    // The table calls fillPurchaseCell for each cell about purchases. That function looks them up in `purchases`.
     purchases = newPurchases;
     getShareList().getModel().valueProvider = std::bind_front (&CExtendSelectStockResult::fillPurchaseCell, this);
 

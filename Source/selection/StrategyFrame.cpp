@@ -18,9 +18,14 @@ TeacherSelector::TeacherSelector (const PanelContext& context, const juce::Strin
 // The user leaves this page. Tells the usage records, which note how long he was here and which share he saw last.
 TeacherSelector::~TeacherSelector()
 {
-    // There are no usage records any more when the program ends. Without an entry, no sub-page was opened.
+    // When the program ends, the usage records may be gone before this page.
     auto* usageRecords = UsageRecords::getInstance();
-    if (usageRecords == nullptr || shownEntryId.isEmpty())
+    if (usageRecords == nullptr)
+        return;
+
+    // The user's visit is only recorded once he has opened a sub-page by an entry of the sidebar.
+    const bool wasSubPageOpened = shownEntryId.isNotEmpty();
+    if (! wasSubPageOpened)
         return;
     usageRecords->recordStockOnShow ({ getStockCode(), getStockName() });
     usageRecords->endAllVisits();
@@ -82,7 +87,8 @@ void TeacherSelector::openLastSubPage (const juce::var& sidebarSettings, int las
 {
     const auto settings = sidebarSettings.clone();
 
-    // The sub-page that opens below is told whether the user has chosen it.
+    // A sub-page that is a web page is told whether the user has chosen it himself. The one that he saw last counts as
+    // chosen by him. So does the first sub-page if it opens instead, because the entry of the last one is gone.
     isSubPageChosenByUser = lastSubPage >= 0;
     if (isSubPageChosenByUser)
         settings.getDynamicObject()->setProperty ("current", lastSubPage);
