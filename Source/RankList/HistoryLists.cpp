@@ -216,8 +216,9 @@ void CStarStockComponent::requestHistory (const std::string& blockId, const std:
 // the panels that follow it become empty.
 void CStarStockComponent::showMembers (const juce::String& sector, int64_t day)
 {
-    // The sector is on show already, or the code isn't that of a sector.
-    if (sector.isNotEmpty() && ! isNewSector (sector, day))
+    // If the sector is listed already, or if the code isn't that of a sector, the list stays as it is.
+    const bool staysAsItIs = sector.isNotEmpty() && ! isNewSector (sector, day);
+    if (staysAsItIs)
         return;
     chosenDay = day;
 

@@ -123,19 +123,19 @@ void CLiteQuotationComponent::commandArrived (const ComponentCommand& command)
         showGroup (GroupName (command.getText ("GroupName")));
 }
 
-// Selects the security that the page around this list shows, or the first row if the page shows none.
+// Selects the security that the page around this list shows, or the first row if the page shows none. The list scrolls
+// there, unless the security was selected already (`selectedCode`): the user may have scrolled elsewhere since.
 void CLiteQuotationComponent::selectStock (const juce::String& code)
 {
     codeOnPage = code;
     constexpr int firstRow = 0;
     const int row = code.isEmpty() ? firstRow : model->rowOfCode (code.toStdString());
 
-    // The list doesn't have this security. If it gets the security later, it scrolls there.
+    // The list doesn't have this security, but may get it later. selectedCode is forgotten, so that the list then
+    // scrolls to the security.
     if (row < 0)
         return scrollAtNextSelection();
 
-    // The toolkit's list scrolls to the selected row unless it is told not to. If the security was selected already,
-    // the user may have scrolled elsewhere since.
     const bool dontScroll = code == selectedCode;
     selectedCode = code;
     list.selectRow (row, dontScroll);

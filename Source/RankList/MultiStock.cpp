@@ -253,7 +253,8 @@ void MultiStockComponent::commandArrived (const ComponentCommand& command)
         return;
     readList (command);
 
-    // If the user comes back to the page, the charts show what they showed when he left it.
+    // Charts with different periods all show the chosen security. Otherwise, each chart has a security of its own: the
+    // same as before if the user comes back to the page, or else the chosen one and its neighbours in the list.
     if (showsPeriodsOfOneSecurity)
         showInAllCharts (code);
     else if (isUserComingBack())
@@ -277,7 +278,8 @@ void MultiStockComponent::readList (const ComponentCommand& stockChosen)
     if (stockChosen.get ("StockList").isArray())
         codeList = stockChosen.getTexts ("StockList");
 
-    // Without any list, all securities of the same kind take its place. A watch list may lack the user's last changes.
+    // If there is no list yet, it gets all securities of the same kind as the chosen one. If it is a watch list, which
+    // the user may have changed since the command was made, it is brought up to date.
     if (codeList.isEmpty())
         codeList = findSecuritiesOfSameKind (stockChosen.getText ("Code"));
     else if (showsWatchList())

@@ -110,23 +110,6 @@ void CQuotationViewBase::sortByColumn (int columnId, bool descending)
 
 void CQuotationViewBase::setStageColumnVisible (bool visible) { table.getView().setColumnVisible (table.getView().findMoneyColumn(), visible); }
 
-// One column shows how much money flowed into each share in a period that the user has chosen (a "stage"). Sorts the
-// list by this column, the largest amounts first.
-void CQuotationViewBase::sortByStageColumn()
-{
-    // Not every list has this column.
-    const int moneyColumn = table.getView().findMoneyColumn();
-    if (moneyColumn < 0)
-        return;
-    constexpr bool descending = true;
-    table.getView().showSortArrow (moneyColumn, descending);
-
-    // A list that is sorted by this column already, in either direction, stays as it is.
-    const bool isSortedByMoney = getColumnFieldId (moneyColumn) == model->getRequest().sortField;
-    if (! isSortedByMoney)
-        sortOrderChanged (moneyColumn, descending);
-}
-
 // The user has dragged a column to another place: the order is kept for all tables of this type.
 void CQuotationViewBase::columnsMoved()
 {

@@ -153,9 +153,11 @@ void CQuotationViewBase::removeFromMyStock (const GroupName& group) { changeMySt
 void CQuotationViewBase::changeMyStock (const juce::StringArray& codes, const GroupName& group, GroupChange change)
 {
     const SafePointer<CQuotationViewBase> thisList (this);
+
+    // This may show a message, and waits until the user has closed it. Meanwhile, this list may be closed, too.
     const auto result = changeGroupAndReport (*this, codes, group, change, listsFullMessage);
 
-    // Shares in watch lists have another colour, so their rows are updated, unless this list was closed meanwhile.
+    // Shares in watch lists have another colour, so their rows are updated.
     const bool isClosedMeanwhile = thisList == nullptr;
     if (result == WatchListResult::done && ! isClosedMeanwhile)
         for (const auto& code : codes)

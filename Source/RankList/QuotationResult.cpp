@@ -28,7 +28,8 @@ std::vector<std::string> CQuotationViewWithResult::getCodes() const { return ns_
 // scrolled to where he left it. The shares are sorted as soon as their order is known.
 void CQuotationViewWithResult::setResultStocks (const std::vector<std::string>& codes)
 {
-    // formerPlace also has the share that the user had selected. It is selected again after sorting.
+    // formerPlace.code is the share that the user had selected. listUnsorted() only remembers this share: it will be
+    // selected again when the list has been sorted.
     const auto formerPlace = takeFormerPlace (codes);
     listUnsorted (codes, formerPlace.code);
 
@@ -112,6 +113,9 @@ void CQuotationViewWithResult::showInChosenOrder (const std::vector<std::string>
 {
     if (isSortedByQuotes())
         return sortByQuotes (codes);
+
+    // If the list was sorted by quotes before, the market data library still sends a new order whenever prices change.
+    // This ends here, also for an empty list.
     forgetOrderByQuotes();
     if (! codes.empty())
         sortByOtherFigures (codes);
@@ -142,12 +146,13 @@ void CQuotationViewWithResult::sortByQuotes (const std::vector<std::string>& cod
     if (codes.empty())
         return;
 
-    // An earlier call has requested the same order, and the library has answered.
+    // The library may have found this order before, for a list that had other securities.
     if (hasNewOrderArrived())
         return showInNewOrder (codes);
-    keepPresentOrder (codes);
 
-    // When the library answers, showInNewOrder is called, and not this function again.
+    // The library is asked for the new order, and its answer will call showInNewOrder(). Until then, the present order
+    // stays.
+    keepPresentOrder (codes);
     requestNewOrder();
 }
 
@@ -175,14 +180,14 @@ bool CQuotationViewWithResult::isNewOrderRequested() const
 }
 
 // The market data library can't sort a search result, only whole blocks, such as a sector or all shares. Asks it to
-// sort a block as the user has chosen. The search result is then listed in the same order.
+// sort a block as the user has chosen. This `sortedBlock` isn't shown: the search result only takes its order.
 void CQuotationViewWithResult::requestNewOrder()
 {
-    // If this order was requested before, reload() only asks again if the library didn't know the block.
+    // The library was asked for this order before, and its answer will come. Only if the library has answered that it
+    // doesn't know the block, reload() asks once more.
     if (isNewOrderRequested())
         return sortedBlock->list->reload();
 
-    // sortedBlock has a list of its own, which isn't shown and only serves to get the order.
     const auto& usersOrder = model->getRequest();
     sortedBlock = std::make_unique<SortedBlock> (*this);
     sortedBlock->list->request ({ .blockId = blockToSort.toStdString(), .sortField = usersOrder.sortField, .descending = usersOrder.descending });

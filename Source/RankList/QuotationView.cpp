@@ -28,7 +28,7 @@ CQuotationViewBase::CQuotationViewBase (const PanelContext& context)
     // Rows move when prices change. By this function, the table finds the security again that the user has clicked.
     table.getView().rowOfCode = [this] (const juce::String& code) { return model->rowOfCode (toStd (code)); };
 
-    // The page around the table can give codes and names another colour.
+    // `cells` makes the contents of the table's cells. The page around the table can recolour codes and names.
     cells.codeColourHook = [this] (const juce::String& code, juce::Colour& colour) { letPageChangeColour (code, colour); };
 
     // Unlike the table, the caption (label) and the notice of a failure are hidden at first.
@@ -37,7 +37,7 @@ CQuotationViewBase::CQuotationViewBase (const PanelContext& context)
     addChildComponent (failureNotice);
     cells.loadColours (*this);
 
-    // Shares in the user's watch lists have another colour.
+    // Shares in the user's watch lists have another colour. So the rows are updated when he changes a watch list.
     watchListChanges = getWatchLists().changed.subscribe ([this] (auto...) { updateVisibleRows(); });
 }
 
@@ -195,11 +195,12 @@ CQuotationViewBase::Place CQuotationViewBase::takePlaceToRestore (const std::str
     return placeToRestore.blockId == blockId ? std::exchange (placeToRestore, {}) : Place();
 }
 
-// Lists the shares of a block, such as a sector. If the user was here before, the list is scrolled to where he left it,
-// and the share that he had selected is selected again. Otherwise, it is the row `rowIfNoneWasSelected`.
+// Lists the shares of a block, such as a sector. If the user comes back to the page, and had left it with this block,
+// the list scrolls to the same place, and selects the same share. If there is none, it selects `rowIfNoneWasSelected`.
 void CQuotationViewBase::showBlockAsUserLeftIt (const juce::String& block, int rowIfNoneWasSelected)
 {
-    // The place is empty if the user comes for the first time, or had left another block.
+    // Only one place is remembered: that in the block which was listed when the user left the page. For any other
+    // block, formerPlace is empty.
     const auto formerPlace = takePlaceToRestore (toStd (toBlockId (block)));
     setBlock (block, formerPlace.code, rowIfNoneWasSelected);
     restorePlace (formerPlace);
@@ -421,7 +422,8 @@ void CQuotationViewBase::selectAgain()
     if (allSelectedCodes.isEmpty())
         return selectFirstOrClickedRow();
 
-    // A list that has just been opened scrolls to its selected security. Later, it doesn't scroll by itself.
+    // A list that has just been opened has only one selected security, and scrolls there. Later, when the user may have
+    // selected several, the list doesn't scroll by itself.
     const int currentRow = model->rowOfCode (toStd (selectedCode));
     if (currentRow != noRow && mustScrollToSelection)
         selectRowAndScrollThere (currentRow);
@@ -473,10 +475,11 @@ void CQuotationViewBase::selectFirstOrClickedRow()
     if (! hasLoaded (rowToSelectNext))
         return;
 
-    // A new list has no selected row until the user clicks one.
+    // A click selects a row at once, even if it is still empty. In a new list, no row is selected yet.
     const bool wasClickedByUser = ! table.getSelectedRows().isEmpty();
 
-    // This also shows the security in other panels, such as a chart. It always sets isSelectedByUser to true.
+    // Selecting a row also shows its security in other panels, such as a chart, and sets isSelectedByUser to true. But
+    // the first row of a new list is selected by the program.
     selectRowWithoutScrolling (rowToSelectNext);
     isSelectedByUser = wasClickedByUser;
 }
@@ -529,7 +532,8 @@ void CQuotationViewBase::rememberSelection (int row, const juce::String& code)
     wasAlreadySelected = code == selectedCode;
     selectedCode = code;
 
-    // A click with Shift selects all rows from this security to the clicked one.
+    // A click with Shift selects all rows from the "anchor" to the clicked one. The anchor is the row that the user
+    // clicked last without Shift.
     shiftAnchorCode = getCellCode (table.getView().getAnchorRow());
 
     // A row is empty until its security has loaded. If the user has clicked such a row, it is selected again then.
@@ -790,10 +794,13 @@ bool CQuotationViewBase::isScrolledToEnd() const
     const int numRows = table.getRowCount();
     int endOfVisibleRows = table.getView().getVisibleRange().getEnd();
 
-    // Add the rows that would be in sight without the notice. One more than fits there may be in sight in part.
-    const int mostRowsInPlaceOfNotice = riskNoticeHeight / table.getView().getRowHeight() + 1;
+    // Add the rows that would be in sight without the notice. For example, a notice of 46 pixels takes the place of two
+    // rows of 20 pixels and a part of a third one, which counts, too.
+    const int rowsInPlaceOfNotice = riskNoticeHeight / table.getView().getRowHeight() + 1;
     if (riskNotice->isVisible())
-        endOfVisibleRows += mostRowsInPlaceOfNotice;
+        endOfVisibleRows += rowsInPlaceOfNotice;
+
+    // In a short list, the sum may be higher than the number of rows.
     return numRows > 0 && endOfVisibleRows >= numRows;
 }
 

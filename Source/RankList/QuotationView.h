@@ -51,7 +51,6 @@ public:
     void setSortField (int field);                                               // for the next request: the largest values first
     virtual void sortByColumn (int columnId, bool descending);
     void setStageColumnVisible (bool visible);                                   // "JieduanZiJiLiJingE"
-    void sortByStageColumn();
     virtual void prepareTitles (std::vector<stTableColumn>& columns);            // the last chance to change the columns before they are shown
 
     // Menu and commands

@@ -244,8 +244,9 @@ void CRankListComponent::setBlockForAll (const juce::String& blockId)
     block = blockId;
     for (size_t i = 0; i < panels.size(); ++i)
     {
-        // Only one list has a selected row: that of the share that the user had selected there, or else the first.
-        const int rowIfNoneWasSelected = i == listWithSelection ? firstRow : CQuotationViewBase::noRow;
+        // Only one of the nine lists has a selected row. If the user had selected no share there, it is the first row.
+        const bool hasSelection = i == listWithSelection;
+        const int rowIfNoneWasSelected = hasSelection ? firstRow : CQuotationViewBase::noRow;
         getList (i).showBlockAsUserLeftIt (blockId, rowIfNoneWasSelected);
     }
 }

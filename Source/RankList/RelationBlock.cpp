@@ -124,13 +124,16 @@ juce::var CRelationBlockComponent::getPageState() const
         return {};
     const auto selectedSector = getSectorList().getListState()["Code"];
 
-    // The selected member ("Code") is kept apart. The list will scroll to it, so its former place ("Row") isn't kept.
-    const auto stateOfMemberList = getMemberList().getListState();
-    const auto selectedMember = stateOfMemberList["Code"];
-    stateOfMemberList.getDynamicObject()->removeProperty ("Code");
-    stateOfMemberList.getDynamicObject()->removeProperty ("Row");
+    // At first, orderOfMembers is the whole state of the list of members: how it is sorted, which member is selected
+    // ("Code"), and how far the list is scrolled ("Row").
+    const auto orderOfMembers = getMemberList().getListState();
+    const auto selectedMember = orderOfMembers["Code"];
+
+    // "Code" is taken out, as the selected member is kept apart. "Row" isn't needed: the list will scroll there.
+    orderOfMembers.getDynamicObject()->removeProperty ("Code");
+    orderOfMembers.getDynamicObject()->removeProperty ("Row");
     return makeObject ({ { "List", makeObject ({ { "Code", shareCode }, { "Sector", selectedSector }, { "Member", selectedMember },
-                                                 { "OrderOfMembers", stateOfMemberList } }) } });
+                                                 { "OrderOfMembers", orderOfMembers } }) } });
 }
 
 void CRelationBlockComponent::resized()

@@ -49,11 +49,10 @@ void CRecentBrowseComponent::applyLayoutParams (const juce::var& settings)
     const auto codeSelectedBefore = takePlaceToRestore (formerOrder.blockId).code;
     if (codeSelectedBefore.isNotEmpty())
     {
+        // The security will be selected when the list is sorted, as this changes the list.
         selectWhenListChanges (codeSelectedBefore);
         showInLinkedPanels (codeSelectedBefore);
     }
-
-    // Sorting changes the list, so that the security is selected, too.
     model->sortRows (formerOrder.sortField, formerOrder.descending);
 }
 

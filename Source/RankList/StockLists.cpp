@@ -113,9 +113,11 @@ void StockListComponent::showSector (const juce::String& code)
     if (code.isEmpty())
         return undoTabClick();
 
-    // The name of a tab is fixed. What the user reads on it is its text, and only that changes here.
+    // The program knows a tab by its name, which never changes.
     tabOfShownList = tabBar->getCurrentTabName();
     lastSectorOfTab[tabOfShownList] = code;
+
+    // The user reads another text on the tab: now, it is the name of the sector. All other tabs get their first text.
     tabBar->restoreTabTexts();
     tabBar->renameCurrentTab (findName (code));
     setBlock (code);
@@ -135,17 +137,19 @@ void StockListComponent::undoTabClick()
     tabBar->setListener (this);
 }
 
+// The user has chosen a security or a sector in another panel of the page, and this list follows. "SourceLinkage" names
+// the list in which he found the security.
 void StockListComponent::commandArrived (const ComponentCommand& command)
 {
     if (command.is (HubCommand::stockChosen))
-        showLinkedStock (command.getText ("Code"), command.getText ("SourceLinkage"));
+        followOtherPanel (command.getText ("Code"), command.getText ("SourceLinkage"));
     else if (command.is (HubCommand::selectSector))
         showMembers (command.getText ("BlockPath"));
 }
 
 // Called when a security was chosen elsewhere on the page. If it is an index or a sector, this list shows its members,
 // which are the shares that it consists of. A single share has none, and changes nothing here.
-void StockListComponent::showLinkedStock (const juce::String& code, const juce::String&)
+void StockListComponent::followOtherPanel (const juce::String& code, const juce::String&)
 {
     // A page that is being opened reports a security by itself. A list that is there already stays then.
     const bool hasList = ! model->getRequest().blockId.empty();
@@ -163,9 +167,10 @@ void StockListComponent::showMembers (const juce::String& code)
 
 // The user has selected an index, such as that of a whole market, in another panel of the page: selects it here, too.
 // `sourceList` names the list of indices in which he found it. It may be empty.
-void HuShenIndexComponent::showLinkedStock (const juce::String& code, const juce::String& sourceList)
+void HuShenIndexComponent::followOtherPanel (const juce::String& code, const juce::String& sourceList)
 {
-    // When the user comes back to the page, it looks as he left it.
+    // A page that is being opened reports an index by itself. If the user has come back to the page, this list ignores
+    // the report, and keeps the index that he had selected here.
     if (keepsFormerSelection())
         return;
 

@@ -75,8 +75,8 @@ const GlyphShapes::Shape& GlyphShapes::get (int glyph)
     return entry->second;
 }
 
-// Paints a character to find out how much of each pixel it covers. As it may later begin at any eighth of a pixel, the
-// picture divides each pixel into eight subpixels, side by side: it is eight times as wide as on the screen.
+// Paints a character into a picture that is eight times as wide as on the screen: eight subpixels, side by side, stand
+// for each pixel. The picture tells how the character covers the pixels, even if it begins at 3/8 of a pixel.
 static juce::Image paintSubpixels (const juce::Path& outline, const juce::AffineTransform& toPixels, juce::Rectangle<int> area)
 {
     constexpr int subpixels = GlyphShapes::subpixelsPerPixel;
@@ -109,8 +109,8 @@ static juce::Rectangle<int> findArea (const juce::Font& font, int glyph, const j
     return getGlyphOutline (font, glyph).getBoundsTransformed (toPixels).getSmallestIntegerContainer();
 }
 
-// Measures the shape of a character, so that it can be drawn quickly from then on: how much of each subpixel it covers.
-// A subpixel is an eighth of a pixel. The eight lie side by side, and a character may begin at any of them.
+// Measures the shape of a character, so that it can be drawn quickly from then on. As a character may begin at 3/8 of
+// a pixel, for example, each pixel is divided into eight narrow strips, side by side. They are called subpixels.
 GlyphShapes::Shape GlyphShapes::measure (int glyph) const
 {
     // A space has no outline, nor has an emoji, which is a picture.
@@ -118,7 +118,8 @@ GlyphShapes::Shape GlyphShapes::measure (int glyph) const
     if (character.isEmpty())
         return {};
 
-    // There is a level for each subpixel, row by row: from 0 to 255, which means that all of it is covered.
+    // `levels` has a number for each subpixel, row by row. It tells how much of the subpixel the character covers: from
+    // 0 (nothing) to 255 (all).
     const auto area = findArea (shownFont, glyph, toPixels);
     std::vector<juce::uint8> levels (static_cast<size_t> (area.getWidth() * subpixelsPerPixel * area.getHeight()));
 

@@ -47,11 +47,11 @@ void drawSeparator (juce::Graphics& g, juce::Rectangle<int> area)
 // an entry or close the menu against the user's will.
 juce::Rectangle<int> moveAwayFromMouse (juce::Rectangle<int> menu, juce::Point<int> mouse)
 {
-    // The user may still hold the mouse button that opened the menu. By letting go, he would choose an entry that lies
-    // under the mouse. The distance is some pixels, as his hand isn't quite still.
+    // The user may still hold the mouse button that opened the menu. If the mouse is over an entry when he lets go, he
+    // chooses this entry. His hand isn't quite still, so a menu that is one pixel beside the mouse is too close, too.
+    const bool isTooClose = menu.expanded (1, 0).contains (mouse);
     constexpr int distance = 4;
-    const bool isUnderMouse = menu.expanded (1, 0).contains (mouse);
-    if (isUnderMouse)
+    if (isTooClose)
         return mouse.x < menu.getCentreX() ? menu.translated (distance, 0) : menu.translated (-distance, 0);
 
     // A submenu may open at the left of its parent menu, in which the mouse is. The toolkit would close the submenu

@@ -343,8 +343,8 @@ private:
         // The red, green and blue of a Pixel are already multiplied by its alpha (opacity). So they can be added up.
         const auto added = scaleChannels (colour, covered);
 
-        // The more opaque the new colour is, the less is kept of the former one. As the highest alpha is 255, at least
-        // 1/256 of it remains, but this is rounded to 0.
+        // The more opaque the new colour is, the less is kept of the former one. If the new colour is fully opaque, its
+        // alpha is 255, and 1/256 of the former colour would remain. That is less than 1, and so becomes 0.
         const auto kept = scaleChannels (pixel, 256 - getAlpha (added));
         pixel = makePixel (added + kept);
     }
@@ -579,11 +579,11 @@ private:
     void paintComponent (juce::Graphics& g) { constexpr bool ignoresOpacity = true; component.paintEntireComponent (g, ignoresOpacity); }
     void useOpacityOfComponent (juce::Graphics& g) const { g.setColour (juce::Colours::black.withAlpha (component.getAlpha())); }
 
-    // A component that takes long to paint, such as a chart, keeps a picture of itself.
-    // This draws the picture in the window.
+    // A component that takes long to paint, such as a chart, keeps a picture of itself. This draws the picture in the
+    // window. `window` passes all that it is told on to rendererOfWindow, which does the drawing.
     void paintPictureInWindow (juce::Graphics& window, QuickRenderer& rendererOfWindow)
     {
-        // `window` passes the opacity on to rendererOfWindow.
+        // If the component is half transparent, its picture is drawn half transparent, too.
         useOpacityOfComponent (window);
 
         // Where the component has changed, the picture is painted anew first.

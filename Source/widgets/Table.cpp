@@ -251,16 +251,16 @@ bool CTableView::isHighlighted (const ShownSecurity& shown, int columnId, juce::
 }
 
 // The table remembers the securities (such as shares) on the screen with their prices, to highlight prices that change.
-// This forgets those that aren't on the screen any more. If one comes back later, its new prices aren't highlighted.
+// This forgets a security if the row where it was shown last is out of sight, or has another security by now. At worst,
+// the next change of its price isn't highlighted.
 void CTableView::forgetPricesOfHiddenRows()
 {
     std::erase_if (shownSecurities, [this, visible = getVisibleRange()] (const auto& entry)
     {
         const auto& [code, shown] = entry;
-
-        // In the row where the security was shown, there may be another one by now.
         const auto* row = getRow (shown.row);
-        return row == nullptr || row->code != code || ! visible.contains (shown.row);
+        const bool isStillInRow = row != nullptr && row->code == code;
+        return ! isStillInRow || ! visible.contains (shown.row);
     });
 }
 
@@ -539,7 +539,8 @@ void CTableView::showNeededScrollBars (juce::Rectangle<int> area)
     horizontal.setVisible (isTooWide);
     vertical.setVisible (isTooHigh);
 
-    // The title of the last column stands above the part of the column that the vertical scroll bar leaves in sight.
+    // The vertical scroll bar takes room from the last column, whose title then gets less room, too. So the titles are
+    // painted again when the bar appears or vanishes.
     if (doesVerticalBarChange)
         header->repaint();
 }

@@ -226,6 +226,8 @@ void TableBody::mouseDown (const juce::MouseEvent& event)
     // The click was below the last row, or the row has left the list since the first click.
     if (row < 0)
         return reportBackgroundClick (event);
+
+    // The user can drag a row to another place. If the toolkit hasn't reported the end of an earlier drag, it ends now.
     stopDragging();
 
     // The listener hears of the selection, too. It may then close the table.

@@ -57,6 +57,7 @@ int CCellBase::getPreferredWidth (const juce::Font& font) const
 
 bool CCellBase::fits (const juce::Font& font, int width) const { return text.isEmpty() || getPreferredWidth (font) <= width - padding; }
 
+// Paints a table's cell: its background and border, if it has any, and in it a text or a tick.
 void CCellBase::paint (juce::Graphics& g, juce::Rectangle<int> area, const juce::Font& font, juce::Justification justification) const
 {
     if (! backgroundColour.isTransparent())
@@ -69,8 +70,12 @@ void CCellBase::paint (juce::Graphics& g, juce::Rectangle<int> area, const juce:
         g.setColour (borderColour);
         g.drawRect (area);
     }
-    const bool isNumber = justification.testFlags (juce::Justification::right);
-    const auto inner = area.withTrimmedRight (padding).withTrimmedLeft (isNumber ? 0 : padding);
+
+    // A text that stands at the right of its cell, such as a number, needs no padding at the left. So it has more room.
+    const bool standsAtRight = justification.testFlags (juce::Justification::right);
+    const int leftPadding = standsAtRight ? 0 : padding;
+    const auto inner = area.withTrimmedRight (padding).withTrimmedLeft (leftPadding);
+
     if (decoration == tick)
         drawTick (g, justification.appliedToRectangle (juce::Rectangle<int> (tickSize, tickSize), inner).toFloat(), getDecorationColour());
     else if (text.isNotEmpty())
@@ -125,8 +130,10 @@ void CCellMultiText::paint (juce::Graphics& g, juce::Rectangle<int> area, const 
     auto rest = justification.appliedToRectangle (neededRoom, area.reduced (padding, 0));
     for (const auto& cell : shownCells)
     {
-        // A cell leaves a margin at both sides of its text, so it gets that much more room than the text.
+        // getPreferredWidth() is the width of the text alone, without padding.
         const auto textArea = rest.removeFromLeft (cell.getPreferredWidth (font));
+
+        // A cell paints its text with padding at both sides. With this much added, the text just fits into textArea.
         const auto cellArea = textArea.expanded (padding, 0);
         cell.paint (g, cellArea, font, juce::Justification::centredLeft);
         rest.removeFromLeft (gapBetweenCells);
