@@ -57,7 +57,8 @@ void LimitUp_InfoComponent::paint (juce::Graphics& g)
 // same rows as before.
 void LimitUp_InfoComponent::limitUpDataChanged()
 {
-    // When the page has just opened, this is how far the user had scrolled down on his last visit.
+    // How far the user has scrolled down. If the page has just opened, its list was empty so far. Then
+    // getScrollPosition() returns `positionToRestore`: how far he had scrolled down on his last visit.
     const int formerPosition = getScrollPosition();
     list.updateContent();
     list.repaint();
@@ -65,7 +66,7 @@ void LimitUp_InfoComponent::limitUpDataChanged()
         return;
     scrollBelowNewRows (formerPosition, idOfNewestRow);
 
-    // From now on, getScrollPosition() tells where the list really is.
+    // The list is there now, so the position of the last visit is no longer needed.
     positionToRestore = nothingToRestore;
     updateNewestRow();
 

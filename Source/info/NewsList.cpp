@@ -35,7 +35,7 @@ CNewsListView::CNewsListView (const PanelContext& context, NewsListData::Kind it
     addAndMakeVisible (list);
 
     const auto state = getStateToRestore()["List"];
-    lastVisit = { readText (state, "Article"), readInt (state, "Scrolled") };
+    placeToRestore = { readText (state, "Article"), readInt (state, "Scrolled") };
     data.listener = this;
     requestArticlesInSight();
     startTimer (refreshInterval);
@@ -87,12 +87,15 @@ void CNewsListView::listArrived()
     hasFailed = false;
     list.updateContent();
 
-    // If he has just come back to the page, `placeToRestore` tells where he was. If the list was on show already,
-    // `topArticle` does so. It is empty at the top of the list, and where no article had come so far.
-    const auto placeToRestore = std::exchange (lastVisit, {});
-    const bool hasComeBack = placeToRestore.scroll > 0, isTopArticleKnown = topArticle.id.isNotEmpty();
+    // If he has just come back to the page, the list scrolls to where he left it. This is done only once.
+    const auto placeOfLastVisit = std::exchange (placeToRestore, {});
+    const bool hasComeBack = placeOfLastVisit.scroll > 0;
+
+    // If the list was on show already, `topArticle` is the first article that he saw so far. Its id is empty if he was
+    // at the beginning of the list, where he sees the new articles at once, or if the article hadn't been loaded yet.
+    const bool isTopArticleKnown = topArticle.id.isNotEmpty();
     if (hasComeBack)
-        returnTo (placeToRestore.article, placeToRestore.scroll);
+        returnTo (placeOfLastVisit.article, placeOfLastVisit.scroll);
     else if (isTopArticleKnown)
         scrollBelowNewArticles();
     else

@@ -39,7 +39,7 @@ private:
     NewsListData data { kind };
     bool hasFailed = false;
     TopArticle topArticle;                               // what the user sees first, to find it again when new articles have moved it down
-    struct Place { juce::String article {}; int scroll = 0; } lastVisit;         // where he left the list, until its articles are there
+    struct Place { juce::String article {}; int scroll = 0; } placeToRestore;    // where he left the list, until its articles are there
     juce::ListBox list { {}, this };
     RowHover hover { list };
 };

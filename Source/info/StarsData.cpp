@@ -117,10 +117,14 @@ void CStarsData::liveListFailed()
     tellFailure();
 }
 
-// Joins the strength and the force of each sector, which come in separate lists.
+// A chart compares the sectors of the market, such as banks. The server has sent two lists: the strength of each
+// sector, and its force. Joins both values of each sector, and shows them in the chart.
 void CStarsData::showLiveLists()
 {
+    // When the server fails, it is asked again after a pause, which gets longer each time. As it has answered now, the
+    // next pause will be short again.
     liveRetry.resetPause();
+
     Values sectors;
     for (const auto& [code, strength] : liveLists[strengthField])
         sectors[juce::String (code)].strength = strength;

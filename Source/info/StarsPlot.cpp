@@ -105,14 +105,14 @@ void CStarsXCoord::drawTick (juce::Graphics& g, const StarsTick& tick) const
     drawText (g, formatFixed (tick.value, 2), tick.pixel, 6, tickWidth, getHeight() - 6, juce::Justification::centredTop, true);
 }
 
-// Sets how far the vertical axis of a chart reaches. Zero is always in the middle, so the axis reaches up and down to
-// the value that is furthest from zero.
+// Sets how far the vertical axis of a chart reaches. The values are changes of prices in percent. Zero is always in the
+// middle: if the values lie between -2 and 5, the axis reaches from -5 to 5.
 void CStarsYCoord::setRange (double highest, double lowest)
 {
-    // If all values are nearly equal, it reaches to a usual one instead, in percent.
-    constexpr double usualStrength = 10;
+    // If all values are nearly equal, the axis reaches from -10 to 10. Prices rarely change by more in a day.
+    constexpr double usualLimit = 10;
     const bool areValuesNearlyEqual = highest - lowest < 0.01;
-    const double furthest = areValuesNearlyEqual ? usualStrength : juce::jmax (std::abs (highest), std::abs (lowest));
+    const double furthest = areValuesNearlyEqual ? usualLimit : juce::jmax (std::abs (highest), std::abs (lowest));
     StarsAxis::setRange (furthest, -furthest);
 }
 

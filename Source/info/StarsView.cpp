@@ -155,14 +155,16 @@ void CStarsView::quoteChanged()
     if (time == 0)
         return;
 
-    // The exchange's calendar may come late. Until then, the user can pick days without trade, too.
+    // beginDay() also updates the calendar in which the user can pick a day.
     const bool hasNewDayBegun = toDay (time) != currentDay;
     if (hasNewDayBegun)
         beginDay (toDay (time));
-    else if (! areTradingDaysKnown)
+
+    // As long as the exchange hasn't sent its trading days, each quote updates the calendar once more.
+    if (! hasNewDayBegun && ! areTradingDaysKnown)
         updateCalendar();
 
-    // Before the first trade, the chart has no values to show. Now it asks for them.
+    // Before the first trade of the day, the chart has no values to show. When trading begins, it asks for values.
     const bool hasTradingBegun = wasBeforeFirstTrade && ! indexQuote.isBeforeFirstTrade();
     wasBeforeFirstTrade = indexQuote.isBeforeFirstTrade();
     if (hasTradingBegun)
@@ -183,8 +185,10 @@ void CStarsView::beginDay (Day newDay)
         return;
     showDayInDateField();
 
-    // clear() also asks for the values of the new day.
-    if (! data.getValues().empty())
+    // clear() drops the values of the day before, and asks for new ones. An empty chart has nothing to drop, and has
+    // asked for values already.
+    const bool hasFormerValues = ! data.getValues().empty();
+    if (hasFormerValues)
         data.clear();
 }
 

@@ -12,6 +12,9 @@
 
 static constexpr int footerHeight = 96;
 
+// Under these names, the page keeps what the user has chosen.
+static const juce::Identifier markedEntryKey ("condition"), chosenConditionsKey ("conditionSel");
+
 CBasicSelectStock::CBasicSelectStock (const PanelContext& context) : CBasicSelectStock (context, combine_condition_mgr::getInstance()) {}
 
 // Makes the panel in which the user searches for shares: he chooses conditions, and the range of shares to look
@@ -44,31 +47,33 @@ CBasicSelectStock::CBasicSelectStock (const PanelContext& context, combine_condi
 
 CBasicSelectStock::~CBasicSelectStock() { closeBox (nameBox); }
 
-// Returns what the user has chosen in this panel, for when he comes back to the page: the range of shares to look
-// through, the conditions that they must fulfil, and the entry that is marked in the tree of all conditions.
+// Returns what the user has chosen for his search, so that he finds it again on his next visit: the range of shares to
+// look through, the conditions that the shares must fulfil, and the marked entry in the tree of conditions.
 juce::var CBasicSelectStock::getPageState() const
 {
-    juce::Array<juce::var> ranges, conditions;
+    juce::Array<juce::var> ranges, chosenConditions;
     for (const auto& block : rangePanel.getRanges())
         ranges.add (makeObject ({ { "code", juce::String (block.id) }, { "name", juce::String (block.name) } }));
     for (const auto& condition : selectedConditions.getConditions())
-        conditions.add (conditionToJson (condition));
+        chosenConditions.add (conditionToJson (condition));
 
+    // The user chooses conditions from a tree, in which the entry that he has clicked last is marked.
     const auto entry = conditionTree.getSelection();
     const auto markedEntry = makeObject ({ { "conditionName", entry.text }, { "isOpen", entry.isOpen },
                                            { "conditionParentName", entry.parentText } });
 
     // A share must fulfil all conditions (isAllSatisfy), or only one. Risky shares (ST) may be included or not.
-    return makeObject ({ { "range", ranges }, { "condition", markedEntry }, { "isAllSatisfy", selectedConditions.isAllSatisfy() },
-                         { "isIncludeST", selectedConditions.isIncludeST() }, { "conditionSel", conditions } });
+    return makeObject ({ { "range", ranges }, { markedEntryKey, markedEntry }, { "isAllSatisfy", selectedConditions.isAllSatisfy() },
+                         { "isIncludeST", selectedConditions.isIncludeST() }, { chosenConditionsKey, chosenConditions } });
 }
 
-// The user may have come back to this page. Then the panel shows again what he had chosen: the range of shares to look
-// through, and the conditions that they must fulfil. His search for shares is repeated.
+// When the user comes back to this page, the panel shows again what he had chosen for his search: the range of shares
+// to look through, and the conditions that the shares must fulfil. Then the search is repeated.
 void CBasicSelectStock::restoreState (const juce::var& state)
 {
-    const bool wasHereBefore = state["condition"].isObject();
-    if (! wasHereBefore)
+    // On his first visit, there is no state yet.
+    const auto markedEntry = state[markedEntryKey];
+    if (! markedEntry.isObject())
         return;
 
     // The range may contain the user's own lists of shares, which he may have renamed or deleted since.
@@ -79,13 +84,13 @@ void CBasicSelectStock::restoreState (const juce::var& state)
     if (! ranges.empty())
         rangePanel.setRanges (std::move (ranges));
 
-    // In the tree of all conditions, one entry was marked.
-    const auto marked = state["condition"];
-    conditionTree.restoreMarkedEntry ({ readText (marked, "conditionParentName"), readBool (marked, "isOpen"), readText (marked, "conditionName") });
+    // The user chooses conditions from a tree, in which the entry that he had clicked last is marked again.
+    conditionTree.restoreMarkedEntry ({ readText (markedEntry, "conditionParentName"), readBool (markedEntry, "isOpen"),
+                                        readText (markedEntry, "conditionName") });
 
-    // These are the conditions that he had chosen. Risky shares (ST) may be included or not.
+    // Restores the conditions that he had chosen, and whether risky shares (ST) are included.
     selectedConditions.setOptions (readBool (state, "isIncludeST"), readBool (state, "isAllSatisfy", true));
-    for (const auto& item : readElements (state, "conditionSel"))
+    for (const auto& item : readElements (state, chosenConditionsKey))
         selectedConditions.addOrReplace (conditionFromJson (item));
 
     // The list that shows the result is made after this panel. The command arrives when the page has all its panels.
@@ -281,11 +286,12 @@ juce::String CBasicSelectStock::getKeyFor (const juce::String& name) const
 // "5#组合条件". The number in front puts the groups in order.
 juce::String CBasicSelectStock::getKeyOfOwnGroup() const
 {
+    // Each combination has the key of its group in `parentName`, so any of them can tell the key.
     const auto ownCombinations = getOwnCombinations();
     if (! ownCombinations.empty())
         return ownCombinations.back().parentName;
 
-    // He has no combinations yet. Their group will be new, and gets the next number.
+    // The user has no combinations yet. Their group will be the last one, so it gets the next number.
     int lastNumber = -1;
     for (const auto& groupKey : std::views::keys (conditionTree.getGroups()))
         lastNumber = std::max (lastNumber, getOrderNumber (groupKey));

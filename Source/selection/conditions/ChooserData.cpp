@@ -27,10 +27,11 @@ bool rangeExists (const v1::stBlock& range)
     return isWatchList || isExchangeBlock (range);
 }
 
-// Returns a range of shares that the user chose earlier to look through: a block of the exchange, such as an industry,
-// or one of his watch lists. If he has renamed the watch list since, it gets its new name, which is also its id.
+// The user chose a range of shares earlier: a block of the exchange, such as an industry, or one of his watch lists.
+// Returns this range as it is called now, because he may have renamed the watch list since.
 v1::stBlock getPresentRange (const juce::String& id, const juce::String& name)
 {
+    // The id of a watch list is its name, so a renamed one has another id. The id of a block never changes.
     const auto presentId = getPresentGroupName (id);
     const bool isRenamedWatchList = presentId != id;
     return isRenamedWatchList ? makeWatchList (presentId) : makeRange (id.toStdString(), name.toStdString());

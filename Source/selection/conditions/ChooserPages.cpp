@@ -129,12 +129,14 @@ BX1::BX1 (std::shared_ptr<block_chooser::Data> chooserData) : BX (std::move (cho
 // common blocks stand below their title, and further down those that he chose last.
 void BX1::place (int width, int leastHeight)
 {
-    constexpr int titleX = 10, titleHeight = 22, fromTitleToButtons = 32, leastRecentY = 130;
+    constexpr int titleX = 10, titleHeight = 22, fromTitleToButtons = 32;
     constexpr RowLayout usualGaps;
     commonTitle.setBounds (titleX, 14, 80, titleHeight);
     const int commonBottom = placeInRows (commonButtons, usualGaps, width, commonTitle.getY() + fromTitleToButtons);
 
-    recentTitle.setBounds (titleX, std::max (leastRecentY, commonBottom + margin), 100, titleHeight);
+    // The second title stands below the common blocks, but never closer to the top of the page than this.
+    constexpr int leastDistanceFromTop = 130;
+    recentTitle.setBounds (titleX, std::max (leastDistanceFromTop, commonBottom + margin), 100, titleHeight);
     const int recentBottom = placeInRows (recentButtons, usualGaps, width, recentTitle.getY() + fromTitleToButtons);
     setSize (width, std::max (leastHeight, recentBottom + margin));
 }

@@ -22,28 +22,32 @@ struct CParamBoxCharacterRestriction : juce::TextEditor::InputFilter
 {
     explicit CParamBoxCharacterRestriction (int decimalDigits) : decimals (decimalDigits) {}
 
-    // Called when the user types into a field for a number. The result replaces the marked text in the field. If the
-    // point of 1.5 is refused, because the number can't have decimals, so is the 5: 15 would be wrong.
+    // Called when the user types into a field for a number. The result replaces the marked text in the field. If he
+    // types 1.5 where only whole numbers are allowed, the point is refused, and then also the 5: 15 would be wrong.
     juce::String filterNewText (juce::TextEditor& editor, const juce::String& typedText) override
     {
-        // This ends the refusal of digits. If need be, refuseNextDigits() begins it anew below.
-        const bool followsRefusedPoint = isRefusingDigits (editor);
+        // If the marked text replaces itself, the field stays as it is.
+        const auto unchanged = editor.getHighlightedText();
+
+        // After a refused point, all digits are refused, too, such as both in 1.55.
+        const bool deletesMarkedText = typedText.isEmpty();
+        if (isRefusingDigits (editor) && ! deletesMarkedText)
+        {
+            refuseNextDigits (editor);
+            return unchanged;
+        }
+
         stopRefusingDigits();
-
-        // The user deletes the marked text.
-        if (typedText.isEmpty())
+        if (deletesMarkedText)
             return {};
-
-        const auto allowedText = followsRefusedPoint ? juce::String() : findAllowedPart (typedText, editor);
+        const auto allowedText = findAllowedPart (typedText, editor);
         if (allowedText.isNotEmpty())
             return allowedText;
 
-        // In 1..5, only the second point is refused. The 5 may follow, as 1.5 is right.
-        if (followsRefusedPoint || isFirstPoint (typedText, editor))
+        // If the typed text is a point, the digits after it are refused, too. But in 1..5, only the second point is wrong.
+        if (isFirstPoint (typedText, editor))
             refuseNextDigits (editor);
-
-        // The typed text is refused: the marked text replaces itself, and so stays as it is.
-        return editor.getHighlightedText();
+        return unchanged;
     }
 
 private:

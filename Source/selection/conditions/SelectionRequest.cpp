@@ -34,15 +34,23 @@ std::pair<double, double> getLimitsBeforeRounding (double number, int decimals)
     // Half a step between two rounded numbers: 0.5 without decimals, 0.05 with one.
     const double halfStep = 0.5 * std::pow (10.0, -std::clamp (decimals, 0, 6));
 
-    // Halves are rounded away from zero: 2.5 becomes 3, and 3.5 becomes 4. So both limits of 3 are moved a tiny bit
-    // towards zero: then, 2.5 lies between them, and 3.5 doesn't.
+    const double lower = number - halfStep, upper = number + halfStep;
+
+    // 2.5 is rounded to 3, but 3.5 to 4. With limits that are a tiny bit lower, 2.5 counts as 3, and 3.5 doesn't.
     const double tiny = 1e-6 * halfStep;
-    const double towardsZero = number > 0 ? -tiny : (number < 0 ? tiny : 0.0);
-    return { number - halfStep + towardsZero, number + halfStep + towardsZero };
+    if (number > 0)
+        return { lower - tiny, upper - tiny };
+
+    // -2.5 is rounded to -3, but -3.5 to -4. Here, the limits must be a tiny bit higher.
+    if (number < 0)
+        return { lower + tiny, upper + tiny };
+
+    // Neither -0.5 nor 0.5 is rounded to 0. Only values between the limits count, so both are left out already.
+    return { lower, upper };
 }
 
-// Can the exchange find the shares that fulfil this condition? It compares a figure of each company, such as the
-// profit, with one value or two. It must know the figure by its `keyWord`, and can't compute formulas.
+// Can the exchange find the shares that fulfil this condition? The exchange compares a figure of each company, such as
+// the profit, with one value or two. `keyWord` is the exchange's name for the figure. Formulas can't be checked.
 bool canBeChecked (const st_condition& condition)
 {
     // Each value counts in a `unit`, such as 100 million yuan. An infinite result is no value.

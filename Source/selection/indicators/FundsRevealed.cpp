@@ -81,10 +81,14 @@ void CFundsRevealed::createLists()
     for (auto* list : { upperList, lowerList })
         showSelectionInOtherPanels (*this, list->getShareList(), [this, list] { shareSelected (*list); });
 
-    // A switch above the lower list puts the largest purchases first. The server sorts them, so it is asked again.
-    // Before that, updateButtons() drops what the user has chosen, but not confirmed.
+    // A switch above the lower list puts the largest purchases first. The server sorts the shares, and sends them anew.
     lowerList->getHead().setCaption (lowerTitle);
-    lowerList->getHead().onOrderSwitched = [this] { updateButtons(); requestLowerList(); };
+    lowerList->getHead().onOrderSwitched = [this]
+    {
+        // If the user has marked a signal, but not confirmed it, updateButtons() removes the mark.
+        updateButtons();
+        requestLowerList();
+    };
 
     offerPastResults();
 }
@@ -97,43 +101,49 @@ void CFundsRevealed::shareSelected (CExtendSelectStockResult& list)
         lastUsedList = &list;
 }
 
-// Adds a button to each list of shares. It opens a window with past results: how far the prices of shares rose after
-// the server had put them into such a list, which it calls a `pool`.
+// Adds a button to each of the two lists of shares. The button opens a window with past results: how far the prices of
+// shares rose after the server had put them into a `pool`. A pool is the server's name for a list of shares.
 void CFundsRevealed::offerPastResults()
 {
-    // The pool `contested` contains the shares of the lower list.
+    // The lower list shows the pool `contested`.
     lowerList->offerPastResults ([] { return PastResultsSource { .pool = sharePools::StrategyPool::contested }; });
 
-    // The upper list shows what one kind of investors buys. Each kind has a pool with the same number.
+    // The upper list shows what one kind of investors buys, such as executives. Kind and pool have the same number.
     upperList->offerPastResults ([this]
     {
         const auto poolOfKind = static_cast<sharePools::StrategyPool> (userChoice.kind);
+
+        // The user may have switched on conditions. Then, the window only counts shares that fulfilled them.
         const auto conditionNames = CAppendCondition::getNamesOfConditions (userChoice.kind, userChoice.conditions[userChoice.kind]);
         return PastResultsSource { .pool = poolOfKind, .conditions = conditionNames };
     });
 }
 
-// Has the two lists show their shares whenever the server sends them. It sends a `pool` for each kind of investors,
-// such as company executives: the shares that they buy. The upper list only shows the pool of the chosen kind.
+// Has the two lists of the page show their shares whenever the server sends new ones. The server sends several lists of
+// shares, which are called pools here.
 void CFundsRevealed::subscribeToPools()
 {
+    // For each kind of investors, such as company executives, there is a pool with the shares that they buy. The upper
+    // list only shows the pool of the kind that the user has chosen.
     for (const auto& kind : fundsKinds)
     {
-        // `sumKey` is the server's name for the money that these investors have spent on a share.
         auto& pool = upperPools[kind.number];
-        callbacks.push_back (pool.changed.subscribe ([this, &kind, &pool]
+        const auto isChosen = [this, &kind] { return kind.number == userChoice.kind; };
+
+        // `sumKey` is the server's name for the money that these investors have spent on a share.
+        callbacks.push_back (pool.changed.subscribe ([this, &kind, &pool, isChosen]
         {
-            if (kind.number == userChoice.kind)
+            if (isChosen())
                 showPurchases (*upperList, pool, kind.sumKey);
         }));
-        callbacks.push_back (pool.failed.subscribe ([this, &kind] { if (kind.number == userChoice.kind) upperList->showFailure(); }));
+        callbacks.push_back (pool.failed.subscribe ([this, isChosen] { if (isChosen()) upperList->showFailure(); }));
     }
 
-    // The lower list has the shares that any of these investors buy.
+    // The lower list shows a single pool: the shares that investors of any kind buy.
     callbacks.push_back (lowerPool.changed.subscribe ([this] { showPurchases (*lowerList, lowerPool, "amount"); }));
     callbacks.push_back (lowerPool.failed.subscribe ([this] { lowerList->showFailure(); }));
 
-    // The server updates all these pools together, so both lists show this time.
+    // Both lists show when the server last updated the pools. It updates all pools together, so one can tell the time.
     callbacks.push_back (lowerPool.updateTimeChanged.subscribe ([this] { showUpdateTime(); }));
 }
 
@@ -322,14 +332,15 @@ void CFundsRevealed::requestBothLists()
 {
     updateButtons();
 
-    // Empty the upper list until the new shares arrive.
+    // refreshList() empties the upper list until the new shares arrive.
     upperList->setFundsType (userChoice.kind);
     upperList->refreshList();
 
-    // The shares of all kinds are asked for, but only those of the chosen kind are shown.
+    // The shares of all kinds of investors are requested, but the upper list only shows those of the chosen kind.
     const auto request = buildRequest();
     for (auto& sharesOfKind : upperPools)
         sharesOfKind.request (request);
+
     requestLowerList();
 }
 

@@ -59,24 +59,31 @@ const auto historyTip = "1、盘中展示昨日收盘股票，昨日收盘股票
 CFormulaSelectStock::CFormulaSelectStock (const PanelContext& context)
     : BaseComponent (context), eventId (context.eventId), indicatorGroups (getAllIndicators()), historyButton ("历史表现"_s)
 {
-    // chooseIndicator() can change the selection in the list, so it is called only after the present click.
+    // The user chooses an indicator from a list. chooseIndicator() can change the selection in this list, so it is
+    // called only after the list has dealt with the click.
     indicatorList.onSelect = [this] (const juce::String& indicator) { callLater (*this, [this, indicator] { chooseIndicator (indicator); }); };
 
-    // The list stays hidden if the page is about a single indicator. applyLayoutParams() decides this.
+    // The list of indicators is still hidden. It stays so if the page is about a single indicator.
     addChildComponent (indicatorList);
 
-    // A small web page explains the indicator. Only this page tells it what to show.
-    const juce::var noSettings;
-    const auto makeWebPage = [] (const PanelContext& contextOfPage) { return std::make_unique<Web_Component> (contextOfPage); };
-    explanation.show ({ .componentName = "WebBrowser", .pageTitle = pageTitle }, noSettings, makeWebPage);
-    explanation.followsOtherPanels = false;
-
+    createExplanation();
     createConditions();
 
-    // The list shows the shares whenever the server sends them.
+    // A second list shows the shares whenever the server sends them.
     results = showListIn (listPanel, { .componentName = getComponentName() + "List", .pageTitle = pageTitle }, ListKind::featureIndicator);
     subscriptions = results->subscribeTo (sharesFromServer);
     createButtons();
+}
+
+// Creates the small web page that explains the chosen indicator. showExplanation() later gives it an address.
+void CFormulaSelectStock::createExplanation()
+{
+    const juce::var noSettings;
+    const auto makeWebPage = [] (const PanelContext& context) { return std::make_unique<Web_Component> (context); };
+    explanation.show ({ .componentName = "WebBrowser", .pageTitle = pageTitle }, noSettings, makeWebPage);
+
+    // When the user selects a share, other panels show that share. The explanation stays as it is.
+    explanation.followsOtherPanels = false;
 }
 
 // Creates the conditions for the shares that the page lists: the part of the market (range) to which they belong, and
@@ -250,8 +257,8 @@ void CFormulaSelectStock::showIndicator (const juce::String& indicator)
     listShares (std::exchange (stateOfLastVisit, {}));
 }
 
-// An indicator is a rule that finds shares to buy. Lists those that the chosen one has found, with the conditions and
-// the order of the user's last visit, or with the usual ones if `lastVisit` is empty.
+// Lists the shares that the chosen indicator has found. An indicator is a rule that finds shares to buy. `lastVisit`
+// has the conditions and the order in which the user left the list. If `lastVisit` is empty, the usual ones are taken.
 void CFormulaSelectStock::listShares (const juce::var& lastVisit)
 {
     conditions.setConfirmedChoices (readConditions (lastVisit));
@@ -289,7 +296,7 @@ void CFormulaSelectStock::requestShares()
     // If the user has chosen no part of the market to search, his last choice counts.
     const auto choices = conditions.completeChoices();
 
-    // Empty the list until the new shares arrive. They will stay in the server's order.
+    // The list keeps the order in which the server sends the shares. refreshList() empties it until they arrive.
     results->keepServerOrder (true);
     results->refreshList();
 

@@ -22,6 +22,7 @@ public:
 
 private:
     BaseComponent* getMainInnerPanel() const override { return results; }
+    void createExplanation();
     void createConditions();
     void createButtons();
     void offerIndicators();

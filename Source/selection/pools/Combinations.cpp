@@ -119,8 +119,8 @@ std::shared_ptr<SelectStockGroupMgr> SelectStockGroupMgr::getShared()
     return store;
 }
 
-// Keeps the list of combinations: searches for shares that the user has saved, or that come with the program. The
-// user's own are loaded now, and again whenever another user signs in.
+// Creates the store of combinations. A combination is a search for shares that the user can repeat. Some come with the
+// program. Those that he has saved himself are loaded now, and again whenever another user signs in.
 SelectStockGroupMgr::SelectStockGroupMgr()
 {
     userCallback = subscribeToUserChange (UserChangeStep::loadNewUser, [this] { loadCombinationsOfUser(); });
@@ -131,17 +131,21 @@ SelectStockGroupMgr::SelectStockGroupMgr()
     loadCombinationsOfUser();
 }
 
-// Replaces the combinations of the former user by those of the present user.
+// A combination is a search for shares that the user has saved at the server. If another user has signed in, this drops
+// the combinations of the former user, and loads those of the new one.
 void SelectStockGroupMgr::loadCombinationsOfUser()
 {
     const auto presentUserId = CUserMgr::getInstance()->getUserId();
     if (presentUserId == userId)
         return;
 
+    // Drops the combinations of the former user, also those that the server is just sending, and the news about them.
     userId = presentUserId;
     ownCombinations.clear();
     combinationsLoader.cancel();
-    serverChanges = nullptr;
+    feedOfChanges = nullptr;
+
+    // The id is empty if nobody is signed in.
     if (userId.isNotEmpty())
         followServer();
     listChanged.call();
@@ -159,13 +163,13 @@ static std::unique_ptr<JsonFeed> createFeedOfChanges (const std::string& user)
 void SelectStockGroupMgr::followServer()
 {
     const auto user = userId.toStdString();
-    serverChanges = createFeedOfChanges (user);
-    changesCallback = serverChanges->subscribe ([this] (const std::string& json, const std::string&) { takeServerChange (json); });
+    feedOfChanges = createFeedOfChanges (user);
+    changesCallback = feedOfChanges->subscribe ([this] (const std::string& json, const std::string&) { takeServerChange (json); });
 
     // After an interruption, changes may have been missed: all combinations are loaded again.
-    resumptionCallback = serverChanges->resumed.subscribe ([this] { reload(); });
+    resumptionCallback = feedOfChanges->resumed.subscribe ([this] { reload(); });
 
-    // takeAllCombinations() gets the answer.
+    // Loads all combinations. When the answer is there, combinationsLoader passes it to takeAllCombinations().
     const auto askServer = [user] (JsonCallback takeAnswer) { oneKeyCombinations::get (user, std::move (takeAnswer)); };
     combinationsLoader.ask (askServer);
 }
@@ -243,37 +247,41 @@ void SelectStockGroupMgr::removeFromList (const juce::String& key)
 // done so on another machine, so the list here is changed in the same way.
 void SelectStockGroupMgr::takeServerChange (const std::string& json)
 {
-    // Only messages about this folder of the user matter here.
+    // The server keeps the combinations in this folder. Messages about other folders don't matter here.
     const juce::String folderOfCombinations ("YiJianSanDiao");
     const auto change = parsePush (json);
     if (! change.path.contains (folderOfCombinations))
         return;
 
-    // The path ends with the key of the combination that has changed. If it ends with the folder, the message contains
-    // one combination or more, with their keys. Without a key, nothing is deleted.
+    // A path such as "YiJianSanDiao/17" is about the combination with the key 17. If the path ends with the folder, the
+    // message contains several combinations, each with its key.
     const auto key = change.path.fromLastOccurrenceOf (folderOfCombinations, false, false).trimCharactersAtStart ("/");
-    const bool isAboutFolder = key.isEmpty();
+    const bool hasSeveralCombinations = key.isEmpty();
+
+    // With an empty key, removeFromList() removes nothing.
     if (change.kind == NodePush::deleted)
         removeFromList (key);
-    else if (isAboutFolder)
+    else if (hasSeveralCombinations)
         for (const auto& combination : readCombinations (change.value))
             addOrReplace (combination);
     else if (change.value.isObject())
         addOrReplace (readCombination (key, change.value));
+
     listChanged.call();
 }
 
-// When the user changes his saved searches, the server is asked first. Returns a function that takes its answer, and
-// calls `changeList` if the server has accepted the change, or else `onRefused`.
+// When the user changes his list of saved searches, the server is asked first. Returns a function that takes the
+// server's answer: it calls `changeList` if the server has accepted the change, or else `onRefused`.
 JsonCallback SelectStockGroupMgr::changeWhenAccepted (std::function<void (const juce::var& answer)> changeList, OnRefused onRefused)
 {
     const auto takeAnswer = [self = juce::WeakReference (this), userWhoAsked = userId, changeList, onRefused] (auto& json, auto&, auto status)
     {
-        // Another user has signed in since: the answer doesn't concern him.
+        // If another user has signed in since, the answer doesn't concern him.
         if (CUserMgr::getInstance()->getUserId() != userWhoAsked)
             return;
 
-        // changeList() changes this object, which may be gone by now. A refusal is told in any case.
+        // The user may have closed all pages with the list by now. Then `self` is null, and there is no list to change.
+        // But he still learns that the server has refused his change.
         const auto answer = parseJson (json);
         if (! isAccepted (answer, status))
             runCallback (onRefused, readReason (answer));

@@ -55,7 +55,7 @@ private:
     std::vector<Combination> ownCombinations;
     juce::String userId;
     LibraryQuestion combinationsLoader { [this] (const juce::var& answer) { takeAllCombinations (answer); } };
-    std::unique_ptr<JsonFeed> serverChanges;
+    std::unique_ptr<JsonFeed> feedOfChanges;
     CallbackHandle changesCallback, resumptionCallback, userCallback, rightsCallback;
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (SelectStockGroupMgr)

@@ -58,9 +58,10 @@ CYIJianSanDiao::CYIJianSanDiao (const PanelContext& context)
 {
     sidebar.entryHeight = entryHeight;
 
-    // An entry can be selected if its conditions are on show already. If not, they are shown, unless the user has no
-    // right to see them.
-    sidebar.onItemSelected = [this] (const juce::String&, const juce::String& id) { return areConditionsOnShow || showIfUsable (id); };
+    // Called when an entry is to be selected. showIfUsable() shows its conditions and shares. If the user has no right
+    // to the entry, the result is false, and the entry isn't selected. While `keepsConditions` is true, the page stays
+    // as it is, because it shows the conditions of this entry already.
+    sidebar.onItemSelected = [this] (const juce::String&, const juce::String& id) { return keepsConditions || showIfUsable (id); };
 
     // A right click on an entry opens a menu.
     sidebar.onItemMouse = [this] (auto& click) { if (click.mods.isPopupMenu()) showMenuLater (click.eventComponent->getComponentID()); };
@@ -105,12 +106,21 @@ void CYIJianSanDiao::createConditions()
     // ST: whether the search also finds shares that the exchange warns of.
     conditionPanel.createSTRow();
 
-    // A button saves the conditions, unless the same ones are saved already. When the user confirms his choice,
-    // requestShares() puts it into conditionsOfListedShares.
+    // When the user confirms his choice, the page searches for the shares.
+    conditionPanel.onConfirm = [this]
+    {
+        requestShares();
+
+        // requestShares() has noted the confirmed conditions in `conditionsOfListedShares`. If the user hasn't saved
+        // the same ones before, a button appears with which he can save them.
+        const bool areSavedAlready = hasCombinationWith (conditionsOfListedShares);
+        conditionPanel.setSaveButtonVisible (! areSavedAlready);
+    };
     conditionPanel.createSaveButton();
-    conditionPanel.onConfirm = [this] { requestShares(); conditionPanel.setSaveButtonVisible (! hasCombinationWith (conditionsOfListedShares)); };
-    conditionPanel.onRestoreDefault = [this] { showSelectedCombination(); };
     conditionPanel.onSaveCombination = [this] { saveCombination (conditionPanel.getChoices()); };
+
+    // Another button brings back the conditions of the search that is selected in the sidebar.
+    conditionPanel.onRestoreDefault = [this] { showSelectedCombination(); };
     addAndMakeVisible (conditionPanel);
 }
 
@@ -231,11 +241,11 @@ void CYIJianSanDiao::selectEntry (const juce::String& id) { sidebar.selectItem (
 // Each entry of the sidebar is a search for shares. This selects one whose conditions the page shows already.
 void CYIJianSanDiao::selectEntryAndKeepConditions (const juce::String& id)
 {
-    // Usually, the page shows the conditions of a selected entry, and searches for its shares. While this is true, it
-    // does neither.
-    areConditionsOnShow = true;
+    // Usually, the page shows the conditions of a selected entry, and searches for its shares. While `keepsConditions`
+    // is true, the page does neither.
+    keepsConditions = true;
     selectEntry (id);
-    areConditionsOnShow = false;
+    keepsConditions = false;
 }
 
 // The user has selected a combination in the sidebar, that is, a search for shares with several conditions. Shows the
@@ -245,7 +255,8 @@ bool CYIJianSanDiao::showIfUsable (const juce::String& selectedId)
     if (! combinations->find (selectedId) || ! isUsable (selectedId))
         return false;
 
-    // The entry of his last visit needn't be selected any more.
+    // When the page opens, the sidebar may still lack the entry that the user saw on his last visit. Such an entry is
+    // selected as soon as the server has sent it, but no longer now that he has selected another one.
     entryToSelectLater.clear();
 
     // showSelectedCombination() reads from the sidebar which combination is selected now.
@@ -254,14 +265,17 @@ bool CYIJianSanDiao::showIfUsable (const juce::String& selectedId)
     return true;
 }
 
-// The page shows a combination: a search for shares that comes with the program, or that the user has saved. Hides the
-// conditions while there is none, and the button for past results if there are no such results.
+// The page shows a combination: a search for shares that comes with the program, or that the user has saved. This hides
+// the panel with its conditions if no combination is shown, and the button for past results unless there are any.
 void CYIJianSanDiao::showOrHideControls()
 {
-    // getShownEntry() also counts the search of the user's last visit, which the sidebar may not list yet.
-    conditionPanel.setContentVisible (getShownEntry().isNotEmpty());
+    // When the page opens, it shows the combination of the user's last visit at once, even if the sidebar doesn't list
+    // that combination yet. getShownEntry() knows this.
+    const bool isCombinationShown = getShownEntry().isNotEmpty();
+    conditionPanel.setContentVisible (isCombinationShown);
 
-    // Only combinations that come with the program have past results. The button opens those of the selected one.
+    // The button opens the past results of the entry that is selected in the sidebar. Only combinations that come with
+    // the program have past results.
     const auto selectedEntry = sidebar.getSelectedId();
     const bool isBuiltIn = selectedEntry.isNotEmpty() && ! Combination::isOwnEntry (selectedEntry);
     results->getHead().setHistoryButtonVisible (isBuiltIn);
@@ -348,8 +362,8 @@ void CYIJianSanDiao::saveCombination (const SelectStockChoices& wanted, const ju
         sendToServer (name, wanted);
 }
 
-// Saves a search for shares at the server: the conditions that the user has chosen (`wanted`), and a name. Once it is
-// saved, it has an entry in the sidebar.
+// Saves a combination at the server, that is, a search for shares: its name, and the conditions that the user has
+// chosen (`wanted`). Once the combination is saved, it has an entry in the sidebar.
 void CYIJianSanDiao::sendToServer (const juce::String& name, const SelectStockChoices& wanted)
 {
     // The user may close the page before the answer comes. Then, `page` is null.
@@ -360,7 +374,8 @@ void CYIJianSanDiao::sendToServer (const juce::String& name, const SelectStockCh
         if (page == nullptr)
             return showNoticeOfRefusal (name, reason);
 
-        // showRefusal() calls tryAgain only if the page still exists when the user has read the reason.
+        // showRefusal() tells the user the reason, and then calls tryAgain if the page still exists. saveCombination()
+        // asks him for another name, and sends the combination once more.
         const auto tryAgain = [page, wanted, name] { page->saveCombination (wanted, name); };
         page->showRefusal (reason, tryAgain);
     };

@@ -59,6 +59,6 @@ private:
     PoolData sharesFromServer { Pool::signalCombination };
     SelectStockChoices conditionsOfListedShares;         // the user may have chosen others since
     juce::String entryToSelectLater;                     // of the last visit: selected once the sidebar has it; empty from then on
-    bool areConditionsOnShow = false;                    // while an entry is selected whose conditions are shown already
+    bool keepsConditions = false;                        // while an entry is selected whose conditions are shown already
     std::vector<CallbackHandle> subscriptions;
 };

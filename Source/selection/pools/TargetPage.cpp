@@ -64,47 +64,55 @@ void TeacherTarget::showWarmPrompt (std::function<void()>) { hasRiskNotice = tru
 juce::var TeacherTarget::getPageState() const
 {
     auto states = formerStates;
-    if (shownPool)
-        states[shownType] = getStateOfShownPool();
+    if (poolPanel)
+        states[typeOfShownPool] = getStateOfShownPool();
 
     // Each state also contains the type of its pool.
     juce::Array<juce::var> statesOfPools;
     for (const auto& [type, state] : states)
         statesOfPools.add (state);
-    return makeObject ({ { "curType", shownType }, { "selFormula", statesOfPools } });
+    return makeObject ({ { "curType", typeOfShownPool }, { "selFormula", statesOfPools } });
 }
 
 juce::var TeacherTarget::getStateOfShownPool() const
 {
-    auto state = shownPool->getPageState();
-    state.getDynamicObject()->setProperty ("type", shownType);
+    auto state = poolPanel->getPageState();
+    state.getDynamicObject()->setProperty ("type", typeOfShownPool);
     return state;
 }
 
-// Shows one of the pools, as the user left it.
+// The page shows one of several pools, which are lists of shares. Shows the pool with the number `type`, in the state
+// in which the user left it.
 void TeacherTarget::showPool (int type)
 {
+    // If there is no pool with this number, the first one is shown.
     const auto* knownPool = findRow (pools, &TargetPool::type, type);
     const auto& pool = knownPool != nullptr ? *knownPool : pools[0];
-    if (pool.type == shownType)
+    if (pool.type == typeOfShownPool)
         return;
-    if (shownPool)
-        formerStates[shownType] = getStateOfShownPool();
-    shownType = pool.type;
+
+    // Keeps the state of the pool that was shown so far. When the page opens, no pool is shown yet.
+    if (poolPanel)
+        formerStates[typeOfShownPool] = getStateOfShownPool();
+
+    // Each pool has a button. Only the button of the new pool is lit.
+    typeOfShownPool = pool.type;
     for (size_t i = 0; i < buttons.size(); ++i)
-        buttons[i]->setToggleState (pools[i].type == shownType, juce::dontSendNotification);
-    openPage (findPoolStyle (pool.name), formerStates[shownType]);
+        buttons[i]->setToggleState (pools[i].type == typeOfShownPool, juce::dontSendNotification);
+    openPage (findPoolStyle (pool.name), formerStates[pool.type]);
     resized();
 }
 
 // Opens the page of a pool, which is a list of shares, in the state in which the user left it.
 void TeacherTarget::openPage (const PoolStyle& style, const juce::var& formerState)
 {
-    const auto makePage = [&style] (const PanelContext& context) { return std::make_unique<PoolPage> (context, style); };
-
-    // "WarmPrompt" is a notice below the list: it reminds the user that investing is risky.
+    // Some pages remind the user below the list that investing is risky. showWarmPrompt() has set `hasRiskNotice` if
+    // this page does.
     const auto settings = makeObject ({ { "WarmPrompt", hasRiskNotice } });
-    shownPool.show ({ .componentName = getComponentName() + "Pool", .pageTitle = getPageTitle(), .stateToRestore = formerState }, settings, makePage);
+
+    // show() calls makePage at once.
+    const auto makePage = [&style] (const PanelContext& context) { return std::make_unique<PoolPage> (context, style); };
+    poolPanel.show ({ .componentName = getComponentName() + "Pool", .pageTitle = getPageTitle(), .stateToRestore = formerState }, settings, makePage);
 }
 
 // Places the parts of the page: a strip with buttons at the top, and below it the pool, a list of shares, that the user
@@ -126,7 +134,7 @@ void TeacherTarget::resized()
 
     // A narrow gap separates the strip from the list.
     area.removeFromTop (lineWidth);
-    shownPool.setBounds (area);
+    poolPanel.setBounds (area);
 }
 
 // The page has a strip with buttons at the top, and a list of shares below. Paints the strip behind the buttons, and

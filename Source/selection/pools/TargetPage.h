@@ -18,15 +18,15 @@ public:
     void lookAndFeelChanged() override;
 
 private:
-    BaseComponent* getMainInnerPanel() const override { return shownPool.get(); }
+    BaseComponent* getMainInnerPanel() const override { return poolPanel.get(); }
     void showPool (int type);
     void openPage (const PoolStyle& style, const juce::var& formerState);
     juce::var getStateOfShownPool() const;
 
     std::vector<std::unique_ptr<CImageButton>> buttons;
     CIntroduceButton introduction { "目标股池" };
-    InnerPanel shownPool { *this };
-    int shownType = 0;
+    InnerPanel poolPanel { *this };
+    int typeOfShownPool = 0;
     std::map<int, juce::var> formerStates;               // by the type of the pool, as the user left it
     bool hasRiskNotice = false;
 };
