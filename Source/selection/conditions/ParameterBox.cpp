@@ -44,7 +44,7 @@ struct CParamBoxCharacterRestriction : juce::TextEditor::InputFilter
         if (allowedText.isNotEmpty())
             return allowedText;
 
-        // If the typed text is a point, the digits after it are refused, too. But in 1..5, only the second point is wrong.
+        // After a refused point, the next digits are wrong, too. Only in 1..5, the 5 is right without the second point.
         if (isFirstPoint (typedText, editor))
             refuseNextDigits (editor);
         return unchanged;

@@ -33,7 +33,6 @@ std::pair<double, double> getLimitsBeforeRounding (double number, int decimals)
 {
     // Half a step between two rounded numbers: 0.5 without decimals, 0.05 with one.
     const double halfStep = 0.5 * std::pow (10.0, -std::clamp (decimals, 0, 6));
-
     const double lower = number - halfStep, upper = number + halfStep;
 
     // 2.5 is rounded to 3, but 3.5 to 4. With limits that are a tiny bit lower, 2.5 counts as 3, and 3.5 doesn't.
