@@ -64,23 +64,24 @@ bool DialogOwners::isMinimisedWithOwner (Window window)
     return false;
 }
 
-// Whether a dialog should always lie above this window.
-bool DialogOwners::shouldLieAbove (juce::ComponentPeer& dialog, juce::ComponentPeer& window)
+// Whether a dialog should always lie above another window of the program.
+bool DialogOwners::shouldLieAbove (juce::ComponentPeer& dialog, juce::ComponentPeer& other)
 {
-    // The window belongs to the dialog and lies above it already, or it isn't on the screen.
-    if (belongsTo (getWindow (window), getWindow (dialog)) || isMinimised (getWindow (window)))
+    // A window that was opened from the dialog lies above the dialog. A minimised window isn't on the screen.
+    const Window otherWindow = getWindow (other);
+    if (belongsTo (otherWindow, getWindow (dialog)) || isMinimised (otherWindow))
         return false;
 
-    // Plain windows lie below all dialogs, and all windows below a dialog that the user must answer.
-    if (! isDialog (window) || waitsForAnswer (dialog))
+    // Every dialog lies above plain windows. A dialog that the user must answer also lies above other dialogs.
+    if (! isDialog (other) || waitsForAnswer (dialog))
         return true;
 
-    // So both are dialogs. `dialog` lies above if the user has opened it from `window`, which waits for his answer.
-    const bool wasOpenedFromWaitingWindow = waitsForUser (window) && getWindow (window) == getLastUsedWindow();
+    // If the user must answer the other window, and was there last, he has opened the dialog from there.
+    const bool wasOpenedFromOther = waitsForUser (other) && otherWindow == getLastUsedWindow();
 
-    // The login always stays in front of other windows, and must not hide the dialog.
-    const bool wouldLoginHideDialog = isLogin (window) && window.getComponent().getScreenBounds().contains (dialog.getComponent().getScreenBounds());
-    return wasOpenedFromWaitingWindow || wouldLoginHideDialog;
+    // The login window stays in front of the program's other windows, and would hide a dialog within its bounds.
+    const bool wouldLoginHideDialog = isLogin (other) && other.getComponent().getScreenBounds().contains (dialog.getComponent().getScreenBounds());
+    return wasOpenedFromOther || wouldLoginHideDialog;
 }
 
 // Returns the program's open windows, the foremost one first. A "peer" is the toolkit's object for a window.
@@ -120,22 +121,24 @@ void DialogOwners::chooseOwner (juce::ComponentPeer& newWindow)
     windowsInOrderOfUse.push_back (window);
 }
 
-// The user has asked again for a window that is open already. If it is a dialog, this puts it above the window in which
-// he works. That window becomes its owner: a dialog always lies above its owner.
+// The user has asked again for a window that is open already. If the requested window is a dialog, this puts the dialog
+// above the window in use, where the user was last. The window in use becomes the dialog's owner: a dialog always lies
+// above its owner.
 void DialogOwners::putAboveWindowInUse (juce::ComponentPeer& requested)
 {
-    // A dialog that the user must answer keeps its owner. So does one that takes no keys, as it only serves its owner.
+    // Two kinds of dialogs keep their owner: those that the user must answer, and those that take no keys.
     const auto requestedWindow = getWindow (requested), windowInUse = getLastUsedWindow();
     const bool mustKeepOwner = waitsForAnswer (requested) || ! takesKeys (requested);
     if (! isDialog (requested) || mustKeepOwner || windowInUse == requestedWindow)
         return;
 
-    // Two windows can't own each other. If the dialog owns the window in use, its own owner takes over that window.
-    const bool ownsWindowInUse = windowInUse != 0 && getOwner (windowInUse) == requestedWindow;
-    if (ownsWindowInUse)
+    // If the window in use was opened from the dialog, the dialog owns it. Two windows can't own each other, so the
+    // window in use first gets another owner: the one that the dialog has had until now.
+    const bool isDialogOwnerOfWindowInUse = windowInUse != 0 && getOwner (windowInUse) == requestedWindow;
+    if (isDialogOwnerOfWindowInUse)
         setOwner (windowInUse, getOwner (requestedWindow));
 
-    // Chooses the window in use, as it is the foremost one.
+    // The window in use is the foremost one, so chooseOwner() makes it the dialog's owner.
     chooseOwner (requested);
 }
 
@@ -146,23 +149,24 @@ static void keepAbove (Window window, Window owner)
     setOwner (window, owner);
 }
 
-// A dialog always lies above another window, its owner, and is minimised with it. This tells whether the dialog needs
-// another owner, because its own was closed, or keeps it minimised.
-static bool hasLostOwner (juce::ComponentPeer& dialog)
+// Whether a dialog needs another owner. The owner is the window above which the dialog always lies. When the owner is
+// minimised, the dialog is minimised, too.
+static bool needsNewOwner (juce::ComponentPeer& dialog)
 {
-    // The owner may be the desktop's file dialog, which the toolkit doesn't know. So findPeer() wouldn't find it.
+    // The desktop's file dialog is a good owner as long as it is on the screen.
     const auto window = getWindow (dialog), owner = getOwner (window);
     if (isFileDialogOnScreen (owner))
         return false;
 
-    // The owner was closed, or there was none.
+    // The owner was closed, or the dialog never had one. A "peer" is the toolkit's object for an open window.
     auto* ownerPeer = findPeer (owner);
     if (ownerPeer == nullptr || ! ownerPeer->getComponent().isVisible())
         return true;
 
-    // The program brings back a minimised dialog, but no other window. With another owner, this dialog can come back.
-    const bool willOwnerStayMinimised = ! isDialog (*ownerPeer) && isMinimised (owner);
-    return willOwnerStayMinimised && isMinimised (window);
+    // If the user has minimised a plain window, the dialogs above that window have disappeared, too. But they should
+    // stay on the screen, which is possible only with another owner.
+    const bool isPlainOwnerMinimised = ! isDialog (*ownerPeer) && isMinimised (owner);
+    return isPlainOwnerMinimised && isMinimised (window);
 }
 
 // Brings a dialog to the front, and back to the screen if it is minimised.
@@ -175,7 +179,7 @@ static void bringBack (Window dialog)
     activate (dialog);
 }
 
-// Moves a dialog that has lost its owner to another window, and shows it there.
+// Gives a dialog another owner, the window above which the dialog always lies, and shows the dialog there.
 void DialogOwners::replaceOwner (juce::ComponentPeer& dialog)
 {
     const auto owner = findOwner (dialog);
@@ -201,7 +205,7 @@ static Window findWindowInFrontOf (Window window)
 }
 
 // Called when windows have closed, come back or changed their order. Each dialog has an owner, a window above which it
-// always lies. This finds another owner for dialogs that have lost theirs, and keeps the login window in front.
+// always lies. This finds another owner for each dialog that needs one, and keeps the login window in front.
 void DialogOwners::updateOwners()
 {
     // All other windows are minimised with the main window, and keep their owners until they come back.
@@ -213,7 +217,7 @@ void DialogOwners::updateOwners()
     for (int i = juce::ComponentPeer::getNumPeers(); --i >= 0;)
     {
         auto& peer = *juce::ComponentPeer::getPeer (i);
-        if (isOpenWindow (peer) && isDialog (peer) && hasLostOwner (peer))
+        if (isOpenWindow (peer) && isDialog (peer) && needsNewOwner (peer))
             replaceOwner (peer);
     }
 }

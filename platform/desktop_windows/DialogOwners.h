@@ -24,7 +24,7 @@ public:
     juce::Component::SafePointer<juce::Component> loginWindow;                   // always in front of the program's other windows
 
 private:
-    bool shouldLieAbove (juce::ComponentPeer& dialog, juce::ComponentPeer& window);
+    bool shouldLieAbove (juce::ComponentPeer& dialog, juce::ComponentPeer& other);
     bool isLogin (juce::ComponentPeer& window) const { return &window.getComponent() == loginWindow; }
     bool waitsForUser (juce::ComponentPeer& window) const { return isLogin (window) || window.getComponent().isCurrentlyModal (false); }
     Window findOwner (juce::ComponentPeer& dialog);

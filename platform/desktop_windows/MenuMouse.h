@@ -9,43 +9,46 @@ namespace platform
 class MenuMouse
 {
 public:
-    // The toolkit calls this instead of XQueryPointer, by which X11 tells where the mouse is. While a submenu is open,
-    // tiny steps in the menu beside it are left out: the toolkit might close the submenu because of them.
+    // Tells the toolkit where the mouse is. The toolkit calls this instead of the X11 function XQueryPointer. While a
+    // submenu is open, a tiny movement could make the toolkit close the submenu, so the mouse seems to stand still.
     static Bool queryPointer (::Display* display, Window window, Window* root, Window* child,
                               int* x, int* y, int* xInside, int* yInside, unsigned* buttons)
     {
-        // X11 writes its answer to these pointers: x and y get the place on the screen, `child` the window there.
+        // X11 writes its answer to the pointers: x and y get the mouse's place on the screen, `child` the window there.
         const auto result = XQueryPointer (display, window, root, child, x, y, xInside, yInside, buttons);
         const juce::Point place (*x, *y);
         const Window windowUnderMouse = *child;
-        if (! isTinyStepBySubmenu (place, windowUnderMouse))
-            notePlace (place);
+        if (! isTinyMovementBySubmenu (place, windowUnderMouse))
+            noteReportedPlace (place);
 
-        // After a tiny step, the toolkit gets the place before it.
-        *x = notedPlace.x;
-        *y = notedPlace.y;
+        // After a tiny movement, reportedPlace is still the former place, and the toolkit gets that one again.
+        *x = reportedPlace.x;
+        *y = reportedPlace.y;
         return result;
     }
 
-    // A menu ignores clicks while the mouse seems to be on its way to an open submenu. So before the menu gets a click,
-    // this tells it for a moment that the mouse is far away.
+    // Called before a menu gets a click. The menu would ignore the click if it believed that the mouse is on its way to
+    // an open submenu. So this tells the menu that the mouse has moved far away.
     static void letMenuAcceptClick (Window window)
     {
         if (auto* menu = findMenu (window))
         {
-            // During the next step, the menu itself also asks where the mouse is. Then it must hear the truth.
-            tellTruePlaceNextTime();
+            // When the menu hears of a movement, it calls queryPointer(). This time, queryPointer() must tell the truth.
+            reportRealPlaceNextTime();
             pretendMouseMovesAway (*menu);
         }
     }
 
 private:
-    static void notePlace (juce::Point<int> place) { notedPlace = place; timeOfNotedPlace = juce::Time::getMillisecondCounter(); }
-    static void tellTruePlaceNextTime() { timeOfNotedPlace = 0; }
-    static bool hasWaitedLong() { return juce::Time::getMillisecondCounter() >= timeOfNotedPlace + 200; }        // milliseconds
+    static void noteReportedPlace (juce::Point<int> place) { reportedPlace = place; timeOfReportedPlace = juce::Time::getMillisecondCounter(); }
+    static void reportRealPlaceNextTime() { timeOfReportedPlace = 0; }
+    static bool hasWaitedLong() { return juce::Time::getMillisecondCounter() >= timeOfReportedPlace + 200; } // milliseconds
 
     // Whether the mouse has moved too little over a menu to show whether it is on its way to the open submenu.
-    static bool isTinyStepBySubmenu (juce::Point<int> place, Window menu) { return isSubmenuOpen (menu) && isTinyStep (place) && ! hasWaitedLong(); }
+    static bool isTinyMovementBySubmenu (juce::Point<int> place, Window menu)
+    {
+        return isSubmenuOpen (menu) && isTinyMovement (place) && ! hasWaitedLong();
+    }
 
     static bool isSubmenuOpen (Window window)
     {
@@ -53,10 +56,10 @@ private:
         return menu != nullptr && ! menu->isCurrentlyModal();            // the submenu is modal instead
     }
 
-    static bool isTinyStep (juce::Point<int> place)
+    static bool isTinyMovement (juce::Point<int> place)
     {
-        const float tinyStep = 4 * juce::Desktop::getInstance().getGlobalScaleFactor();      // pixels
-        return place != notedPlace && place.getDistanceFrom (notedPlace) < tinyStep;
+        const float tinyDistance = 4 * juce::Desktop::getInstance().getGlobalScaleFactor();  // pixels
+        return place != reportedPlace && place.getDistanceFrom (reportedPlace) < tinyDistance;
     }
 
     // Tells a menu that the mouse is far above it, and so not on its way to an open submenu.
@@ -80,8 +83,8 @@ private:
         return peer != nullptr && peer->getComponent().getName() == "menu" ? &peer->getComponent() : nullptr;
     }
 
-    static inline juce::Point<int> notedPlace;           // where the toolkit believes that the mouse is
-    static inline juce::uint32 timeOfNotedPlace = 0;     // when the mouse was there last
+    static inline juce::Point<int> reportedPlace;        // where the toolkit believes that the mouse is
+    static inline juce::uint32 timeOfReportedPlace = 0;  // when the mouse was there last
 };
 
 }

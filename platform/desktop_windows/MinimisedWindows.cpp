@@ -39,14 +39,20 @@ static juce::Component* findFrontWindow (DialogOwners& owners)
     return nullptr;
 }
 
-// All windows are minimised together with the main window. This remembers which one was in front, and brings it to the
-// front again when they come back.
+// Called each time a window has been minimised or has come back. The program's windows are minimised together with the
+// main window. This remembers which window was in front, and brings that window to the front again later.
 void MinimisedWindows::rememberOrRaiseFrontWindow (DialogOwners& owners)
 {
-    // Each window that comes back may cover the former front window. So that is raised each time, until the user acts.
-    if (isMainWindowMinimised() && formerFrontWindow == nullptr)
-        formerFrontWindow = findFrontWindow (owners);
-    else if (! isMainWindowMinimised() && formerFrontWindow != nullptr && formerFrontWindow->isVisible())
+    if (isMainWindowMinimised())
+    {
+        if (formerFrontWindow == nullptr)
+            formerFrontWindow = findFrontWindow (owners);
+        return;
+    }
+
+    // The windows come back one after the other, and each may cover the former front window. So the former front window
+    // is raised each time. When the user clicks or types, forgetFormerFrontWindow() ends this.
+    if (formerFrontWindow != nullptr && formerFrontWindow->isVisible())
         formerFrontWindow->toFront (true);
 }
 

@@ -66,8 +66,8 @@ static juce::Rectangle<int> getFreePixels()
         return {};
     const auto freePart = juce::Rectangle (area[0], area[1], area[2], area[3]).toDouble();
 
-    // If the desktop enlarges everything, it counts in units of several pixels. But Plasma 5 tells the free part in
-    // pixels even then. One notices it as this part is larger than the whole desktop in units.
+    // A desktop that shows everything twice as large counts in units of 2 pixels: 3840 pixels are 1920 units. Only the
+    // desktop Plasma 5 gives the free part in pixels even then. So the part seems larger than the whole desktop.
     const auto desktopInUnits = getDesktopArea();
     const bool isPartInPixels = ! desktopInUnits.contains (freePart);
     return isPartInPixels ? freePart.toNearestInt() : toPixels (freePart, desktopInUnits.getWidth());
@@ -111,7 +111,7 @@ static double readTextDpi()
         if (const int setting = readDesktopSetting (name); setting > 0)
             return setting / unitsPerDpi;
 
-    // Others use an older list of settings, which X11 keeps. The result is 0 if it isn't there either.
+    // Other desktops use an older list of settings, which X11 keeps. If the list has no "dpi", the usual 96 counts.
     const double dpi = juce::String (XGetDefault (getDisplay(), "Xft", "dpi")).getDoubleValue();
     return dpi > 0 ? dpi : plainDpi;
 }

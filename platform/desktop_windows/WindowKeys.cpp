@@ -27,16 +27,17 @@ static bool isOpenPopUp (Window window) { return findPeer (window) != nullptr &&
 static bool isOnWayland() { return std::getenv ("WAYLAND_DISPLAY") != nullptr; }
 static bool doesDesktopMissFocus() { return getActiveWindow() == Window { 0 }; }
 
-// Gives the keyboard to a window, if it takes keys. X11 refuses if another window has got the keyboard after `time`.
-// With CurrentTime instead of a real time, X11 never refuses.
+// Gives the keyboard to a window, if the window takes keys. `time` is when the user asked for that: if another window
+// has got the keyboard since then, X11 refuses. With CurrentTime instead of a real time, X11 never refuses.
 void WindowKeys::giveFocus (Window window, int revert, Time time)
 {
     const auto* peer = findPeer (window);
     if (peer != nullptr && ! takesKeys (*peer))
         return;
 
-    // Only menus and other pop-ups may get the keyboard in any case. For other windows, the last real time replaces
-    // CurrentTime. So X11 refuses if another window has got the keyboard since then.
+    // With CurrentTime, a window could take the keyboard away from another program in which the user types by now. So
+    // the time of the last request replaces CurrentTime. Only a menu or another pop-up must get the keyboard in any
+    // case, as the desktop's window manager never gives it to a pop-up.
     if (time != CurrentTime)
         lastFocusTime = time;
     else if (! isOpenPopUp (window))
@@ -53,14 +54,15 @@ void WindowKeys::giveFocusBack (Window callOut, Window opener)
         giveFocus (opener, RevertToParent, lastPress);
 }
 
-// A call-out is a small window that pops up beside a button, for instance. A desktop that uses Wayland may miss that it
-// has got the keyboard. So this gives the keyboard to the call-out's opener, and at once to the call-out again.
+// A call-out is a small window that pops up beside a button, for instance. When a call-out gets the keyboard, a desktop
+// that uses Wayland may not notice. The desktop does notice if the keyboard goes to another window and back, so this
+// gives the keyboard to `opener`, the window with the button, and at once to the call-out again.
 void WindowKeys::ensureCallOutGetsKeys (Window opener)
 {
     if (opener == 0 || ! isOnWayland() || ! doesDesktopMissFocus())
         return;
 
-    // This is done only once for each call-out, because the last two lines make the program call this function again.
+    // Each change of the keyboard makes the program call this function again. So each call-out is handled only once.
     const auto callOut = getFocused();
     if (! isOpenPopUp (callOut) || callOut == latestRefocusedCallOut)
         return;
@@ -104,24 +106,25 @@ static juce::ComponentPeer& findWindowInUse (juce::ComponentPeer& dialog, Window
 static void passKeyboardOn (juce::ComponentPeer& window, Window lastUsedWindow)
 {
     auto* blockingDialog = window.getComponent().isCurrentlyBlockedByAnotherModalComponent() ? findWaitingDialog() : nullptr;
-
-    // By now, the user may have gone on to another window. Then `window` doesn't have the keyboard any more.
     if (blockingDialog == nullptr)
-        WindowKeys::giveKeysToComponent (window);
-    else if (window.isFocused())
+        return WindowKeys::giveKeysToComponent (window);
+
+    // If the user has already gone on to another window, the keyboard stays there.
+    if (window.isFocused())
         findWindowInUse (*blockingDialog, lastUsedWindow).grabFocus();
 }
 
 static void callWhenToolkitIsDone (std::function<void()> action) { juce::MessageManager::callAsync (std::move (action)); }
 
-// A window has got the keyboard. This makes sure that the keys go where the user expects them.
+// A window has got the keyboard. This makes sure that the keys go where the user expects them. `lastUsedWindow` is the
+// window of this program in which he was last.
 void WindowKeys::keyboardArrived (Window window, Window lastUsedWindow)
 {
     // If the mouse is over a web page in the window, X11 would give the keys to the page.
     if (doesPageGetKeys (window))
         takeKeysFromPage (window);
 
-    // If the user must answer a dialog first, the keyboard goes on to it, or to lastUsedWindow if that belongs to it.
+    // If the user must answer a dialog before he can use this window, the dialog gets the keyboard instead.
     callWhenToolkitIsDone ([window, lastUsedWindow]
     {
         if (auto* peer = findPeer (window))
@@ -142,19 +145,20 @@ static Time getServerTime()
     return change.xproperty.time;
 }
 
-// A web page has appeared in a window. If the mouse is over it, X11 would give it the keys that the user types for the
-// window. This prevents that.
+// A web page has appeared in a window. If the mouse is over the page, X11 gives the page the keys that the user types
+// for the window. This takes the keys from the page, and gives them to the window again.
 void WindowKeys::pageShown (Window window)
 {
-    // X11 ignores the first try if the page has got the keys after lastFocusTime.
     if (! doesPageGetKeys (window))
         return;
+
+    // takeKeysFromPage() asks X11 with an old time, lastFocusTime. If the page has got the keys later, X11 refuses.
     takeKeysFromPage (window);
     if (! doesPageGetKeys (window))
         return;
 
-    // With the present time, X11 accepts the second try. It isn't needed if another window has got the keys while
-    // getServerTime() waited for the time.
+    // With the present time, X11 accepts the same request. But while getServerTime() waits for the time, the user may
+    // go to another window, which then keeps the keys.
     lastFocusTime = getServerTime();
     if (doesPageGetKeys (window))
         takeKeysFromPage (window);
@@ -187,11 +191,11 @@ static bool isFromInputMethod (const XKeyEvent& key, const XKeyEvent& latestKeyO
     // Finished text comes as a key without a key code.
     const bool isText = key.keycode == 0;
 
-    // A key that is given back still has its old time, a few seconds old at most. A new key of the user is later than
-    // latestKeyOfUser, so its age is negative.
-    constexpr int32_t greatestAgeInMilliseconds = 5000;
-    const auto age = static_cast<int32_t> (latestKeyOfUser.time - key.time);
-    const bool isGivenBack = age >= 0 && age < greatestAgeInMilliseconds;
+    // Each key bears the time when the user pressed it. A new key is later than his last one, latestKeyOfUser. A key
+    // that the input method gives back isn't new, so it is as late as his last one, or up to a few seconds earlier.
+    constexpr int32_t longestDelay = 5000;
+    const auto millisecondsEarlier = static_cast<int32_t> (latestKeyOfUser.time - key.time);
+    const bool isGivenBack = millisecondsEarlier >= 0 && millisecondsEarlier < longestDelay;
     return isText || isGivenBack;
 }
 
@@ -263,7 +267,8 @@ void WindowKeys::willHandle (const XKeyEvent& press)
         return;
     }
 
-    // The user has done something else, so his next command is no mistake.
+    // Somebody may type faster than the toolkit works: Return, a letter, and Return again. The letter shows that the
+    // second Return isn't the first one pressed twice by mistake. So repeatsCommand() must accept both.
     if (key == XK_Escape || typesCharacter (press))
         isCommandPending = false;
 }

@@ -22,7 +22,7 @@ public:
     static void updateModifiers (const XKeyEvent& press);        // Ctrl, Shift and Alt, as the display counts them
     bool repeatsCommand (const XEvent& event) const;
     static void willHandle (const XKeyEvent& press);     // the toolkit will
-    static void forgetCommand() { isCommandPending = false; }    // the latest key has only written text
+    static void acceptNextCommand() { isCommandPending = false; }        // the latest key has only written text
 
 private:
     void takeKeysFromPage (Window window) { giveFocus (window, RevertToParent, CurrentTime); }

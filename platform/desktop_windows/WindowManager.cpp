@@ -235,7 +235,8 @@ static bool isOtherProgramInUse()
 // manager sees that from the time when he last pressed a key or a mouse button in this program.
 void preventFocusStealing (Window openingWindow, Time lastPress)
 {
-    // While he works in this program, the time isn't told. It may be too old then, as presses in web pages are missing.
+    // The time is told only while another program is in use. Otherwise, an old time would keep the keyboard from a
+    // window that the user has just opened: lastPress doesn't count what he presses in this program's web pages.
     const bool isLastPressKnown = lastPress != 0;
     if (isOtherProgramInUse() && isLastPressKnown)
         setWindowProperty (openingWindow, lastPressProperty, XA_CARDINAL, { lastPress });

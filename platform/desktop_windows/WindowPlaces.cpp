@@ -27,8 +27,8 @@ static bool fillsScreen (juce::Rectangle<int> boundsInPixels)
     return false;
 }
 
-// The toolkit wants to give a window other bounds (its place and size). This does so, unless the window stays
-// maximised, or the bounds are old: after maximising a window, the toolkit sends its former bounds once.
+// The toolkit asks for a window to get other bounds (its place and size). A window that stays maximised ignores this.
+// After maximising a window, the toolkit also sends the window's former bounds once, which are ignored, too.
 void WindowPlaces::toolkitMoves (Window window, juce::Rectangle<int> bounds)
 {
     // Pop-ups, such as menus, are never maximised and simply move. So do windows without a peer, the toolkit's object.
@@ -37,9 +37,11 @@ void WindowPlaces::toolkitMoves (Window window, juce::Rectangle<int> bounds)
         return moveWindow (window, bounds);
     auto& place = places[window];
 
-    // The toolkit calls a maximised window full-screen.
+    // The toolkit calls a maximised window full-screen. If the window is to get its former size back, shouldBeMaximised
+    // is already false.
     const bool staysMaximised = peer->isFullScreen() && place.shouldBeMaximised;
-    if (! staysMaximised && ! areToolkitBoundsOld (place))
+    const bool mustIgnore = staysMaximised || areToolkitBoundsOld (place);
+    if (! mustIgnore)
         moveOrMaximise (window, bounds);
 
     // Only the first bounds after maximising are old.
@@ -81,14 +83,16 @@ void WindowPlaces::willOpen (Window window)
     auto& place = places[window];
     place.isOpening = true;
 
-    // The window waits until the window manager has maximised it.
-    place.waitsToBeMaximised = place.shouldBeMaximised;
+    // The window may appear a moment before the window manager has maximised it.
+    place.isMaximisingPending = place.shouldBeMaximised;
 
-    // If it opens maximised, that doesn't count as a change, of which the toolkit would have to be told.
-    place.wasMaximised = place.shouldBeMaximised;
+    // windowChanged() tells the toolkit when the window's state differs from wasLastSeenMaximised. If the window opens
+    // as it should, the toolkit needn't be told.
+    place.wasLastSeenMaximised = place.shouldBeMaximised;
 
-    // A closed window is marked for how it will open. isMaximised() reads this mark, which is changed only if wrong.
-    if (isMaximised (window) != place.shouldBeMaximised)
+    // Even a closed window has a mark by which the window manager knows whether to open it maximised.
+    const bool isMarkedAsMaximised = isMaximised (window);
+    if (isMarkedAsMaximised != place.shouldBeMaximised)
         requestMaximised (window, place.shouldBeMaximised);
 }
 
@@ -140,8 +144,8 @@ static void keepSize (XSizeHints& hints)
     hints.min_height = hints.max_height = hints.height;
 }
 
-// A peer is the toolkit's object for a window. Adds to the window's hints, which the desktop's window manager reads,
-// what sizes the user may give it.
+// Limits the sizes that the user may give to a window. The desktop's window manager reads the limits from the window's
+// "hints". The peer is the toolkit's object for the window.
 void WindowPlaces::addSizeLimits (juce::ComponentPeer& peer, XSizeHints& hints)
 {
     const auto* window = dynamic_cast<const juce::ResizableWindow*> (&peer.getComponent());
@@ -155,25 +159,26 @@ void WindowPlaces::addSizeLimits (juce::ComponentPeer& peer, XSizeHints& hints)
         keepSize (hints);
 }
 
-// Whether a window will fill the screen. The peer is the toolkit's object for the window. The hints tell its place and
-// size, but these may still be the ones from before it was maximised.
+// Whether a window will fill the screen. The peer is the toolkit's object for the window, and the hints tell the
+// window's place and size.
 bool WindowPlaces::willFillScreen (juce::ComponentPeer& peer, const XSizeHints& hints)
 {
     const auto& place = places[getWindow (peer)];
 
-    // The toolkit calls a maximised window full-screen.
+    // After a window was maximised, the hints may still tell its former size. So the hints don't count for a maximised
+    // window, which the toolkit calls full-screen.
     const bool maySizeBeOld = areToolkitBoundsOld (place) || peer.isFullScreen();
     if (maySizeBeOld)
         return place.shouldBeMaximised;
     return fillsScreen ({ hints.x, hints.y, hints.width, hints.height });
 }
 
-// A peer is the toolkit's object for a window. Adds to the window's hints, which the desktop's window manager reads,
-// how small the user may make it.
+// Limits how small the user may make a window. The desktop's window manager reads the limit from the window's "hints".
+// The peer is the toolkit's object for the window.
 void WindowPlaces::addSmallestSize (juce::ComponentPeer& peer, XSizeHints& hints)
 {
-    // Some window managers don't maximise a window that has such a limit, so one that fills the screen gets none. Nor
-    // does a window whose smallest size is too large for one of the screens.
+    // Some window managers don't maximise a window that has a smallest size. So a window that will fill the screen gets
+    // no limit. A window whose smallest size is too large for one of the screens gets none either.
     const auto* limits = peer.getConstrainer();
     if (limits == nullptr || willFillScreen (peer, hints) || ! fitsEachScreen (*limits))
         return;
@@ -195,15 +200,14 @@ void WindowPlaces::windowChanged (Window window)
     auto& place = found->second;
     const bool isNowMaximised = isMaximised (window);
     if (isNowMaximised)
-        place.waitsToBeMaximised = false;
+        place.isMaximisingPending = false;
 
-    // A new window may appear before the window manager has maximised it. The toolkit doesn't hear of that, unless the
-    // program no longer wants the window maximised.
-    const bool hasChanged = isNowMaximised != place.wasMaximised;
-    const bool stillWaits = place.waitsToBeMaximised && place.shouldBeMaximised;
-    if (! hasChanged || stillWaits)
+    // A new window may appear a moment before the window manager has maximised it. The toolkit needn't know of that.
+    const bool willSoonBeMaximised = place.isMaximisingPending && place.shouldBeMaximised;
+    const bool hasChanged = isNowMaximised != place.wasLastSeenMaximised;
+    if (! hasChanged || willSoonBeMaximised)
         return;
-    place.wasMaximised = isNowMaximised;
+    place.wasLastSeenMaximised = isNowMaximised;
     place.shouldBeMaximised = isNowMaximised;
     tellToolkit (window, isNowMaximised);
 }

@@ -30,8 +30,8 @@ private:
         bool isOpening = false;
         bool areNextBoundsOld = false;                   // those that the toolkit sends after maximising the window
         bool shouldBeMaximised = false;                  // as the program wants it
-        bool wasMaximised = false;                       // when the toolkit last heard of it
-        bool waitsToBeMaximised = false;                 // by the window manager, while it opens
+        bool wasLastSeenMaximised = false;               // windowChanged() compares the window with this
+        bool isMaximisingPending = false;                // the window opens, and the window manager hasn't maximised it yet
         std::optional<juce::Point<int>> userPosition;    // where it stood before the screens changed
         juce::Point<int> restoredPosition;               // where it came to stand after that
     };

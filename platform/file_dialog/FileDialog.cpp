@@ -120,7 +120,8 @@ void centreOver (Window window, Window owner)
         return;
     const int x = ownerX + (ofOwner.width - ofWindow.width) / 2, y = ownerY + (ofOwner.height - ofWindow.height) / 2;
 
-    // The window's place within its frame is also the size of the frame's left border and title bar.
+    // A window that lies at (5, 30) within its frame has a left border of 5 pixels, and a title bar of 30 above it. The
+    // borders at the right and at the bottom are narrow, and don't count.
     const int leftBorder = ofWindow.x, titleBar = ofWindow.y;
     const int widthWithBorder = leftBorder + ofWindow.width, heightWithTitleBar = titleBar + ofWindow.height;
     XMoveWindow (getDisplay(), window, keepOnScreen (x, widthWithBorder, WidthOfScreen (ofOwner.screen)),

@@ -15,27 +15,33 @@ public:
     explicit DeadKeys (Window anyWindow) : window (anyWindow) {}
 
     // A dead key types nothing by itself: on some keyboards, ' and then e make the sign é. Xlib, the library for X,
-    // puts such signs together. True: the key belongs to one. `sign` is set as soon as the sign is finished.
+    // makes the sign of the keys. True: the key belongs to a sign. The last key of a sign also sets `sign`.
     bool take (const XEvent& press, juce::String& sign)
     {
         const auto key = getSymbol (press);
 
-        // The context is what Xlib needs for such signs. It reads a long table, so it is opened only for the first one.
+        // Xlib needs a "context" to make signs. Opening the context takes time, so that is done at the first dead key.
         if (context == nullptr && beginsSign (key))
             openContext();
 
-        // Xlib reports a finished sign by one more event.
-        const int waitingEvents = XQLength (getDisplay());
-        if (context == nullptr || ! passToXlib (press))
+        // Xlib doesn't use most keys, such as an e without a dead key before it.
+        const int formerEventCount = XQLength (getDisplay());
+        const bool isUsedByXlib = context != nullptr && passToXlib (press);
+        if (! isUsedByXlib)
             return false;
         const auto formerKey = std::exchange (latestKey, key);
-        const bool isSignFinished = XQLength (getDisplay()) != waitingEvents;
 
-        // Not every key continues a sign: after the dead key ', a t is typed as usual.
-        if (! isSignFinished)
-            return continuesSign (formerKey, key);
-        sign = readSign();
-        return true;
+        // When a sign is finished, Xlib puts it into the queue of events, which is longer then.
+        const bool isSignFinished = XQLength (getDisplay()) != formerEventCount;
+        if (isSignFinished)
+        {
+            sign = readSign();
+            return true;
+        }
+
+        // The sign still needs another key. But after the dead key ', Xlib also uses a t, which makes no sign with it.
+        // The t should be typed as usual, so the result is false.
+        return continuesSign (formerKey, key);
     }
 
 private:

@@ -64,8 +64,8 @@ private:
             endWait();
     }
 
-    // The program waits in Xlib, the library for X, for an answer of the input method, which hangs. This sends wrong
-    // answers in its place, so that Xlib gives up, and the program can go on.
+    // Xlib, the library for X, waits for an answer of the input method, which hangs. Xlib waits for one of two types of
+    // answers. This sends a wrong answer of each type, so that Xlib gives up in any case, and the program can go on.
     void endWait() const
     {
         // The program's usual connection to X is blocked while Xlib waits.
@@ -73,29 +73,31 @@ private:
         if (newConnection == nullptr)
             return;
 
-        // If Xlib is just connecting with the input method, it waits for this answer. A right one would name a window
-        // of the input method.
+        // Xlib waits for this type while it connects with the input method. A right answer would name a window of the
+        // input method.
         const Window wrongWindow = DefaultRootWindow (newConnection);
         sendAnswer (newConnection, "_XIM_XCONNECT", { wrongWindow });
 
-        // Later, Xlib always waits for an answer of this type. It announces a text of 4 bytes, which Xlib won't find.
+        // Xlib waits for this type at all other times. The answer tells how long a text is, and under which name Xlib
+        // finds the text. Here, both are invented: there is no text of this name.
         constexpr unsigned long textLength = 4;
         const Atom missingText = XInternAtom (newConnection, "_XIM_NO_ANSWER", False);
         sendAnswer (newConnection, "_XIM_PROTOCOL", { textLength, missingText });
         XCloseDisplay (newConnection);
     }
 
-    // Xlib, the library for X, waits for an answer of the input method, which hangs. This sends one in its place. Xlib
-    // doesn't check who has sent an answer.
-    void sendAnswer (::Display* connection, const char* type, std::initializer_list<unsigned long> content) const
+    // Xlib, the library for X, waits for an answer of the input method, which hangs. This sends an answer in place of
+    // the input method: Xlib doesn't check who has sent it. Meanwhile, the program's usual connection to X is blocked,
+    // so the answer is sent over a new one.
+    void sendAnswer (::Display* newConnection, const char* type, std::initializer_list<unsigned long> content) const
     {
-        // The message goes to hiddenWindow, as that belongs to the connection that waits.
+        // The answer must arrive at the usual connection, where Xlib waits. So it goes to a window of that connection.
         constexpr int bitsPerNumber = 32;
         XEvent event {};
-        event.xclient = { .type = ClientMessage, .window = hiddenWindow, .message_type = XInternAtom (connection, type, False),
+        event.xclient = { .type = ClientMessage, .window = hiddenWindow, .message_type = XInternAtom (newConnection, type, False),
                           .format = bitsPerNumber };
         std::copy (content.begin(), content.end(), event.xclient.data.l);
-        XSendEvent (connection, hiddenWindow, False, NoEventMask, &event);
+        XSendEvent (newConnection, hiddenWindow, False, NoEventMask, &event);
     }
 
     static constexpr int longestWait = 3;                // seconds
@@ -137,7 +139,7 @@ struct InputMethod::Bridge : private juce::Timer
         // This is kept for repeatLatestKey(): a key that opens a text field is also typed there.
         latestEvent = *event;
 
-        // The program may have emptied the event already, to ignore a repeated key for instance.
+        // xNextEvent.original returns an empty event if the toolkit should ignore it: a repeated key, for instance.
         const bool isEmpty = event->type == 0;
         if (! isEmpty && isUsedForTyping (*event))
             *event = {};
@@ -213,9 +215,10 @@ struct InputMethod::Bridge : private juce::Timer
         if (! doesInputMethodUse (event))
             return isTextFromInputMethod (event) && insertText (event);
 
-        // The key writes text. So it is no command, as Return and Space can be when they press a button.
+        // A second Return or Space that comes too soon is ignored, as the first one may have pressed a button. But this
+        // key only writes text, so the next one counts.
         if (event.type == keyPress)
-            WindowKeys::forgetCommand();
+            WindowKeys::acceptNextCommand();
         return true;
     }
 
@@ -255,8 +258,9 @@ struct InputMethod::Bridge : private juce::Timer
         if (! deadKeys.take (event, sign))
             return false;
 
-        // The key writes text. So it is no command, as the space bar can be when it presses a button.
-        WindowKeys::forgetCommand();
+        // A second Return or Space that comes too soon is ignored, as the first one may have pressed a button. But this
+        // key only writes text, so the next one counts.
+        WindowKeys::acceptNextCommand();
 
         // The sign is empty as long as it needs another key.
         if (sign.isNotEmpty())
@@ -290,8 +294,9 @@ struct InputMethod::Bridge : private juce::Timer
         juce::Timer::callAfterDelay (pauseAfterSilence, [] { if (instance != nullptr) instance->lookForMethodAgain(); });
     }
 
-    // The input method, which makes Chinese characters of the user's keys, has ended or doesn't answer. Each window had
-    // a context there. These stay open, because Xlib (the library for X) would wait for the input method to close them.
+    // The input method, which makes Chinese characters of the user's keys, has ended or doesn't answer. This forgets
+    // the input method, and the "context" that it had for each window. The contexts aren't closed, because Xlib (the
+    // library for X) would wait for the input method to close them.
     void forgetMethod()
     {
         inputMethod = nullptr;

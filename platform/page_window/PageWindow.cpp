@@ -28,26 +28,27 @@ static void closeHoles (Display* display, Window window)
     XShapeCombineRectangles (display, window, ShapeBounding, 0, 0, &everything, 1, ShapeSet, Unsorted);
 }
 
-// A web page has a window of its own, which covers what the program draws at the same place, such as an open menu. So
-// this cuts holes where the program's own parts should be seen. Former holes are closed.
+// A web page covers what the program draws at the same place, such as an open menu. So this cuts holes into the page,
+// through which these parts of the program can be seen. Former holes are closed.
 void platform::cutOutOfPage (unsigned long pageWindow, const std::vector<WindowPart>& parts)
 {
     static Display* display = XOpenDisplay (nullptr);
     if (display == nullptr || pageWindow == 0)
         return;
 
-    // The holes are cut into the program's window around the page, and so into the page. 0: it is in no window yet.
-    const auto window = findWindowAround (display, pageWindow);
-    if (window == 0)
+    // The page's window lies inside a window of this program. A hole in the outer window is also a hole in the page.
+    const auto outerWindow = findWindowAround (display, pageWindow);
+    const bool isPageInWindow = outerWindow != 0;
+    if (! isPageInWindow)
         return;
 
     std::vector<XRectangle> holes;
     for (const auto& part : parts)
         holes.push_back ({ static_cast<short> (part.x), static_cast<short> (part.y),
                            static_cast<unsigned short> (part.width), static_cast<unsigned short> (part.height) });
-    closeHoles (display, window);
+    closeHoles (display, outerWindow);
     const int holeCount = static_cast<int> (holes.size());
     constexpr int noShift = 0;
-    XShapeCombineRectangles (display, window, ShapeBounding, noShift, noShift, holes.data(), holeCount, ShapeSubtract, Unsorted);
+    XShapeCombineRectangles (display, outerWindow, ShapeBounding, noShift, noShift, holes.data(), holeCount, ShapeSubtract, Unsorted);
     XFlush (display);
 }

@@ -128,7 +128,8 @@ rfbScreenInfoPtr makeVncServer (SharedScreen& screen, char** passwords)
     vncServer->authPasswdData = passwords;
     vncServer->passwordCheck = rfbCheckPasswordByList;
 
-    // The library calls this for the viewer's mouse. Its own function moves the pointer in the viewer's picture.
+    // The library calls this when the viewer's user moves the mouse or clicks. rfbDefaultPtrAddEvent, a function of the
+    // library, moves the pointer in the picture that the viewer gets.
     vncServer->ptrAddEvent = [] (int buttons, int x, int y, rfbClientPtr viewer)
     {
         screenOf (viewer).movePointer (x, y, buttons);

@@ -34,23 +34,23 @@ static int connectTo (const std::string& socketPath)
 // What the viewer's thread does and knows.
 struct ScreenViewer::Session
 {
-    using Message = std::function<void (rfbClient*)>;    // sends one event of the mouse or a key
+    using SendFunction = std::function<void (rfbClient*)>;       // sends one event of the mouse or a key
 
     Session (std::string itsPath, std::string itsPassword, ScreenEvents itsEvents)
         : socketPath (std::move (itsPath)), password (std::move (itsPassword)), events (std::move (itsEvents)) {}
 
     static Session& sessionOf (rfbClient* vncClient) { return *static_cast<Session*> (rfbClientGetClientData (vncClient, nullptr)); }
 
-    void sendLater (Message message)
+    void sendLater (SendFunction sendEvent)
     {
         const std::lock_guard lock (mutex);
-        unsentMessages.push_back (std::move (message));
+        waitingToSend.push_back (std::move (sendEvent));
     }
 
-    std::vector<Message> takeUnsentMessages()
+    std::vector<SendFunction> takeWaitingToSend()
     {
         const std::lock_guard lock (mutex);
-        return std::exchange (unsentMessages, {});
+        return std::exchange (waitingToSend, {});
     }
 
     // A viewer shows the screen of another program, the server. This is all that the viewer's thread does: it connects
@@ -86,8 +86,10 @@ struct ScreenViewer::Session
             const bool isConnectionLost = messageCount < 0 || (messageCount > 0 && ! HandleRFBServerMessage (vncClient));
             if (isConnectionLost)
                 break;
-            for (const auto& message : takeUnsentMessages())
-                message (vncClient);
+
+            // Each function sends one thing that the user has done, such as a click.
+            for (const auto& sendEvent : takeWaitingToSend())
+                sendEvent (vncClient);
         }
 
         // This memory belongs to `picture`, and not to the library.
@@ -157,8 +159,8 @@ struct ScreenViewer::Session
 
     const std::string socketPath, password;
     const ScreenEvents events;
-    std::mutex mutex;                                    // for unsentMessages
-    std::vector<Message> unsentMessages;
+    std::mutex mutex;                                    // for waitingToSend
+    std::vector<SendFunction> waitingToSend;
 
     // Only the viewer's thread uses these.
     bool hadPicture = false;

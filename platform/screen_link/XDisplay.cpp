@@ -133,12 +133,12 @@ private:
 class XScreen final : public SharedScreen
 {
 public:
-    // Prepares to show an X display, which is the screen of an X server, to a viewer in another program. Only the
-    // program's own display may belong to a Wayland session, in which the X server only knows single windows.
+    // Prepares to show a display, the screen of an X server, to a viewer in another program. WAYLAND_DISPLAY tells that
+    // this program runs in a Wayland session. That says nothing about other displays than the program's own.
     XScreen (Display* itsDisplay, bool isOwnDisplay, bool withMouseAndKeys) : display (itsDisplay), root (DefaultRootWindow (itsDisplay)),
         takesMouseAndKeys (withMouseAndKeys), isWayland (isOwnDisplay && std::getenv ("WAYLAND_DISPLAY") != nullptr)
     {
-        // Any other display may end before the program, which then goes on.
+        // When another display ends, the X library would end this program, too. This prevents it.
         if (! isOwnDisplay)
             surviveEndOf (display, isDisplayLost);
     }
@@ -146,7 +146,7 @@ public:
     ~XScreen() override
     {
         releaseMouseAndKeys();
-        endPicture();
+        freePicture();
         XCloseDisplay (display);
     }
 
@@ -311,10 +311,12 @@ private:
         return { left, top, right - left, bottom - top };
     }
 
-    // Takes a picture of the screen in its new size, and returns its whole area.
+    // The screen has a new size. Takes a new picture of the screen, and returns the picture's whole area.
     ScreenArea changeSize (int newWidth, int newHeight)
     {
-        endPicture();
+        freePicture();
+
+        // Without memory for a picture of this size, the screen can't be shown any more. So the display counts as lost.
         isDisplayLost = ! takePicture (newWidth, newHeight);
         return { 0, 0, newWidth, newHeight };
     }
@@ -577,7 +579,7 @@ private:
     }
 
     // Frees all that takePicture() has made.
-    void endPicture()
+    void freePicture()
     {
         windowPictures = nullptr;
         if (image == nullptr)
