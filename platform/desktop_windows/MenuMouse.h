@@ -33,7 +33,7 @@ public:
     {
         if (auto* menu = findMenu (window))
         {
-            // When the menu hears of a movement, it calls queryPointer(). This time, queryPointer() must tell the truth.
+            // When the menu hears of a movement, it calls queryPointer(), which must tell the real place this time.
             reportRealPlaceNextTime();
             pretendMouseMovesAway (*menu);
         }
