@@ -78,17 +78,19 @@ public:
         return isInDialogBelow || dialogBelow->canModalEventBeSentToComponent (clicked);
     }
 
-    // The login dialog is modal only while another modal dialog is open, which would block it otherwise. When that one
-    // closes, the keyboard focus changes, and the toolkit calls this function.
+    // The toolkit calls this whenever the keyboard goes to another component, for instance because a dialog has closed.
+    // A modal dialog blocks all other windows. The login dialog is modal only while another modal dialog is open.
     void globalFocusChanged (juce::Component* focused) override
     {
         CQZCommonDialog::globalFocusChanged (focused);
-        constexpr int noResult = 0;
-        const bool isOnlyModalDialog = isCurrentlyModal() && getNumCurrentlyModalComponents() == 1;
+        const bool hasOtherDialogClosed = isCurrentlyModal() && getNumCurrentlyModalComponents() == 1;
+        if (! hasOtherDialogClosed)
+            return;
 
-        // This leaves the dialog open. If it stayed modal, it would get the keyboard whenever a menu closes.
-        if (isOnlyModalDialog)
-            exitModalState (noResult);
+        // The login dialog stays open, but blocks nothing any more. A modal dialog would get the keyboard whenever a
+        // menu closes.
+        constexpr int noResult = 0;
+        exitModalState (noResult);
     }
 
     void resized() override

@@ -178,17 +178,28 @@ private:
     LoginPage& page;
 };
 
+// Returns the user whose name and phone number stand in the login page when it opens. Null: its fields are empty.
+static const UserRecord* findUserToShow (const LoginRequest& request)
+{
+    // Whoever opens the login page can say which user it is for, or that it is for somebody new.
+    if (request.user != nullptr)
+        return request.user;
+    if (request.asAnotherUser)
+        return nullptr;
+
+    // Usually, the page is for the user who signed in last. He is the first in the list.
+    const auto& users = CUserMgr::getInstance()->getUsers();
+    return users.empty() ? nullptr : &users.front();
+}
+
 // Makes the page on which the user signs in: by his password, by a code that is sent to his phone, or through WeChat.
 // He can also go on as a visitor, without an account.
 LoginPage::LoginPage (const LoginRequest& request)
     // `flow` carries out the login. Afterwards, it opens the home page if the request wants that.
     : flow (request.showHomePage), picture (findPicture (pagePicture)), titleFont (makeYaHeiFont (24.0f, juce::Font::bold))
 {
-    // The forms begin with the name and phone number of the user in the request, or else of the last user, who is the
-    // first in the list. For `asAnotherUser`, they begin empty.
-    const auto& users = CUserMgr::getInstance()->getUsers();
-    const auto* lastUser = request.asAnotherUser || users.empty() ? nullptr : &users.front();
-    const auto* user = request.user != nullptr ? request.user : lastUser;
+    // There is a form for each way to sign in. If the program knows the user, his name or phone number is filled in.
+    const auto* user = findUserToShow (request);
     passwordForm = std::make_unique<PasswordForm> (*this, user);
     codeForm = std::make_unique<CodeForm> (*this, user);
     weChatForm = std::make_unique<WeChatForm> (*this);

@@ -199,14 +199,19 @@ bool writeJsonFile (const juce::File& file, const juce::var& json, const FileWri
     return writeOwnFile (file, json.isVoid() ? std::string() : juce::JSON::toString (json).toStdString(), options);
 }
 
-// Tries once more to write the files that the disk didn't take. False: some of them still can't be written.
+// If the disk is full, for example, the new contents of the program's files wait in memory (`unsavedFiles`). This tries
+// once more to write all of them. False: some still can't be written.
 bool saveUnsavedFiles()
 {
-    const std::lock_guard lock (unsavedFilesMutex);
-    std::erase_if (unsavedFiles, [] (const auto& entry)
+    // Writes the new content of a file or, if this content is empty, deletes the file. True: the disk has done so.
+    const auto trySaving = [] (const auto& entry)
     {
-        const auto& [path, file] = entry;
-        return writeOrDelete (juce::File (path), file.content, file.options);
-    });
+        const auto& [path, unsaved] = entry;
+        return writeOrDelete (juce::File (path), unsaved.content, unsaved.options);
+    };
+
+    // What is saved now no longer has to wait.
+    const std::lock_guard lock (unsavedFilesMutex);
+    std::erase_if (unsavedFiles, trySaving);
     return unsavedFiles.empty();
 }

@@ -25,7 +25,7 @@ juce::var CMarketingDataBase::getAdvertsForUser() const
     constexpr int visitors = 1, registeredUsers = 2, noPaidEdition = 0;
     const int level = CUserMgr::getInstance()->getUserLevel(), paidEdition = editionOfLevel (level);
 
-    // Those who have paid form a group with the same number as their edition.
+    // Paid editions have numbers from 3 on. The users of edition 3 are group 3, and so on.
     int group = visitors;
     if (paidEdition != noPaidEdition)
         group = paidEdition;

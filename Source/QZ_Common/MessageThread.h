@@ -22,9 +22,12 @@ template <typename Receiver, typename Function> auto toMessageThread (Receiver& 
     {
         juce::MessageManager::callAsync ([weakReceiver, sharedFunction, ...copies = arguments]
         {
-            // If the receiver is a component, this is a juce::Component*. The function needs the receiver's own type.
-            if (auto* livingReceiver = weakReceiver.get())
-                (*sharedFunction) (static_cast<Receiver&> (*livingReceiver), copies...);
+            auto* livingReceiver = weakReceiver.get();
+            if (livingReceiver == nullptr)
+                return;
+
+            // For a component, `livingReceiver` is only a juce::Component*. The cast restores the receiver's own type.
+            (*sharedFunction) (static_cast<Receiver&> (*livingReceiver), copies...);
         });
     };
 }
@@ -79,17 +82,18 @@ private:
     int latest = 0;
 };
 
-// Starts a new request, and returns the function that is to be called with its answer. This passes the answer on to
-// `takeAnswer`, a member function of the receiver, unless a newer request was started meanwhile.
+// Starts a new request, and returns the function that is to be called with the answer. The returned function passes the
+// answer on to `takeAnswer`, a member function of the receiver, unless a newer request was started meanwhile.
 template <typename Receiver, typename Member> auto passOnLatest (Receiver& receiver, RequestNumber& requests, Member takeAnswer)
 {
     const int number = requests.startNew();
-
-    // `requests` is a member of the receiver. It still exists then, because toMessageThread calls this function only
-    // while the receiver lives.
-    return toMessageThread (receiver, [&requests, number, takeAnswer] (Receiver& livingReceiver, const auto&... answer)
+    auto passOn = [&requests, number, takeAnswer] (Receiver& livingReceiver, const auto&... answer)
     {
         if (requests.isLatest (number))
             std::invoke (takeAnswer, livingReceiver, answer...);
-    });
+    };
+
+    // The answer may come on any thread, and after the receiver's end. toMessageThread() has `passOn` called on the
+    // message thread, with the receiver, and only while the receiver lives. `requests`, a member of it, lives as long.
+    return toMessageThread (receiver, std::move (passOn));
 }

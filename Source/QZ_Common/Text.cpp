@@ -146,9 +146,12 @@ juce::String formatAmount (double value, int decimals, bool keepDecimals)
     if (isMissing)
         return "--";
 
+    // The largest unit always has 2 decimals, whatever `decimals` says: without them, 1.49万亿 would become 1万亿.
     const double size = std::abs (value);
     if (size >= 1e12)
         return formatFixed (value / 1e12, 2) + "万亿"_s;
+
+    // The other units have as many decimals as the caller wants.
     if (size >= 1e8)
         return formatFixed (value / 1e8, decimals) + "亿"_s;
     if (size >= 1e4)

@@ -194,8 +194,8 @@ void startAssistanceByPhone()
 }
 }
 
-// An adviser can help the user by working on the user's screen, or demonstrate something on his own screen. The rest of
-// the program starts and ends both by the functions that are set here.
+// An adviser can help the user by working on the user's screen, or demonstrate something on his own screen. This sets
+// the functions by which the rest of the program starts help and demonstrations.
 void offerRemoteSessions()
 {
     getRemoteHelp() = std::make_unique<RemoteHelp>();

@@ -125,19 +125,19 @@ void URTCEngineImpl::leaveRoom()
 
 bool URTCEngineImpl::isAdviserThere() const { return getSocketFile (login.roomId).exists(); }
 
-// Connects to the "room" where an adviser shows his screen. The `viewer` receives this picture on a thread of its own.
-// What it reports is passed on to the message thread, to which all windows of the program belong.
+// Connects to the "room" where an adviser shows his screen to the user. The `viewer` receives a picture of this screen.
 void URTCEngineImpl::connect()
 {
     // What an earlier connection still reports is recognised by its number, and ignored.
     const int connection = connections.startNew();
+    const auto onChange = [connection] (URTCEngineImpl& self) { self.showChanges (connection); };
     const auto onEnd = [connection] (URTCEngineImpl& self, bool sawPicture) { self.connectionEnded (connection, sawPicture); };
-    picture = std::make_shared<Picture>();
-    picture->onChange = toMessageThread (*this, [connection] (URTCEngineImpl& self) { self.showChanges (connection); });
 
-    // The viewer's thread itself writes into the picture, which then calls onChange.
-    const auto updatePicture = std::bind_front (&Picture::update, picture);
-    platform::ScreenEvents events { .onPicture = updatePicture, .onEnd = toMessageThread (*this, onEnd) };
+    // The viewer has a thread of its own, on which it calls Picture::update to write into the picture. But onChange and
+    // onEnd change windows, which only the message thread may do. So toMessageThread() has them called there.
+    picture = std::make_shared<Picture>();
+    picture->onChange = toMessageThread (*this, onChange);
+    platform::ScreenEvents events { .onPicture = std::bind_front (&Picture::update, picture), .onEnd = toMessageThread (*this, onEnd) };
 
     // The room is reached through a socket, which is a file. The system accepts only short paths of sockets.
     const auto pathOfSocket = getShortPath (getSocketFile (login.roomId));

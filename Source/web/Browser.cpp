@@ -194,14 +194,16 @@ void CCefBrowser::sendBytes (const std::string& message)
 // has ended, another one is started.
 void CCefBrowser::readHostMessages()
 {
-    const juce::WeakReference<Host> sender (host.get());
+    // A message can ask to close the page. This destroys the `host` object, and perhaps the whole browser. The weak
+    // reference then becomes null.
+    const juce::WeakReference<Host> weakHost (host.get());
     std::vector<platform::ChannelMessage> messages;
-    const bool hasSenderEnded = ! sender->process->channel.receive (messages);
+    const bool hasHostEnded = ! weakHost->process->channel.receive (messages);
     deliverMessages (messages, this);
 
-    // If a message has closed the page, this browser may be destroyed by now. So nothing else may be used then.
-    const bool hasMessageClosedPage = sender == nullptr;
-    if (hasSenderEnded && ! hasMessageClosedPage)
+    // After the page was closed, no member of this browser may be used any more.
+    const bool isPageClosed = weakHost == nullptr;
+    if (hasHostEnded && ! isPageClosed)
         replaceHost();
 }
 

@@ -36,14 +36,15 @@ void CWebComponentMgr::setParent (juce::Component& mainWindowContent)
     parent = &mainWindowContent;
     const auto sendUserToPages = [this]
     {
-        // Unlike `pool`, `browsers` also has those in windows beside the main one.
+        // Each browser shows a web page. `browsers` contains the browsers of all windows.
         for (auto* browser : browsers)
             browser->sendUserInfo (buildUserInfoText());
     };
     tokenRenewals = CUserMgr::getInstance()->subscribeToNewTokens (sendUserToPages);
     newRights = Function_Mgr::getInstance()->subscribeToNewRights (sendUserToPages);
 
-    // Starting a browser takes time, so some are started in advance. They stay hidden until a page needs them.
+    // Starting a browser takes time, so some are started in advance. They wait in `pool`, hidden, until a page of the
+    // main window needs a browser.
     while (pool.size() < browsersInAdvance)
     {
         auto& browser = addBrowserToPool();

@@ -104,13 +104,14 @@ void Web_Component::showPage (Loading loading)
     if (mustShowPageLater || urlTemplate.isEmpty())
         return;
 
-    // The address may name the share that the page is about. If it is the same as before, the page stays as it is.
+    // The address can contain the code of the share that the page is about. A page that is open already isn't loaded
+    // again, unless the caller wants that.
     const auto address = expandUrl (urlTemplate, params.code);
     if (loading == loadAlways || address != shownAddress)
         loadPage (address, loading);
 
-    // What is chosen in the page from now on is kept for this user.
-    userWhoSawPage = CUserMgr::getInstance()->getUserName();
+    // When the page is left, the user's choices in it are stored with his name, so that no other user gets them.
+    userOfPage = CUserMgr::getInstance()->getUserName();
 }
 
 // Loads the web page with this address, scrolled to where the user left it last time.
@@ -238,16 +239,16 @@ void Web_Component::leave()
     callLater (*this, [this] { goBackInMainWindow(); });
 }
 
-// Leads the user from this panel back to what the main window showed before.
+// The user is leaving this panel (isUserLeaving). This leads him back to what the main window showed before.
 void Web_Component::goBackInMainWindow()
 {
-    // This may destroy the panel. It stays if there is nothing to go back to.
-    const SafePointer panel (this);
+    // Going back destroys this panel, and `thisPanel` becomes null.
+    const SafePointer thisPanel (this);
     if (auto* main = findMainContentComponent (*this))
         main->goBack();
 
-    // The user has stayed, although leave() has noted that he is leaving.
-    if (panel != nullptr)
+    // If there was nothing to go back to, the panel still exists, and the user stays here.
+    if (thisPanel != nullptr)
         isUserLeaving = false;
 }
 
@@ -343,7 +344,7 @@ juce::var Web_Component::getPageState() const
     // WebPlace: how far down the page is scrolled. WebState: what the user has chosen in the page, as the page wrote
     // it. WebUser: who he is, because another user doesn't get these choices.
     return makeObject ({ { "WebPage", nameOfPage (urlTemplate, params.code) }, { "WebPlace", browser->getScrollPosition() },
-                         { "WebState", stateKeptByPage }, { "WebUser", userWhoSawPage } });
+                         { "WebState", stateKeptByPage }, { "WebUser", userOfPage } });
 }
 
 // The web page gets the keys that scroll it or choose a link in it. Other keys are handled here. The result is false if
@@ -358,11 +359,7 @@ bool Web_Component::keyPressed (const juce::KeyPress& key)
     if (isForPage (key))
         sendToPage (key);
     else if (key.isKeyCode (juce::KeyPress::escapeKey) && canLeavePage())
-    {
-        // If the browser has no earlier page, this leads to leave(), which checks hasPressedEscape.
-        hasPressedEscape = true;
-        browser->goBack();
-    }
+        goBackByEscape();
     else if (key == juce::KeyPress ('c', juce::ModifierKeys::commandModifier, 0))
         browser->copy();
     else if (key.isKeyCode (juce::KeyPress::returnKey) && hasFieldsToTypeIn())
@@ -370,6 +367,15 @@ bool Web_Component::keyPressed (const juce::KeyPress& key)
     else
         return false;
     return true;
+}
+
+// The user has pressed Escape, which leads back to the web page that this panel showed before.
+void Web_Component::goBackByEscape()
+{
+    // If there is no earlier web page, the browser asks the panel to close. The panel may refuse this to a web page, but
+    // not to the user. So the panel notes that he has pressed Escape.
+    hasPressedEscape = true;
+    browser->goBack();
 }
 
 // Shows the page about the next or previous share of the list. Only the main panel does this.
@@ -419,17 +425,18 @@ void Web_Component::resized()
     view.setBounds (minimizeMode == minimized ? area.withHeight (0) : area);
 }
 
-// The user has chosen a share in the web page. The other panels then show this share, too.
+// Called when the user marks or chooses a share in the web page. If the page is a list, such as a ranking, this panel
+// only notes which share is marked. For any other page, the panels beside it, such as charts, show the share, too.
 void Web_Component::setStockLinkage (const juce::String& code)
 {
-    // In a list, such as a ranking, a share is always marked. The other panels don't follow it there.
     if (isList())
     {
         params.code = code;
         return;
     }
 
-    // A page about a share may have switched to the chosen one by itself.
+    // A page about one share can switch to another share by itself. The panel notes that, as it would otherwise load
+    // the page again for the new share.
     if (hasPageSwitchedTo (code))
         rememberPageSwitchTo (code);
     showInOtherPanels (code);

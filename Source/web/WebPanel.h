@@ -70,13 +70,14 @@ private:
     bool showInChartBeside (StockView chart, const juce::String& code);          // false: there is none
     void leave();
     void goBackInMainWindow();
+    void goBackByEscape();
     void letUserType();
     void showInOtherPanels (const juce::String& code);
 
     PageView view;
     BaseBrowser* browser = nullptr;                      // of the pool
     juce::String urlTemplate, pageTitle, shownAddress;
-    juce::String userWhoSawPage;                         // the user who has the page on show
+    juce::String userOfPage;                             // the user who has the page on show
     juce::String stateKeptByPage;                        // goes back to the page as "state" of its address
     juce::var stateToRestore { getStateToRestore() };    // from getPageState, for the first page that loads
     juce::StringArray tabUrls;

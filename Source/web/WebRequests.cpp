@@ -271,7 +271,7 @@ void Web_Base::userLeaves()
 }
 
 // Does what the web page asks the program for, by a request ("messageId=toPage@;home.json;") or by a link
-// ("software://toPage/home.json"). The result is false if the text is neither, or lacks arguments.
+// ("software://toPage/home.json"). False: the program doesn't understand the text, or the text lacks arguments.
 bool Web_Base::handlePageRequest (const juce::String& text)
 {
     const auto request = PageRequest::parse (text);
@@ -281,12 +281,13 @@ bool Web_Base::handlePageRequest (const juce::String& text)
     if (action == nullptr || request->arguments.size() < action->neededArguments)
         return false;
 
-    // The page may still be that of a former user. Then it mustn't change what is known of the present one.
-    const bool wouldChangeWrongUser = action->changesUser && isPageOfFormerUser;
-
-    // The action may close the page's window.
-    if (! wouldChangeWrongUser)
+    // After another user has signed in, the page of the former user can still be open. The program understands its
+    // requests, but ignores those that would change the data of the new user.
+    const bool isIgnored = action->changesUser && isPageOfFormerUser;
+    if (! isIgnored)
         action->run (*this, *request);
+
+    // The action may have closed the page and destroyed this object, so no member may be used here.
     return true;
 }
 
@@ -298,22 +299,27 @@ bool Web_Base::followLink (const juce::String& link)
     if (! link.startsWith (scheme))
         return false;
 
-    // The argument is a web address, the code of a share, or the name of a page in the program.
     const auto request = link.substring (scheme.length());
     const auto action = request.substring (0, request.indexOfChar ('/'));
     const auto argument = request.fromFirstOccurrenceOf ("/", false, false);
+
+    // The action decides what the argument is: a web address, the code of a share, or a page of the program.
+    const auto &webAddress = argument, &shareCode = argument, &pageName = argument;
     if (action == "mystockInfo")
-        loadLink (toWatchListNews (argument));
+        loadLink (toWatchListNews (webAddress));
     else if (action == "newsInfo" || action == "noticeInfo")
-        loadLink (argument);
+        loadLink (webAddress);
     else if (action == "toPage")
-        openPage (argument, {});
+        openPage (pageName, {});
     else if (action == "addMyStockGroup")
-        addToWatchList (argument);
+        addToWatchList (shareCode);
     else if (action == "param")
-        toTimePage (argument, {});
+    {
+        // Opens the chart with the prices of the share during the day.
+        toTimePage (shareCode, {});
+    }
     else if (action == "toPopupWindow")
-        WebDialog::getInstance()->showUrl (argument);
+        WebDialog::getInstance()->showUrl (webAddress);
     else
     {
         // The link has no action, only an address: "software://https://web.tarnwick.test/rank".

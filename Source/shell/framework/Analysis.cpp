@@ -25,24 +25,25 @@ void AnalysisComponent::onLoginChanged()
 }
 
 // Sets up the narrow panel beside the charts of a share. Its tabs show lists of shares, or a web page with the analyses
-// of experts. It begins with the tab that the user left open, or else with the web page.
+// of experts. The panel begins with the tab that the user left open, or else with the web page.
 void AnalysisComponent::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
     if (settings["MenuTabBar"].isObject())
         setTabBar (std::make_unique<CTabBarButtonWithPopupMenu> (this), settings["MenuTabBar"]);
 
-    const auto lastVisit = getStateToRestore();
-    const auto articleUrl = lastVisit["ex_URL"].toString(), openTab = lastVisit["ColumnTab"].toString();
+    // This says how the user left the panel, or which article he has just chosen elsewhere in the program.
+    const auto initialState = getStateToRestore();
+    const auto chosenArticle = initialState["ex_URL"].toString(), openTab = initialState["ColumnTab"].toString();
 
-    // What the web page shows when its tab is opened, now or later: the article that the user has chosen elsewhere in
-    // the program, or else the usual address.
-    webPageUrl = articleUrl.isNotEmpty() ? articleUrl : settings["url"].toString();
-    webPageStateWhenLeft = lastVisit["ColumnPage"];
+    // Without a chosen article, the web page has the address from the settings.
+    webPageUrl = chosenArticle.isNotEmpty() ? chosenArticle : settings["url"].toString();
+    webPageStateWhenLeft = initialState["ColumnPage"];
 
-    // The user can have several lists of shares, called groups. "ColumnGroup" is the one that he saw last.
+    // The user can have several lists of shares, called groups. He finds the group again that he saw last.
+    const auto lastGroup = initialState["ColumnGroup"].toString();
     if (tabBar != nullptr && openTab.isNotEmpty())
-        returnToTab (openTab, lastVisit["ColumnGroup"].toString());
+        returnToTab (openTab, lastGroup);
     else
         showWebPage();
 }
@@ -98,15 +99,17 @@ void AnalysisComponent::showWebPage()
     replacePanel ("WebBrowser", webPage, makeObject ({ { "url", webPageUrl } }));
 }
 
-// Shows another panel below the tabs, such as a list of shares or a web page. `kind` says which class it has. Its name
-// is in the context.
+// Shows another panel below the tabs, such as a list of shares or a web page. `kind` says which class the panel has:
+// "LiteQuotationComponent", for instance, is a list.
 void AnalysisComponent::replacePanel (const juce::String& kind, const PanelContext& context, const juce::var& settings)
 {
-    // Usually, the kind of a panel follows from its name. Here it doesn't, so it is given to the factory as well.
-    const auto make = [kind] (const auto& panelContext) { return PanelFactory::getInstance()->create (kind, panelContext); };
+    // The name of a panel, such as "LiteQuotationComponent-recent", doesn't tell its class here. So content.show() gets
+    // a function that makes a panel of the right class.
+    const auto makePanel = [kind] (const auto& panelContext) { return PanelFactory::getInstance()->create (kind, panelContext); };
 
     // If the panel can't be made, the former one stays.
-    if (! content.show (context, settings, make))
+    const bool isShown = content.show (context, settings, makePanel);
+    if (! isShown)
         return;
 
     // All these panels have the same width, for which the page around makes room.

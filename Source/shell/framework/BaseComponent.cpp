@@ -79,8 +79,8 @@ struct ClicksMoveKeyboard : juce::MouseListener
             event.eventComponent->setWantsKeyboardFocus (false);
     }
 
-    // Called for each click in a panel of the main window. If the component with the keyboard doesn't keep it, as a
-    // clicked text field would, the list or chart of the clicked panel gets it.
+    // Called for each click in a panel of the main window. If the keyboard is now with a component that has no use for
+    // keys, such as a clicked button, the list or chart in the clicked panel gets the keyboard.
     void mouseDown (const juce::MouseEvent& event) override
     {
         auto* clickedPanel = event.eventComponent->findParentComponentOfClass<BaseComponent>();

@@ -32,7 +32,8 @@ void prepareWebPanel (const juce::var& settings, const juce::String& addressInPa
     if (addressInPageFile.isNotEmpty())
         return values.setProperty ("url", addressInPageFile);
 
-    // Usually, these members name a list of shares and a share. For a web page, they hold its title and address.
+    // For a web page, `sourceLinkage` holds the title and `code` the address. For other panels, they name a list of
+    // shares and a share.
     const auto &requestedTitle = params.sourceLinkage, &requestedAddress = params.code;
     values.setProperty ("pageTitle", requestedTitle);
     values.setProperty ("url", requestedAddress);
@@ -122,7 +123,8 @@ void followLinkedPanels (BaseComponent& panel, const juce::var& links)
 // The share of the first part in the room of both, from 0 to 1.
 float readShare (const juce::var& layout, const char* key) { return static_cast<float> (std::clamp (readDouble (layout, key), 0.0, 1.0)); }
 
-// Whether the user has chosen in this list the stock that he is looking at now. The panel with the keyboard shows it.
+// The user can choose a stock in a list, and then look at this stock in another panel, such as a chart. This tells
+// whether the panel that he is using now, the one with the keyboard, shows a stock from the given list.
 bool isSourceOfShownStock (const BaseComponent& list)
 {
     // A page is divided into parts. The part with the keyboard usually has a panel, but it can also be divided again.
@@ -221,12 +223,14 @@ std::unique_ptr<BaseContent> BaseContent::buildPart (Part part, const juce::var&
     return content;
 }
 
-// When the user comes back to a page, the panel that had the keyboard gets it again, by way of the part of the page
-// that contains it. If he has folded this part away, nothing happens.
+// When the user comes back to a page, the panel that had the keyboard gets the keyboard again.
 void BaseContent::returnKeyboardTo (const juce::String& panelName)
 {
     const auto* namedPanel = findPanelWhere ([&] (const auto& candidate) { return candidate.getComponentName() == panelName; });
     auto* part = namedPanel != nullptr ? namedPanel->findParentBaseContent() : nullptr;
+
+    // The part of the page that contains the panel hands the keyboard on to the panel. The user may have folded this
+    // part away: then the keyboard stays where it is.
     if (part != nullptr && part->isVisibleOnPage())
         part->takeKeyboard();
 }
@@ -242,10 +246,10 @@ juce::var BaseContent::makePanelSettings (const juce::var& layout, const Compone
     const auto kindOfPanel = PanelFactory::kindOf (layout["CONTENTNAME"].toString());
     if (kindOfPanel == "WebBrowser")
     {
-        // The address in the page file may be incomplete. The opener of the page can set `changeAddress`, a function
-        // that completes it.
-        const auto address = completeAddress (settings["url"].toString(), changeAddress, openingOptions);
-        prepareWebPanel (settings, address, params);
+        // The address in the page file may have gaps. Whoever opened the page has given what fills them: either a
+        // function, which is the member `changeAddress`, or a value in the openingOptions.
+        const auto addressInPageFile = settings["url"].toString();
+        prepareWebPanel (settings, completeAddress (addressInPageFile, changeAddress, openingOptions), params);
     }
     else if (kindOfPanel == "CombineComponent")
         preparePanelWithTabs (settings, params);
@@ -272,9 +276,10 @@ void BaseContent::buildPanel (const juce::var& layout, ComponentParams params, c
     const auto& pageState = getStateToRestore (params, openingOptions);
     const auto panelState = getStateOfPanel (pageState, name);
 
-    // For a web page, `params.code` is its address instead of the code of a security. The settings have it now, and the
-    // panel mustn't take it for a security.
-    if (params.code == settings["url"].toString())
+    // Usually, `params.code` is the code of a share. But it can also be the address of a web page, which the panel has
+    // already got in its settings ("url"). The panel would take this address for a share, so it is removed here.
+    const bool isWebAddress = params.code == settings["url"].toString();
+    if (isWebAddress)
         params.code.clear();
     panel = makePanel (name, params, panelState);
     if (panel == nullptr)
@@ -446,7 +451,8 @@ void BaseContent::takeKeyboard()
     if (! isShowing() || hasKeyboardFocus (true) || isUserTypingText())
         return;
 
-    // The focus goes to the panel in this part, or to another one inside it. Without a panel, the part itself takes it.
+    // This part of the page usually has a panel, which gets the focus. If the panel contains a smaller panel, that one
+    // gets the focus instead. Without any panel, the part itself does.
     juce::Component* receiver = this;
     if (panel != nullptr)
         receiver = &panel->findPanelForKeyboard();
@@ -694,9 +700,12 @@ int BaseContent::getLeftWidth (int wholeWidth) const
     if (! firstContent->isVisible())
         return 0;
 
-    // At the right of the left part, there can be a button that folds a part away. It keeps its room.
+    // If the right part is hidden, the left part gets the whole width. Only the button that shows the right part again,
+    // if there is one, needs some room at the right edge.
     if (! secondContent->isVisible())
         return foldButton != nullptr ? wholeWidth - foldButtonWidth : wholeWidth;
+
+    // If both parts are visible, the button takes its room from the right part, so it doesn't count here.
     if (partOfFixedSize == Part::first)
         return firstContent->fixedWidth;
     if (partOfFixedSize == Part::second)

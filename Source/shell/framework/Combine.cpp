@@ -230,7 +230,7 @@ void CombineComponent::commandArrived (const ComponentCommand& command)
 }
 
 // The user has clicked the tab bar of this panel: a tab, the button that minimises the panel, or the arrow on a tab.
-// The arrow opens a menu of the groups in which he keeps the stocks that he follows.
+// His watch list has the stocks that he follows, divided into groups. The arrow opens a menu of these groups.
 void CombineComponent::tabClicked (const TabEvent& tab, TabClickKind kind)
 {
     if (tab.isMinimizeButton())
@@ -241,7 +241,7 @@ void CombineComponent::tabClicked (const TabEvent& tab, TabClickKind kind)
     {
         showContentAt (tab.index);
 
-        // If the tab shows these stocks, it shows the group that the user saw last.
+        // If the tab contains the watch list, the list shows the group that the user saw last.
         showGroupInWatchList (shownGroup.getName());
     }
 }
@@ -289,13 +289,15 @@ int CombineComponent::getCollapsedHeight() const
     return content ? content->getCollapsedHeight() : 0;
 }
 
-// Whether the user works with the main panel of the page, and this panel shows what he chooses there. So a click in
-// this panel doesn't take the keyboard away from the main one.
+// Each page has a main panel, such as a list of stocks. True: the keyboard is in the main panel, and this panel shows
+// each stock that the user chooses in the main panel. A click in this panel then leaves the keyboard in the main panel.
 bool CombineComponent::followsPanelWithKeyboard() const
 {
-    // A page is divided into parts. The main panel may be in another part than the keyboard.
-    const auto* partOfPage = BaseContent::getPartWithKeyboard();
-    const auto* mainPanel = partOfPage != nullptr ? partOfPage->findActiveComponent() : nullptr;
+    // A page is divided into parts. `mainPanel` is null if the part with the keyboard doesn't contain the main panel.
+    const auto* partWithKeyboard = BaseContent::getPartWithKeyboard();
+    const auto* mainPanel = partWithKeyboard != nullptr ? partWithKeyboard->findActiveComponent() : nullptr;
+
+    // By the command stockChosen, a panel tells its subscribers which stock the user has chosen.
     return mainPanel != nullptr && isSubscribed (HubCommand::stockChosen, mainPanel->getComponentName());
 }
 
@@ -358,9 +360,11 @@ void CombineComponentEx::showInitialTab (const juce::var& settings)
     if (! tab)
         tab = findTabOfList (requestedList);
 
-    // This only marks the tab in the bar, in place of the one that a new bar marks by itself.
+    // A new tab bar marks one of its tabs by itself. If another tab is to be open, selectTab() marks that one.
     if (tab)
         selectTab (*tab);
+
+    // Marking a tab doesn't open its panel yet, but showContentAt() does.
     constexpr int firstTab = 0;
     showContentAt (tab.value_or (firstTab));
 }

@@ -25,21 +25,23 @@ InnerPanel::~InnerPanel() { std::erase (outerPanel.innerPanels, this); }
 // Puts a new panel into the outer one, in place of the former one. False: it can't be made, and the former one stays.
 bool InnerPanel::replacePanel (PanelContext context, const PanelFactory::Maker& make)
 {
-    // Commands find panels by their names. So the new panel must have another name than those around it, and the former
-    // panel, which can have the same name, goes first.
+    // Commands find panels by their names. So the new panel must have another name than the panels around it.
     context.componentName = avoidNamesOfOuterPanels (outerPanel, context.componentName);
+
+    // The former panel can have the same name as the new one, so it is taken out before the new one is made.
     outerPanel.removeChildComponent (panel.get());
     auto newPanel = make ? make (context) : PanelFactory::getInstance()->create (context);
-    const bool isMade = newPanel != nullptr;
-    if (isMade)
+    if (newPanel == nullptr)
     {
-        newPanel->container = outerPanel.container;
-        panel = std::move (newPanel);
+        // The new panel can't be made, so the former one is put back.
+        outerPanel.addAndMakeVisible (panel.get());
+        return false;
     }
 
-    // This is the new panel or, if it can't be made, the former one.
+    newPanel->container = outerPanel.container;
+    panel = std::move (newPanel);
     outerPanel.addAndMakeVisible (panel.get());
-    return isMade;
+    return true;
 }
 
 // Shows another panel inside the outer one. False: there is no such panel, and the former one stays.
@@ -82,14 +84,15 @@ void InnerPanel::setBounds (const juce::Rectangle<int>& area)
         panel->setBounds (area);
 }
 
-// Panels send each other commands, for instance when the user chooses a security, such as a share. The outer panel has
-// read this one, and now the panel inside gets it, too.
+// Panels send each other messages, for instance when the user chooses a security, such as a share. The outer panel has
+// read this message, and now the panel inside gets the message, too.
 void InnerPanel::handleMessage (const juce::Message& message)
 {
     if (panel == nullptr || ! followsOtherPanels)
         return;
 
-    // A panel that was just made is still to be told its security. This message does that already.
+    // A new panel is told a little later which security to show. If this message already names a security, that is
+    // cancelled.
     if (hasOuterPanelReadNewSecurity())
         cancelTellingSecurityLater();
     panel->handleMessage (message);

@@ -33,11 +33,11 @@ bool PageArea::showPage (const PageFile& page)
     if (page.titleOfOuterPage.isNotEmpty())
         content->setPageTitle (page.titleOfOuterPage);
 
-    // If the page shows a web page, this function may change its address.
+    // If the page contains a web page, `changeAddress` is called before the web page loads, and may change its address.
     content->changeAddress = page.changeAddress;
 
-    // "Archive" holds the settings of the page. `realName` is the entry by which the user has come here, as some pages
-    // show the list that has the same name.
+    // "Archive" holds the settings of the page. If the user has opened the page by an entry of a side bar, `realName`
+    // tells the page the title of this entry. Some pages show a list of shares with this title.
     if (auto* settings = layout["Archive"].getDynamicObject(); settings != nullptr && page.chosenEntry.isNotEmpty())
         settings->setProperty ("realName", page.chosenEntry);
 
