@@ -372,8 +372,8 @@ bool Web_Component::keyPressed (const juce::KeyPress& key)
 // The user has pressed Escape, which leads back to the web page that this panel showed before.
 void Web_Component::goBackByEscape()
 {
-    // If there is no earlier web page, the browser asks the panel to close. The panel may refuse this to a web page, but
-    // not to the user. So the panel notes that he has pressed Escape.
+    // If there is no earlier web page, the browser asks the panel to close. The panel may refuse this to a web page,
+    // but not to the user. So the panel notes that he has pressed Escape.
     hasPressedEscape = true;
     browser->goBack();
 }
