@@ -244,8 +244,8 @@ void TarnwickApplication::startServices()
     loadFormulas();
     registerPanels (*PanelFactory::getInstance());
 
-    // When the user changes to another network, the program has to end, which it does by this function. If he is signed
-    // in automatically at each start, that stays so.
+    // When the user changes to another network, the program has to end, and calls postLogout() for this. If he has
+    // chosen to be signed in automatically at each start, he is signed in at the next start, too.
     constexpr bool endAutoLogin = false;
     setQuitFunction ([] { postLogout (endAutoLogin); });
 

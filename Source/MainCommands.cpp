@@ -93,11 +93,15 @@ void MainContentComponent::openRequestedPage (const ComponentCommand& request)
     const auto security = readWantedSecurity (request);
     const auto options = request.get ("extend");
 
-    // The stock page shows one security, such as a share, in several views. If it has the wanted one already, only the
-    // view changes: an empty code means that the security stays. "DetailType" is the number of the view.
-    const juce::String sameSecurity;
-    if (isStockDetailPage (file) && isOnShow (pages, file, security))
-        openStockDetail (static_cast<StockView> (readInt (options, "DetailType")), sameSecurity, options);
+    // The stock page shows one security, such as a share, in several views. If the page already shows the wanted
+    // security, only the view changes.
+    const bool changesOnlyView = isStockDetailPage (file) && isOnShow (pages, file, security);
+    if (changesOnlyView)
+    {
+        // "DetailType" is the number of the view. With an empty code, the page keeps its security.
+        const auto view = static_cast<StockView> (readInt (options, "DetailType"));
+        openStockDetail (view, /*code*/ {}, options);
+    }
     else
         pages.openPage ({ .file = file, .params = security, .openingOptions = options, .openedFrom = request.getTexts ("openSource") });
 }

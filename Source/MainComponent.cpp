@@ -506,7 +506,8 @@ void MainContentComponent::showLoginAfterSignInElsewhere (bool withSameAccount)
 {
     isSessionOver = true;
 
-    // When he closes the login window for the first time, it opens again.
+    // If he closes the login window without signing in, loginClosed() opens the window once more, as a second chance.
+    // When he closes it again, he goes on without an account. So far, he hasn't closed it.
     hasClosedLoginOnce = false;
 
     // The login window is filled in from this record. The empty one, of a visitor, leaves it empty.

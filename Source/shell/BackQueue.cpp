@@ -15,7 +15,8 @@ void CBackQueue::push (const juce::String& file, const ComponentParams& params)
     if (history.size() > longestHistory)
         history.pop_front();
 
-    // `extend` is for the state in which the user leaves the page. keepState() stores it when he does so.
+    // `extend` may still hold the state in which the user left the page last time, such as how far it was scrolled. So
+    // `extend` is emptied, until keepState() stores the state in which he leaves the page this time.
     current = { .params = params, .pageFile = file };
     current.params.extend = juce::var();
 }

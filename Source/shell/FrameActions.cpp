@@ -260,7 +260,7 @@ void FrameActions::recordNewVisit (const juce::StringArray& menuTitles) { pages.
 // `code` is empty, it is the same security as on the present page.
 void FrameActions::showStockView (StockView view, const juce::String& code, const juce::StringArray& menuTitles)
 {
-    // If the stock page is open already, only its view changes. The usage records count this as a new visit.
+    // If the stock page is on show and keeps its security, only the view changes. Statistics count this as a new visit.
     const bool keepsSecurity = code.isEmpty();
     if (keepsSecurity && pages.isStockPageShown())
     {
@@ -268,7 +268,7 @@ void FrameActions::showStockView (StockView view, const juce::String& code, cons
         return openStockDetail (view);
     }
 
-    // Otherwise, the page opens anew. "DetailType" tells it the number of the view.
+    // Otherwise, the stock page opens anew. "DetailType" tells the page the number of the view.
     const auto params = keepsSecurity ? pages.getParamsOfShownPage() : ComponentParams { .code = code };
     const auto viewToOpen = makeObject ({ { "DetailType", static_cast<int> (view) } });
     openStockDetailPage ({ .sender = mainContentName, .params = params, .openedFrom = menuTitles }, viewToOpen);
@@ -297,7 +297,7 @@ void FrameActions::runEntryAction (const stMenuItem& entry, const MenuPath& path
     const auto& title = entry.menu_name;
     const std::pair<ConstantText, std::function<void()>> actions[]
     {
-        // The navigation bar has this entry, too. The usage records also count it there.
+        // The navigation bar, a strip of buttons, has the same entry. The usage records count a choice for both bars.
         { "蓝粉买点", [&] { runNavigationEntry (entry, path); } },
         { "投资者教育", [&] { openInMainWindow (CompanySiteUrl, title); } },
         { "法律声明", [&] { openInMainWindow (LawPageTemplate, title); } },
@@ -329,18 +329,22 @@ void FrameActions::runEntryAction (const stMenuItem& entry, const MenuPath& path
     showIndicatorOf (title, titlesOf (path));
 }
 
-// Shows the indicator that a menu entry names: curves or marks in a chart that are calculated from the prices, for
-// instance. The title may also name a group of indicators. If there is none of this name, the user is told so.
+// Shows the indicator, or the group of indicators, that a menu entry names: curves or marks in a chart that are
+// calculated from the prices, for instance. If the program has none of this name, a short message says so. The usage
+// records note `menuTitles`: the menus that have led the user here.
 void FrameActions::showIndicatorOf (const juce::String& title, const juce::StringArray& menuTitles)
 {
-    // The first two belong to the minute chart, and have other names there. All others belong to the K-line chart, with
-    // a bar for each day, for instance. Those in `fundIndicators` open it even if `store` lacks their formulas.
-    const auto& store = *CFormulaMgr::getInstance();
+    // Two indicators belong to the minute chart, which knows them by short names.
     if (title == "资金流入"_s)
-        showMinuteIndicator ("FIFLOW", menuTitles);
-    else if (title == "分时冲关"_s)
-        showMinuteIndicator ("STZF", menuTitles);
-    else if (isOneOf (title, fundIndicators) || store.isListedFormula (title.toStdString()) || store.hasGroup (title.toStdString()))
+        return showMinuteIndicator ("FIFLOW", menuTitles);
+    if (title == "分时冲关"_s)
+        return showMinuteIndicator ("STZF", menuTitles);
+
+    // All other indicators belong to the K-line chart, which has a bar for each day, for instance. The formulas in
+    // `store` calculate them. The chart opens for those in `fundIndicators` even if their formulas are missing.
+    const auto& store = *CFormulaMgr::getInstance();
+    const auto name = title.toStdString();
+    if (isOneOf (title, fundIndicators) || store.isListedFormula (name) || store.hasGroup (name))
         showIndicator (title, menuTitles);
     else
         showBubble (title + "：当前版本暂未提供"_s);
@@ -358,10 +362,10 @@ void FrameActions::showIndicator (const juce::String& name, const juce::StringAr
         return openStockKLine ({ .sender = mainContentName, .params = pages.getParamsOfShownPage(), .openedFrom = menuTitles },
                                makeKChartParams (barPeriod, name));
 
-    // The usage records count the change of the page as a new visit.
+    // The stock page stays open. The usage records still count the choice of an indicator as a new visit of the page.
     recordNewVisit (menuTitles);
 
-    // If the chart is on show already, it gets the indicator, but keeps the length of its bars.
+    // If the K-line chart is on show already, it gets the indicator, but keeps the length of its bars.
     if (pages.getStockView() == StockView::kLine)
         postShowFormulaCommand (name);
     else
@@ -376,10 +380,10 @@ void FrameActions::showMinuteIndicator (const juce::String& formula, const juce:
     if (! pages.isStockPageShown())
         return openStockMinute ({ .sender = mainContentName, .params = pages.getParamsOfShownPage(), .openedFrom = menuTitles }, formula);
 
-    // The usage records count the change of the page as a new visit, and note the menus that have led to it.
+    // The stock page stays open. The usage records still count the choice of an indicator as a new visit of the page.
     recordNewVisit (menuTitles);
 
-    // If another view is on show, the page changes to the minute chart.
+    // If the minute chart is on show already, it only gets the indicator. Otherwise, it replaces another view.
     auto* stockPage = dynamic_cast<Stock_Detail*> (pages.getMainPanel());
     if (stockPage != nullptr && pages.getStockView() == StockView::minute)
         stockPage->showMinuteFormula (formula);

@@ -327,7 +327,8 @@ void MainMenuComponent::mouseMove (const juce::MouseEvent& event)
         {
             openMenu (menu, *button);
 
-            // A click right now closes the menu. This time tells mouseDown() that it has to open the menu again.
+            // If the user clicks the button at this moment, he wants to open the menu, but any click closes an open menu.
+            // So mouseDown() opens the menu again if `timeOfOpeningByMove` is only a moment ago.
             timeOfOpeningByMove = juce::Time::getMillisecondCounter();
             return;
         }
@@ -413,12 +414,16 @@ void MainMenuComponent::placeMarketingLink (int left, int right)
     marketingLink.setBounds (left + gap, 2, fits ? width : 0, getHeight() - 4);
 }
 
+// Paints the background of the menu bar, and a thin upright line between the user's name and the next button.
 void MainMenuComponent::paint (juce::Graphics& g)
 {
     g.fillAll (findColour (skin::menuBar::background));
+
+    // The next button is the login button. Once the user has signed in, that one is hidden, and skinButton comes next.
+    constexpr int lineTop = 5, lineWidth = 1, lineHeight = 18, distanceToSkinButton = 10;
+    const int lineX = login.isVisible() ? login.getX() - lineWidth : skinButton.getX() - distanceToSkinButton;
     g.setColour (findColour (skin::window::separator));
-    const int lineX = login.isVisible() ? login.getX() - 1 : skinButton.getX() - 10; // left of the button that follows the user's name
-    g.fillRect (lineX, 5, 1, 18);
+    g.fillRect (lineX, lineTop, lineWidth, lineHeight);
 }
 
 void MainMenuComponent::lookAndFeelChanged() { updateUserState(); }

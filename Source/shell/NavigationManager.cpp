@@ -98,7 +98,8 @@ public:
     // entries stand in a list at the left, and the visible ones in a list at the right.
     void resized() override
     {
-        // The right outline of the second list lies outside the dialog, whose own border replaces it.
+        // The dialog has a border, and each list an outline. At the right edge, both would look like a double line. So
+        // the list at the right is moved until its right outline lies outside the dialog, where it isn't seen.
         hidden.box.setBounds (0, 0, listWidth, listHeight);
         shown.box.setBounds (getWidth() - listWidth + listOutline, 0, listWidth, listHeight);
 

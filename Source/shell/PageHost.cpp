@@ -173,7 +173,8 @@ static juce::var chooseStateToRestore (const PageRecord& earlierVisit)
     const auto latestVisit = CPageMgr::getInstance()->getPage (earlierVisit.pageFile);
     const auto &earlierState = earlierVisit.params.extend, &latestState = latestVisit.params.extend;
 
-    // The latest state counts if there is no earlier one, or if the page showed the same list of stocks both times.
+    // If the page showed the same list of stocks at both visits, the user finds the list as he left it last. Otherwise,
+    // the latest state, such as a chosen row, may not fit, and is used only if there is no earlier state.
     const bool isLatestWanted = earlierState.isVoid() || haveSameList (earlierVisit, latestVisit);
     return isLatestWanted ? latestState : earlierState;
 }

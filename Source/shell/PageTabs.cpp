@@ -410,14 +410,15 @@ void LabelPageComponent::placeSideBySide (const Tabs& shownTabs)
     freeWidth = freeArea.getWidth();
 }
 
-// If there isn't room for all tabs, a button leads to the hidden ones. This places it at the left of an area, and
-// returns the rest of the area.
+// If there isn't room for all tabs, some are hidden, and a button in their place leads to them. This places the button
+// at the left of an area, and returns the rest of the area.
 juce::Rectangle<int> LabelPageComponent::placeMoreButton (juce::Rectangle<int> area)
 {
     const auto place = area.removeFromLeft (moreButton.getWidth());
     moreButton.setBounds (place.withSizeKeepingCentre (moreButton.getWidth(), moreButton.getHeight()));
 
-    // When the user has scrolled to the end, the last tabs follow the button, with a gap between.
+    // At first, the last tabs are hidden, so nothing follows the button. When the user has scrolled to the last tabs,
+    // they stand at the right of the button, and need a gap.
     if (isScrolledToEnd)
         area.removeFromLeft (gapAfterMoreButton);
     return area;

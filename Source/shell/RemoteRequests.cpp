@@ -93,7 +93,7 @@ void RemoteRequests::controlRequested (const juce::String& phone, const juce::va
     if (getRemoteSessions().isControlRunning() || ! isUnanswered || room.roomId.isEmpty())
         return;
 
-    waitingControl = { phone, room };
+    waitingControlRequest = { phone, room };
     askUserSoon();
 }
 
@@ -107,9 +107,11 @@ void RemoteRequests::demonstrationRequested (const juce::String& phone, const ju
                             && readText (request, "start_time").isNotEmpty();
     if (! isComplete)
         return;
-    waitingDemonstration = { phone, room };
 
-    // The user may have the window of customer service open. Its button for demonstrations leads to this room now.
+    // The invitation waits here until the user is asked.
+    waitingInvitation = { phone, room };
+
+    // If the window of customer service is open already, its button for demonstrations leads to this room from now on.
     demonstrationInvitations().call (room);
     askUserSoon();
 }
@@ -117,18 +119,21 @@ void RemoteRequests::demonstrationRequested (const juce::String& phone, const ju
 // Asks the user in a moment, and not within the callback that has brought the request: its subscription may end while he reads the question.
 void RemoteRequests::askUserSoon() { callLater (*this, [this] { askAboutNextRequest(); }); }
 
-// Customer service may have sent requests that wait for the user's answer. This asks him about one of them, and
-// afterwards about the next. Only one question is open at a time.
+// Customer service may have asked to control the user's computer, or have invited him to a demonstration. This asks him
+// whether he agrees. If both requests are waiting, he is asked about one after the other.
 void RemoteRequests::askAboutNextRequest()
 {
-    const bool isAnyWaiting = waitingControl || waitingDemonstration;
+    const bool isAnyWaiting = waitingControlRequest || waitingInvitation;
     if (isQuestionOpen || ! isAnyWaiting)
         return;
 
-    // Waits until the user has answered. If the program ends before that, this object is gone, and `self` is null.
+    // If the program ends while the question is open, this object is deleted, and `self` becomes null.
     const juce::WeakReference self (this);
+
+    // askAboutControl() and askAboutDemonstration() return when the user has answered, and the request that he was asked
+    // about isn't waiting any more.
     isQuestionOpen = true;
-    if (waitingControl)
+    if (waitingControlRequest)
         askAboutControl();
     else
         askAboutDemonstration();
@@ -136,7 +141,7 @@ void RemoteRequests::askAboutNextRequest()
         return;
     isQuestionOpen = false;
 
-    // Calls this function again, for the next request.
+    // Call this function again, for the next request.
     askUserSoon();
 }
 
@@ -144,25 +149,26 @@ static bool isForCurrentUser (const juce::String& phone) { return phone == getPh
 
 template <typename Request> Request takeOut (std::optional<Request>& waitingRequest) { return *std::exchange (waitingRequest, {}); }
 
-// Asks the user whether he agrees to a request of customer service. If so, returns the "room" on the server where it
-// waits for him. Returns nothing if he refuses, or if the request isn't meant for the current user.
+// Asks the user whether he agrees to a request of customer service. If he agrees, returns the "room" on the server in
+// which both meet. Returns nothing if he refuses, or if the request isn't meant for the current user.
 std::optional<RoomLogin> RemoteRequests::askForConsent (std::optional<Request>& waitingRequest, const std::function<bool()>& askUser)
 {
-    // waitingRequest is empty after this, until customer service sends another request.
+    // Take the request out of `waitingRequest`. While the question is open, a newer request may arrive in its place.
     auto request = takeOut (waitingRequest);
 
-    // askUser() waits for the answer. If the program ends before that, this object is gone, and waitingRequest with it.
+    // askUser() returns when the user has answered. If the program ends before that, this object is deleted, and `self`
+    // becomes null.
     const juce::WeakReference self (this);
     const bool hasAgreed = isForCurrentUser (request.phone) && askUser();
     if (self == nullptr)
         return {};
 
-    // While the question was open, the same user may have got another request. His answer counts for the newer one.
-    const bool isRequestedAgain = waitingRequest && waitingRequest->phone == request.phone;
-    if (isRequestedAgain)
+    // If a newer request for the same user has arrived meanwhile, his answer counts for that one: he isn't asked twice.
+    const bool hasNewerRequest = waitingRequest && waitingRequest->phone == request.phone;
+    if (hasNewerRequest)
         request = takeOut (waitingRequest);
 
-    // Another user may have signed in meanwhile.
+    // While the question was open, another user may have signed in. The answer doesn't count for that one.
     if (! hasAgreed || ! isForCurrentUser (request.phone))
         return {};
     return request.room;
@@ -203,11 +209,11 @@ void RemoteRequests::askAboutControl()
 {
     // Customer service controls the computer already. The request is dropped.
     if (getRemoteSessions().isControlRunning())
-        return waitingControl.reset();
+        return waitingControlRequest.reset();
 
-    // This comes first, as askForConsent() empties waitingControl.
-    const auto phoneOfUser = waitingControl->phone.toStdString();
-    if (const auto roomIfAgreed = askForConsent (waitingControl, askUserForControl))
+    // This comes first, as askForConsent() empties waitingControlRequest.
+    const auto phoneOfUser = waitingControlRequest->phone.toStdString();
+    if (const auto roomIfAgreed = askForConsent (waitingControlRequest, askUserForControl))
         startControl (phoneOfUser, *roomIfAgreed);
     else
         refuseControl (phoneOfUser);
@@ -215,6 +221,6 @@ void RemoteRequests::askAboutControl()
 
 void RemoteRequests::askAboutDemonstration()
 {
-    if (const auto room = askForConsent (waitingDemonstration, getRemoteSessions().askInvitation))
+    if (const auto room = askForConsent (waitingInvitation, getRemoteSessions().askInvitation))
         getRemoteSessions().showDemonstration (*room);
 }

@@ -29,7 +29,7 @@ private:
 
     std::unique_ptr<JsonFeed> controlFeed, demonstrationFeed;
     bool isQuestionOpen = false;                         // one question at a time, of either kind
-    std::optional<Request> waitingControl, waitingDemonstration;                 // the latest of a kind replaces the others
+    std::optional<Request> waitingControlRequest, waitingInvitation;             // the latest of a kind replaces the others
     CallbackHandle userChangeCallback;
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (RemoteRequests)

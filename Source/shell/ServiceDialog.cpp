@@ -19,8 +19,8 @@ constexpr int noRoomPicture = 67;
 
 using Rows = std::vector<juce::StringArray>;             // each row has one line of text or more
 
-// The lines in the window of customer service: its phone numbers and its hours. Numbers that the settings don't name
-// are left out.
+// The texts in the window of customer service: its phone numbers and its hours. Each row has one line of text, or two
+// lines below each other. Numbers that the settings don't name are left out.
 Rows getContactRows()
 {
     using namespace account_levels;
@@ -33,12 +33,11 @@ Rows getContactRows()
     Rows rows;
     if (hasServiceNumber && service.isNotEmpty())
         rows.push_back ({ "客服电话："_s + service });
-    if (hasServiceNumber && hotline.isNotEmpty())
-        rows.push_back ({ "咨询热线："_s + hotline });
 
-    // Without the service number, there is room for two lines: the caption, and the hotline below it.
-    if (! hasServiceNumber && hotline.isNotEmpty())
-        rows.push_back ({ "咨询热线："_s, hotline });
+    // The hotline stands beside its caption. If the service number is missing, there is room to put the hotline below.
+    const auto caption = "咨询热线："_s;
+    if (hotline.isNotEmpty())
+        rows.push_back (hasServiceNumber ? juce::StringArray { caption + hotline } : juce::StringArray { caption, hotline });
 
     if (complaints.isNotEmpty())
         rows.push_back ({ "投诉电话："_s + complaints });

@@ -93,11 +93,12 @@ void FrameActions::openRankingOrBarPeriod (int shortcut)
 // says which period: 91 is a minute, 98 is a month.
 void FrameActions::showBarPeriod (int shortcut)
 {
+    // If the chart isn't on show, it opens with the period. Periods are counted from 0, which is a minute.
     const int period = shortcut - firstPeriodShortcut;
     if (pages.getStockView() != StockView::kLine)
         return openKLine (makeKChartParams (period, /*formula*/ {}));
 
-    // The chart is on show already, and only has to change its period.
+    // Otherwise, the chart only has to change its period. This command takes the shortcut itself, such as 91.
     const auto changePeriod = ComponentCommand (HubCommand::changePeriod).to ("KChart").set ("shortcut", juce::String (shortcut));
     CComponentMgr::getInstance()->postToComponent (changePeriod);
 }
@@ -134,10 +135,10 @@ bool FrameActions::keyPressed (const juce::KeyPress& key)
 }
 
 // Insert and Delete put a stock into the user's watch list, or take it out. Where no stock is on show, they do nothing.
-static bool changesWatchList (int keyCode) { return keyCode == juce::KeyPress::insertKey || keyCode == juce::KeyPress::deleteKey; }
+static bool isKeyForWatchList (int keyCode) { return keyCode == juce::KeyPress::insertKey || keyCode == juce::KeyPress::deleteKey; }
 
 // A page consists of panels. This handles a key for the panel that the user works with: F10 shows data about the
-// company whose stock is on show there. Returns whether the key is dealt with. If not, others get it.
+// company whose stock is on show there. If this returns false, the key goes on to the other panels of the page.
 bool FrameActions::takeKeyForPanelInUse (int keyCode)
 {
     const auto* partInUse = BaseContent::getPartWithKeyboard();
@@ -145,11 +146,12 @@ bool FrameActions::takeKeyForPanelInUse (int keyCode)
     if (panel == nullptr)
         return false;
 
-    // Insert and Delete put a stock into the user's watch list, or take it out. In a panel without a stock, they do
-    // nothing. So they count as dealt with, and no other panel gets them.
+    // Insert and Delete put the stock of a panel into the user's watch list, or take it out. If the panel in use has no
+    // stock, these keys do nothing. They end here, so that no other panel uses them for its own stock.
     if (panel->getStockCode().isEmpty())
-        return changesWatchList (keyCode);
+        return isKeyForWatchList (keyCode);
 
+    // With a stock, only F10 is handled here. All other keys go on, even Insert and Delete.
     const bool isKeyForCompanyData = keyCode == juce::KeyPress::F10Key;
     if (isKeyForCompanyData)
         showCompanyData (*panel);

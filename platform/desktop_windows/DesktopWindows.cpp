@@ -121,8 +121,8 @@ struct DesktopWindows::Interceptor
     // Shows a window when the program asks for that. The window may be closed, minimised or open already.
     void openOrBringBack (Window window, juce::ComponentPeer& peer)
     {
-        // Next, the toolkit may ask to bring the window to the front. bringToFront() does so only if it was just shown.
-        windowJustShown = window;
+        // The toolkit often asks bringToFront() for windows. For the moment, only this window may come to the front.
+        windowAllowedToFront = window;
 
         // X11 calls a closed window "unmapped". If a dialog is open already, it goes above the window in which the user
         // works. But while minimised windows are coming back, dialogs stay in place.
@@ -133,7 +133,7 @@ struct DesktopWindows::Interceptor
         else if (! minimisedWindows.areComingBack())
             dialogOwners.putAboveWindowInUse (peer);
 
-        // Opens the window if it is closed.
+        // If the window is closed, this opens it. An open window stays as it is.
         XMapWindow (getDisplay(), window);
     }
 
@@ -206,9 +206,11 @@ struct DesktopWindows::Interceptor
         if (peer != nullptr && isPopUp (*peer))
             return bringPopUpForward (*peer);
 
-        // Only the first request after a window was shown counts. So this also resets windowJustShown.
-        const bool wasJustShown = request.window == std::exchange (windowJustShown, 0);
-        if (wasJustShown && ! isOtherProgramInUse (request))
+        // Only the window that was just shown may come to the front, and only at the first request after that. If this
+        // first request is for another window, the permission ends, too.
+        const bool isAllowed = request.window == windowAllowedToFront;
+        windowAllowedToFront = 0;
+        if (isAllowed && ! isOtherProgramInUse (request))
             activate (request.window);
     }
 
@@ -282,7 +284,8 @@ struct DesktopWindows::Interceptor
     // The user has clicked or typed in this window, or in a part of it (in X11, a child). Notes that he works there.
     void noteThatUserWorksIn (Window windowOrChild)
     {
-        // While minimised windows come back, the former front window is kept in front. This ends when the user acts.
+        // When the program's minimised windows come back to the screen, the window that was in front before is raised
+        // again and again, so that no other covers it. Now the user has chosen a window himself, so the raising ends.
         minimisedWindows.forgetFormerFrontWindow();
 
         // Dialogs that open next will lie above this window. Menus and other pop-ups don't count.
@@ -332,7 +335,8 @@ struct DesktopWindows::Interceptor
             return hide (window);
         windowPlaces.opened (window);
 
-        // While the window opened, it may have had to leave the keyboard to another program. Now the user decides.
+        // While the window opened, it wasn't allowed to take the keyboard from another program that the user works in.
+        // Now that the window is open, it may get the keyboard, for instance when he clicks it.
         letTakeKeyboard (window);
 
         // The user must answer a modal window before he goes on. Menus that are open wait until then, below it.
@@ -388,10 +392,10 @@ struct DesktopWindows::Interceptor
             return;
         minimisedWindows.noteChange (window);
 
-        // The toolkit soon finds out whether the window is minimised.
+        // Make the toolkit check whether the window is minimised. The check follows a moment later.
         makeToolkitCheckWindow (window);
 
-        // This runs after the toolkit's check. The window may be gone by then.
+        // After the toolkit's check, update the other windows. This window may be closed by then.
         juce::MessageManager::callAsync ([window]
         {
             if (auto* peer = findPeer (window))
@@ -418,10 +422,11 @@ struct DesktopWindows::Interceptor
         if (peer.isMinimised())
             juce::PopupMenu::dismissAllActiveMenus();
 
-        // A window is minimised together with the main window, and a dialog also with its owner, the window below it.
-        // Otherwise, the user has minimised this window alone, and doesn't want it to be brought to the front again.
-        const bool wasMinimisedWithOther = MinimisedWindows::isMainWindowMinimised() || getOwner (window) != 0;
-        if (peer.isMinimised() && ! wasMinimisedWithOther)
+        // All windows are minimised together with the main window, and a dialog with its owner, the window below it.
+        // Any other window was minimised by the user himself, and must not be brought to the front again.
+        const bool hasOwner = getOwner (window) != 0;
+        const bool wasMinimisedByUser = peer.isMinimised() && ! MinimisedWindows::isMainWindowMinimised() && ! hasOwner;
+        if (wasMinimisedByUser)
             minimisedWindows.forgetFormerFrontWindow();
 
         // Dialogs whose owner is minimised may get another one.
@@ -444,7 +449,7 @@ struct DesktopWindows::Interceptor
     WindowKeys windowKeys;
     DoubleClicks doubleClicks;
     juce::Image programIcon;
-    Window windowJustShown = 0;                          // by the toolkit, until the next event
+    Window windowAllowedToFront = 0;                     // the one just shown, until the next event
     Window windowGettingKeyboard = 0;                    // from a window that has closed
     std::set<Window> windowsBelowVideos;                 // not kept on top while their video fills the screen
     std::map<Visual*, Colormap> colourMaps;
@@ -454,7 +459,7 @@ struct DesktopWindows::Interceptor
     Replaced<juce::X11Symbols::XNextEvent> nextEvent { table.xNextEvent, [] (::Display* display, XEvent* event)
     {
         const int result = XNextEvent (display, event);
-        instance->windowJustShown = 0;
+        instance->windowAllowedToFront = 0;
         instance->eventArrived (*event);
         if (event->type == EnterNotify)
             correctPlaceOfMouse (event->xcrossing);

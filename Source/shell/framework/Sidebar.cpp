@@ -85,8 +85,8 @@ void SidebarComponent::applyLayoutParams (const juce::var& settings)
     idsToGoBackTo.clear();
     rebuildButtons();
 
-    // The settings give the number of the entry to begin with. If it stands above the first entry that the user has a
-    // right to, he can't use it, and begins with that first one.
+    // Choose the entry to begin with. The settings give its number, counted from 0 at the top. If they say 0, but the
+    // user has no right to the entries 0 and 1, he begins with entry 2.
     const int entryInSettings = readInt (settings, "current"), firstUsableEntry = findItem (getFirstUsableId());
     selectItem (std::max (entryInSettings, firstUsableEntry));
 
@@ -210,8 +210,8 @@ void SidebarComponent::select (const juce::String& id, bool notifyAgain)
     if (! isOffered)
         return;
 
-    // The first choice is made while the page around this side bar is opening. It must not open another page, which
-    // goToEntry() would do for a side bar without an owner.
+    // While the page with this side bar is opening, the first entry is only marked, and the owner told. For each later
+    // choice, goToEntry() does the same, and can also open another page.
     const bool isFirstChoice = selectedId.isEmpty();
     if (isFirstChoice)
     {
@@ -306,20 +306,24 @@ void SidebarComponent::markSelected (const juce::String& id)
     }
 }
 
-// Goes back to the entry of this side bar that was chosen before the present one. Returns false if there is none, or if
-// the user may not see it any more.
+// Goes back to the entry of this side bar that was chosen before the present one. Returns false if no entry was chosen
+// before, or if the user may not see that entry any more.
 bool SidebarComponent::goBack()
 {
     if (idsToGoBackTo.empty())
         return false;
+
+    // Each former entry is used only once.
     const auto previousId = idsToGoBackTo.back();
     idsToGoBackTo.pop_back();
 
-    // The page around this side bar may still refuse the entry. That doesn't change what is returned.
-    const bool isOffered = findButton (previousId) != nullptr;
-    if (isOffered)
-        markUnlessRefused (previousId);
-    return isOffered;
+    // Entries that the user may not see have no button.
+    if (findButton (previousId) == nullptr)
+        return false;
+
+    // If the page around this side bar refuses the former entry, the present one stays chosen.
+    markUnlessRefused (previousId);
+    return true;
 }
 
 // Another part of the program sends a command to this side bar. Only one matters here: the page around the side bar now

@@ -23,17 +23,18 @@ void reportGroupChange (juce::Component& owner, WatchListResult result, GroupCha
 WatchListResult changeGroupAndReport (juce::Component& owner, const juce::StringArray& codes, const GroupName& group,
                                       GroupChange change, const char* messageIfFull, bool reportsSuccess)
 {
-    // If the program has no watch lists, these functions are null.
+    // Choose the function that makes the change. It is null if the program runs without watch lists.
     const auto& changeStocks = change == GroupChange::add ? getWatchLists().addStocks : getWatchLists().removeStocks;
     if (changeStocks == nullptr || codes.isEmpty() || group.text.isEmpty())
         return WatchListResult::noGroup;
 
-    // The change may lead to the end of the owner, over which the message would appear. `ownerPointer` is null then.
+    // The message appears over `owner`, a part of the window. If the change makes the program delete this part,
+    // `ownerPointer` becomes null, and there is no message.
     const juce::Component::SafePointer ownerPointer (&owner);
     const auto result = changeStocks (codes, group);
-    const bool wasOwnerClosed = ownerPointer == nullptr;
+    const bool wasOwnerDeleted = ownerPointer == nullptr;
     const bool hasFailed = result != WatchListResult::done;
-    if (! wasOwnerClosed && (hasFailed || reportsSuccess))
+    if (! wasOwnerDeleted && (hasFailed || reportsSuccess))
         reportGroupChange (owner, result, change, messageIfFull);
     return result;
 }
@@ -42,17 +43,20 @@ WatchListResult changeGroupAndReport (juce::Component& owner, const juce::String
 // are his watch lists, which hold the shares that he follows.
 std::vector<GroupName> getOfferedGroups (const juce::StringArray& codes, GroupChange change)
 {
-    // If the program has no watch lists, these functions are null.
+    // If the program runs without watch lists, it has no groups to offer.
     const auto& lists = getWatchLists();
     const bool areWatchListsThere = lists.getGroups != nullptr && lists.isInGroup != nullptr;
     if (! areWatchListsThere)
         return {};
 
-    // A single share can't be added to a group that has it already, nor removed from one that doesn't have it.
+    // Several shares can be added to any group, or removed from any.
     auto groups = lists.getGroups();
-    const bool isInGroupAfterwards = change == GroupChange::add;
-    if (codes.size() == 1)
-        std::erase_if (groups, [&] (const GroupName& group) { return lists.isInGroup (codes[0], group) == isInGroupAfterwards; });
+    if (codes.size() != 1)
+        return groups;
+
+    // A single share can only be removed from the groups that have it, and only be added to the others.
+    const bool mustHaveShare = change == GroupChange::remove;
+    std::erase_if (groups, [&] (const GroupName& group) { return lists.isInGroup (codes[0], group) != mustHaveShare; });
     return groups;
 }
 

@@ -40,17 +40,20 @@ juce::String getPresentGroupName (juce::String group)
     return group;
 }
 
-// Keeps the name of the group that a tab shows, at first the default group. Groups are the user's watch lists, which
-// hold the shares that he follows.
+// Keeps the name of the group that a panel shows, at first the default group. Groups are the user's watch lists, which
+// hold the shares that he follows. The panel may create its tab bar later, so this refers to the panel's pointer.
 ShownGroup::ShownGroup (std::unique_ptr<CTabBarComponent>& panelTabBar) : tabBar (panelTabBar), name (getDefaultGroup().text)
 {
-    // This is called whenever a group was made, changed, renamed or deleted.
+    // The function below runs whenever any group has changed. `formerName` is its name before the change.
     changes = getWatchLists().changed.subscribe ([this] (WatchListChange change, const GroupName& newName, const GroupName& formerName)
     {
-        // If the group on show was deleted, the default group takes its place. Otherwise, it may have a new name.
+        const bool isGroupOnShow = formerName.text == name;
+        if (! isGroupOnShow)
+            return;
+
+        // If the group was deleted, the panel shows the default group instead.
         const bool wasDeleted = change == WatchListChange::deleted;
-        if (formerName.text == name)
-            changeTo (wasDeleted ? getDefaultGroup().text : newName.text);
+        changeName (wasDeleted ? getDefaultGroup().text : newName.text);
     });
 }
 
@@ -62,7 +65,7 @@ void ShownGroup::restore (const juce::String& group)
         return;
 
     // Meanwhile, he may have given the group another name.
-    changeTo (getPresentGroupName (group));
+    changeName (getPresentGroupName (group));
 
     // If he has deleted it, the group that every user has takes its place.
     replaceIfGone();
@@ -73,14 +76,14 @@ void ShownGroup::onLoginChanged() { replaceIfGone(); }
 void ShownGroup::replaceIfGone()
 {
     if (isGone (name))
-        changeTo (getDefaultGroup().text);
+        changeName (getDefaultGroup().text);
 }
 
-// The user's watch list, the stocks that he keeps an eye on, has groups. A panel shows one of them, and the name of the
-// group stands on a tab. Here another group takes its place, or the same group has got a new name.
-void ShownGroup::changeTo (const juce::String& newName)
+// A panel shows a group of shares that the user follows, and one of its tabs bears the name of the group. This writes
+// another name on that tab, because the user has renamed the group, or because the panel shows another group now.
+void ShownGroup::changeName (const juce::String& newName)
 {
-    // Only tab bars of this class have tabs for groups.
+    // Only a tab bar of this class has a tab for a group. renameTab() finds the tab by its old name.
     if (auto* bar = dynamic_cast<CTabBarButtonWithPopupMenu*> (tabBar.get()))
         bar->renameTab (name, newName);
     name = newName;
@@ -122,14 +125,15 @@ juce::StringArray putBack (const juce::String& removedCode, const juce::StringAr
 // user follows. This finds the neighbour: -1 is a step up in the list, and 1 a step down.
 juce::String getNeighbourInWatchList (const ComponentParams& shown, int step)
 {
-    // `sourceLinkage` is the name of the list.
-    auto watchList = getWatchLists().getGroupStocks (GroupName (shown.sourceLinkage));
+    // Copy the codes of all shares in the watch list. `sourceLinkage` is its name.
+    auto codes = getWatchLists().getGroupStocks (GroupName (shown.sourceLinkage));
 
-    // The user may just have removed the share from the list. Then this copy gets it back, at the place that it has in
-    // `stockList`: the list as it was before.
-    if (! watchList.contains (shown.code))
-        watchList = putBack (shown.code, watchList, shown.stockList);
-    return getNeighbour (watchList, shown.code, step);
+    // If the user has removed the share from the watch list while looking at it, the copy gets the share back at its
+    // former place. `stockList` has the codes from before the removal.
+    const auto& formerCodes = shown.stockList;
+    if (! codes.contains (shown.code))
+        codes = putBack (shown.code, codes, formerCodes);
+    return getNeighbour (codes, shown.code, step);
 }
 
 // Finds what comes before (step -1) or after (step 1) a stock in the exchange's list of all stocks. Indices and sectors

@@ -71,7 +71,7 @@ public:
 
 private:
     void replaceIfGone();
-    void changeTo (const juce::String& group);
+    void changeName (const juce::String& newName);
 
     std::unique_ptr<CTabBarComponent>& tabBar;                                   // of the panel, which may get it later
     juce::String name;
