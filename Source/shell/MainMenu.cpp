@@ -327,7 +327,7 @@ void MainMenuComponent::mouseMove (const juce::MouseEvent& event)
         {
             openMenu (menu, *button);
 
-            // If the user clicks the button at this moment, he wants to open the menu, but any click closes an open menu.
+            // If the user clicks the button right now, he wants to open the menu. But any click closes an open menu.
             // So mouseDown() opens the menu again if `timeOfOpeningByMove` is only a moment ago.
             timeOfOpeningByMove = juce::Time::getMillisecondCounter();
             return;

@@ -130,8 +130,8 @@ void RemoteRequests::askAboutNextRequest()
     // If the program ends while the question is open, this object is deleted, and `self` becomes null.
     const juce::WeakReference self (this);
 
-    // askAboutControl() and askAboutDemonstration() return when the user has answered, and the request that he was asked
-    // about isn't waiting any more.
+    // askAboutControl() and askAboutDemonstration() return when the user has answered. The answered request isn't
+    // waiting any more then.
     isQuestionOpen = true;
     if (waitingControlRequest)
         askAboutControl();
