@@ -85,13 +85,13 @@ static Minute runningMinute (const DayPath& minutesOfDay, Progress now)
     SlotTrades tradesEveryThreeSeconds;
     minutesOfDay.fillTrades (now.minute, tradesEveryThreeSeconds);
     const auto tradesUntilNow = std::span (tradesEveryThreeSeconds).first (static_cast<size_t> (now.threeSecondSlots));
-    auto minute = minuteOf (tradesUntilNow, minutesOfDay.firstPriceOf (now.minute));
+    if (std::ranges::any_of (tradesUntilNow, &SlotTrade::hasTrade))
+        return minuteOf (tradesUntilNow, minutesOfDay.firstPriceOf (now.minute));
 
-    // Without trade, the price of the minute before stays. The running minute always has a minute before it, as trade
-    // begins with minute 1: minute 0 stands for the opening auction, which finds the first price of the day.
-    if (minute.lots == 0)
-        minute.last = minute.high = minute.low = minutesOfDay[now.minute - 1].last;
-    return minute;
+    // Without trade, the price of the minute before stays. There always is one, as the running minute is never minute
+    // 0: this stands for the auction before the opening.
+    const int priceBefore = minutesOfDay[now.minute - 1].last;
+    return { .last = priceBefore, .high = priceBefore, .low = priceBefore };
 }
 
 static Minute minuteUntilNow (const DayPath& day, int number, Progress now) { return number < now.minute ? day[number] : runningMinute (day, now); }
@@ -125,7 +125,7 @@ static void addShareMinutes (const DayPath& minutesOfDay, const DayBar& bar, Pro
 }
 
 // Fills in the money flows of a share's chart: how much large and small orders have bought and sold by the end of each
-// minute. The simulation only knows the flows of whole days: `flowCounter` divides them among the minutes.
+// minute. The simulation only knows the flows of whole days: `flowCounter` makes up those of each minute.
 void Charts::fillShareFlows (const Share& share, const DayBar& bar, const DayPath& day, Progress now, std::vector<v1::HisQuote>& chart) const
 {
     FlowsByMinute flowCounter = shares.flowCounterAtOpening (share, bar);
@@ -133,7 +133,7 @@ void Charts::fillShareFlows (const Share& share, const DayBar& bar, const DayPat
     int64_t amountSinceOpening = 0;
     for (int m = 0; m < std::ssize (chart); ++m)
     {
-        // The counter moves on by one minute, and makes up the flows of this whole minute.
+        // Makes up the flows of one minute from its beginning to its end.
         const auto& wholeMinute = day[m];
         flowCounter.addMinute (wholeMinute, day.firstPriceOf (m), shares.randomBitsOfFlows (share, bar.day, m));
         const Flows& flowsOfWholeMinute = flowCounter.ofLatestMinute();
@@ -143,8 +143,10 @@ void Charts::fillShareFlows (const Share& share, const DayBar& bar, const DayPat
         flowsSinceOpening += scaledFlows (flowsOfWholeMinute, amountUntilNow, wholeMinute.amount);
         amountSinceOpening += amountUntilNow;
 
-        // The flows are rounded to yuan in such a way that they still add up to the whole amount.
-        setFlows (chart[static_cast<size_t> (m)], flowsInYuan (flowsSinceOpening, bar.units, amountSinceOpening));
+        // All flows together are the money that was paid since the opening. Rounding each flow to yuan would change
+        // this sum, so `flowsInYuan` gets the right sum, too, and corrects the flows.
+        const auto roundedFlows = flowsInYuan (flowsSinceOpening, bar.units, amountSinceOpening);
+        setFlows (chart[static_cast<size_t> (m)], roundedFlows);
     }
 }
 
@@ -189,8 +191,8 @@ static void addTradeOfRunningMinute (DayByMinute& day)
     day.flowsSoFar.push_back (day.total->flows);
 }
 
-// Turns the minutes of an index or a sector into records for its chart. They have points instead of a price, which are
-// treated in the same way.
+// Turns the minutes of an index or a sector into records for its chart. An index has no price, but points, such as
+// 3000.25. Its records contain these points where those of a share contain prices.
 static std::vector<v1::HisQuote> quotesOf (const std::vector<BlockMinute>& minutes, int64_t midnight)
 {
     std::vector<v1::HisQuote> quotes;
@@ -311,8 +313,9 @@ MinuteDay Charts::makeUpBlockMinutes (const v1::ObjInfo& info, const BlockDay& d
     const auto seedOfBlock = model.seedFor (hashText (info.code));
     const auto seed = randomBits (seedOfBlock, forMinutesOfIndex, static_cast<uint64_t> (bar.day));
 
-    // The points go a little with the whole market.
-    const auto minutes = makeUpMinutes (bar, seed, shares.marketWalk (bar.day));
+    // On a day when most shares rise in the morning, the block tends to rise in the morning, too.
+    const auto& movesOfMarket = shares.marketWalk (bar.day);
+    const auto minutes = makeUpMinutes (bar, seed, movesOfMarket);
     auto chart = quotesOf (minutes, bar);
 
     // The chart of a main index has a second line, which shows how the average share does.
@@ -328,8 +331,8 @@ MinuteDay Charts::makeUpBlockMinutes (const v1::ObjInfo& info, const BlockDay& d
 // Makes the minute chart of a share on a day: how its price moved from minute to minute, and how much was traded.
 MinuteDay Charts::shareMinutes (const Share& share, const Present& present, int day) const
 {
-    // Some shares have their prices from a file, which may end before today. Then `facts` returns the newest day of the
-    // file, which stands for today. For any other day, `findDay` returns exactly that day.
+    // Some shares have their prices from a file, which may end before today. So that today's chart isn't empty, `facts`
+    // then gives the newest day of the file. For a past day, `findDay` gives that day or none.
     const auto bar = day == present.day ? shares.facts (share, day).bar : findDay (model, share, day);
     if (! bar.traded)
         return {};
@@ -355,17 +358,17 @@ MinuteDay Charts::shareMinutes (const Share& share, const Present& present, int 
 // Makes today's minute chart of a block (an index or a sector) up to now.
 static MinuteDay blockMinutesUntilNow (const v1::ObjInfo& info, const BlockDays& blocks, int indexOrSector, const Present& present)
 {
-    // `total` has the latest points of the block, and what has been traded of all its shares since the opening.
+    // What is known of the block since the opening: its latest points, how many of its shares were traded, and the
+    // flows: how much money went into and out of these shares.
     constexpr bool withHighAndLow = true;
     const auto now = present.progress;
     const auto total = blocks.snapshot (indexOrSector, present.day, now, ShareDays::withFlows, withHighAndLow);
 
-    // `minutes` has the points and the trade of each single minute. `flowsSoFar` says for each minute how much money
-    // had flowed into and out of the shares since the opening.
+    // The same for each minute. Of the running minute, only the points are known at first.
     DayByMinute today { .total = total, .minutes = blocks.minutes (indexOrSector, present.day, now),
                         .flowsSoFar = blocks.flowsByMinute (indexOrSector, present.day, now.minute) };
 
-    // The running minute, the last one in `minutes`, only has its points so far. This adds its trade.
+    // The trade of the running minute is the total since the opening, minus the trade of all earlier minutes.
     if (now.isMinuteRunning())
         addTradeOfRunningMinute (today);
 
@@ -391,10 +394,12 @@ static BlockDay findDayInFile (const BlockDays& blocks, int indexOrSector, int d
     if (day < today)
         return findPastDay (blocks, indexOrSector, day, today);
 
-    // The file has the highest and lowest points of all days: they needn't be searched for.
+    // Nobody knows when the file ends, so this fetches all of its days, and takes the last one.
     constexpr int firstDay = 0;
-    const DaySpan noDaysToSearch {};
-    const auto daysInFile = blocks.days (indexOrSector, firstDay, today, noDaysToSearch);
+
+    // For simulated days, `days` can compute the exact highest and lowest points, which takes long. A file has them.
+    const DaySpan daysToComputeExactly {};
+    const auto daysInFile = blocks.days (indexOrSector, firstDay, today, daysToComputeExactly);
     return daysInFile.empty() ? BlockDay() : daysInFile.back();
 }
 

@@ -50,9 +50,10 @@ double changingPercent (double from, double to, const Share& share, Trait figure
     const double randomNextYear = randomOf (share, randomBits (figure, static_cast<uint64_t> (report.year + 1)));
     const double random = std::lerp (randomThisYear, randomNextYear, report.quarter / 4.0);
 
-    // 0 gives `from` percent, and 1 gives `to` percent. As a factor, 90 percent are 0.9.
+    // The random number 0 gives `from` percent, and 1 gives `to` percent. As a factor, 90 percent are 0.9.
     const double middle = (from + to) / 2 / 100, mostFromMiddle = (to - from) / 2 / 100;
-    return middle + mostFromMiddle * (2 * random - 1);
+    const double betweenMinus1And1 = 2 * random - 1;
+    return middle + mostFromMiddle * betweenMinus1And1;
 }
 
 double rounded (double value) { return std::floor (value + 0.5); }
@@ -75,11 +76,12 @@ static double usualProfitIn2024 (const Share& share) { return share.usualPrice *
 // only depends on the year because some companies have bad years, in which they lose money.
 static double profitOrLossWithoutGrowth (const Share& share, int year, const DailyModel& model)
 {
-    // The size of a loss is a fixed part of what such a company usually earns.
+    // A loss is a fixed part of what a healthy company of the same size and industry earns.
+    const double profitOfHealthyCompany = usualProfitIn2024 (share);
     if (share.losesEveryYear)
-        return usualProfitIn2024 (share) * -lossRatioOfEveryYear;
+        return profitOfHealthyCompany * -lossRatioOfEveryYear;
     const bool isBadYear = model.losesMoneyIn (share, year);
-    return isBadYear ? usualProfitIn2024 (share) * -lossRatioOfBadYear : usualProfitIn2024 (share);
+    return isBadYear ? profitOfHealthyCompany * -lossRatioOfBadYear : profitOfHealthyCompany;
 }
 
 // Makes up what a simulated company earns in a quarter of a year, in yuan. A loss is below 0.
@@ -180,8 +182,9 @@ static double equityGrowthSince2024 (const Share& share, double equityIn2024, do
     const double growthInGoodYear = equityGrowthOf (share), lossInBadYear = lossRatioOfBadYear * usualReturn;
     double exponent = growthInGoodYear * yearsSince2024;
 
-    // Then, each bad year between 2024 and `time` gets a loss in place of its growth. Of the last year, only the part
-    // up to `time` counts. If `time` is before 2024, the parts are below 0, so that the losses are added back.
+    // Then each bad year gets a loss in place of its growth. Only the part of the year between the beginning of 2024
+    // and `time` counts: if `time` is 2025.5, this is 1 for 2024, and 0.5 for 2025. If `time` is 2022.5, it is -0.5 for
+    // 2022 and -1 for 2023, as going back in time undoes a loss.
     const auto [firstYear, lastYear] = std::minmax ({ 2024, static_cast<int> (time) });
     for (int year = firstYear; year <= lastYear; ++year)
         if (model.losesMoneyIn (share, year))
@@ -362,6 +365,8 @@ std::shared_ptr<v1::Financial> Company::financial (const Share& share, int64_t t
     fillDebtsAndAssets (figures, share, report);
     fillReserves (figures, share, report);
     fillMarginsAndGrowth (figures, share, report);
+
+    // Attaches the sums of money from which the percentages were computed, such as the income since the year began.
     figures.supplement (supplementOf (share, report));
     return record;
 }

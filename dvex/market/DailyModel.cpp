@@ -74,13 +74,13 @@ struct Jump
 
     bool touchesLimitOn (int day) const { return days.has (day) && partOfAllowedMove > 0 && partOfAllowedMove < 1; }
 
-    // How far a simulated share's price moves on a day, as a logarithm: 0.1 is a rise by about 10 percent. In a jump (a
-    // sudden change), it moves by a fixed part of `dailyLimit`, the most that the exchange allows in a day.
+    // How far a simulated share's price moves on a day, as a logarithm: 0.1 is a rise by about 10 percent. On the
+    // `days` of this jump, the price moves by a fixed part of `dailyLimit`, the most that the exchange allows in a day.
     double adaptMove (int day, double ordinaryMove, double dailyLimit) const
     {
         const double move = days.has (day) ? partOfAllowedMove * dailyLimit : ordinaryMove;
 
-        // People overreact on the first day of a jump, and correct this on the day after its last one.
+        // People overreact on the first day of the jump, and correct this on the day after the jump.
         const int dayAfterJump = days.end;
         if (day == days.first)
             return move + overreaction;
@@ -347,9 +347,9 @@ static double makeUpMove (double usualMove, uint64_t seedOfPeriod, int dayOfPeri
 {
     const auto keyOfDay = randomBits (seedOfPeriod, static_cast<uint64_t> (dayOfPeriod));
 
-    // On about one day in 61, news moves the price further than usual. As the exchange limits how far a price may move
-    // in a day, the whole move may take several days. All of these must belong to the same period, so only days 3 to 55
-    // of a period have news.
+    // On about one day in 61, news moves the price further than usual. The exchange limits how far a price may move in
+    // a day, so the whole move may take several days. News keeps away from both ends of a period, so that no such move
+    // touches two periods.
     const bool mayHaveNews = dayOfPeriod >= 3 && dayOfPeriod <= 55;
     const bool hasNews = mayHaveNews && keyOfDay % 61 == 0;
     const double typicalMove = usualMove * (hasNews ? 3.6 : 1);
@@ -431,7 +431,8 @@ static void widenRange (DayBar& bar)
     // `open` and `close` are the first and the last price of the day.
     const int higherOfBoth = std::max (bar.open, bar.close), lowerOfBoth = std::min (bar.open, bar.close);
 
-    // The range must reach at least so far above and below both. It is counted in price steps, mostly of 0.01 yuan.
+    // The day's highest price must be above `open` and `close` by at least this distance, and its lowest price must be
+    // as far below `open` and `close`. Prices are counted in steps, mostly of 0.01 yuan.
     const int leastDistance = std::max (24, bar.previousClose / 120);
     bar.high = std::min (bar.upperLimit, std::max (bar.high, higherOfBoth + leastDistance));
     bar.low = std::max (bar.lowerLimit, std::min (bar.low, lowerOfBoth - leastDistance));
@@ -606,7 +607,8 @@ struct DailyModel::Simulation
         if (periodNumber < 0 || share.isDemo() || share.isBShare())
             return {};
 
-        // The share's luck decides which of three jumps happens, if any, and on which day.
+        // Luck is a random number from 0 to 1. Each kind of jump has a range of its own, such as 0 to 0.25 for a sharp
+        // rise. If the luck lies in the range, the jump happens: early in the period at 0.01, late at 0.24.
         const double luck = model.luckOf (share, forJumps, periodNumber);
         const int firstPossibleDay = periodNumber * daysPerPeriod + 1;
 
@@ -630,15 +632,15 @@ struct DailyModel::Simulation
         const double usualMove = (0.011 + 0.012 * traitOf (share, moveWithoutMarket)) * restlessness;
         const auto seedOfPeriod = randomBits (seedOfShare, forOwnMoves, static_cast<uint64_t> (periodNumber));
 
-        // The walk begins at 0, and each day adds its move.
+        // The walk has 65 numbers: 0 for the beginning of the period, and one for the end of each of its 64 days.
         std::array<double, daysPerPeriod + 1> walk {};
         for (int dayOfPeriod = 1; dayOfPeriod <= daysPerPeriod; ++dayOfPeriod)
         {
             const int dayNumber = periodNumber * daysPerPeriod + dayOfPeriod;
             const double ordinaryMove = makeUpMove (usualMove, seedOfPeriod, dayOfPeriod);
 
-            // A jump is a sudden large change of the price. It only changes the moves of its own days and of the day
-            // after: all other days keep their ordinary move.
+            // A jump is a sudden large change of the price, which may take several days. On the day after, the price
+            // may go back a little. All other days keep their ordinary move.
             const double move = jump.adaptMove (dayNumber, ordinaryMove, dailyLimitOf (share));
             walk[size_t (dayOfPeriod)] = walk[size_t (dayOfPeriod - 1)] + move;
         }
@@ -712,7 +714,8 @@ struct DailyModel::Simulation
         if (opensAtLimit (bar))
             bar.open = bar.high = bar.upperLimit;
 
-        // Other days only touch the limit: by chance, or to show this to users.
+        // Some days touch the limit, but end below it. Mostly this is chance. One share does so on the day when the
+        // program starts, so that users can always see what the program shows in this case.
         if (period.touchesLimitOn (day) || model.demonstratesTouchOfLimit (day, share))
             bar.high = bar.upperLimit;
     }
@@ -813,8 +816,9 @@ static Flows divideAmount (int64_t amount, const std::array<double, 4>& weights,
     return flows;
 }
 
-// Makes up for how much money orders of four sizes bought and sold a share on a day. When the price rises, large orders
-// buy more, and small ones sell. A trade counts as a purchase if the buyer took the offer of a waiting seller.
+// Invents how a day's trade in a share was divided: how much money was paid in purchases and in sales, by orders of
+// four sizes. When the price rises, large orders buy more, and small ones sell. A trade counts as a purchase if the
+// buyer took the offer of a waiting seller.
 Flows DailyModel::flowsOf (const Share& share, const DayBar& bar) const
 {
     if (! bar.traded)

@@ -26,7 +26,7 @@ double ratio (int64_t a, int64_t b) { return static_cast<double> (a) / static_ca
 double toleranceFor (const DayBar& bar) { return 0.05 + 0.002 * std::max (1, bar.high - bar.low); }
 double heightOfArc (int minute, int duration, double highest) { return highest * 4 / (duration * duration) * minute * (duration - minute); }
 double interpolate (double from, double to, int steps, int allSteps) { return from + (to - from) * steps / allSteps; }
-void setOnlyPrice (int price, Minute& minute) { minute.last = minute.high = minute.low = price; }
+void setAllPrices (int price, Minute& minute) { minute.last = minute.high = minute.low = price; }
 void includePrice (int price, Minute& minute) { minute.high = std::max (minute.high, price); minute.low = std::min (minute.low, price); }
 Minute minuteWithoutTrade (int price) { return { .last = price, .high = price, .low = price }; }
 int averageRoundedDown (const Minute& m) { return static_cast<int> (std::clamp<int64_t> (m.amount / m.lots, m.last * 4 / 5, m.last * 6 / 5)); }
@@ -123,7 +123,8 @@ struct FirstHour
         // On other days, a quarter of the movement stays until minute 32, and 80 percent from minute 60 on.
         const double partThatStays = std::clamp ((minute - 20) / 50.0, 0.25, 0.8);
 
-        // Of the latest step, 80 percent always stay, so that the price looks as restless as on any day.
+        // Of the latest step, 80 percent always stay, so that the price looks as restless as on any day. If a quarter
+        // of `movement` stays, this includes a quarter of the latest step: the other 55 percent are added.
         const double missingPartOfLatestStep = 0.8 - partThatStays;
         return movement * partThatStays + latestStep * missingPartOfLatestStep;
     }
@@ -132,7 +133,8 @@ struct FirstHour
     // `distances` says how far the price of each minute is from a straight line between the day's first and last price.
     void changeMovements (MinuteValues& distances) const
     {
-        // Begins with the last minute: the latest step of a minute is found from the unchanged minute before.
+        // The latest step of a minute shrinks less than all steps before. This step is the difference from the minute
+        // before, which must not have changed yet: so the last minute of the day comes first.
         for (size_t m = lastMinute; m > 0; --m)
         {
             const auto minute = static_cast<int> (m);
@@ -213,7 +215,8 @@ static void fitMovements (const DayBar& bar, MinuteValues& movements)
         movement *= stretch;
 }
 
-// Makes up at random how busy the minutes of a day are, and how its price moves. It partly follows the market.
+// Makes up at random how busy each minute of a simulated day is (its activity, from 0 to 1), and how the price moves.
+// Only the proportions between the movements count: they are later stretched to the price range of the day.
 static DayPlan makeRandomMovements (uint64_t seed, const IntradayShape& market)
 {
     DayPlan plan;
@@ -222,9 +225,15 @@ static DayPlan makeRandomMovements (uint64_t seed, const IntradayShape& market)
     {
         const auto random = randomBitsOfMinute (m, seed);
         plan.activity[m] = randomActivity (random);
+
+        // In each minute, the price goes a random step up or down. In busy minutes, the steps are larger.
+        const double sizeOfStep = 0.5 + 1.2 * plan.activity[m];
         if (m > 0)
-            movementSinceOpen += randomStep (random) * (0.5 + 1.2 * plan.activity[m]);
-        plan.movements[m] = movementSinceOpen + 0.8 * market[m] + randomDeviation (random);
+            movementSinceOpen += randomStep (random) * sizeOfStep;
+
+        // `market` says how far all shares together have moved since the opening. Each minute also has a small random deviation.
+        const double movementWithMarket = 0.8 * market[m];
+        plan.movements[m] = movementSinceOpen + movementWithMarket + randomDeviation (random);
     }
     return plan;
 }
@@ -300,12 +309,12 @@ static void stretchToHighAndLow (const DayBar& bar, DayPlan& plan)
 
 // Fits the planned prices of a simulated share into fewer minutes: if there are 100 prices for 50 minutes, every second
 // price is left out. `priceLimit` is the highest or the lowest price that the exchange allows on the day.
-static void squeeze (std::span<const double> prices, int priceLimit, std::span<double> fewerPrices)
+static void fitIntoFewerMinutes (std::span<const double> prices, int priceLimit, std::span<double> fewerPrices)
 {
     for (size_t m = 0; m < fewerPrices.size(); ++m)
         fewerPrices[m] = prices[m * prices.size() / fewerPrices.size()];
 
-    // The price farthest from the limit must not be left out: the share shall go as far as planned.
+    // The price farthest from the limit is always kept, so that the share goes as far away from the limit as planned.
     const auto distance = [&] (double price) { return std::abs (price - priceLimit); };
     const auto farthest = static_cast<size_t> (std::ranges::max_element (prices, {}, distance) - prices.begin());
     fewerPrices[farthest * fewerPrices.size() / prices.size()] = prices[farthest];
@@ -328,9 +337,13 @@ static std::vector<double> allButLastPrice (const MinuteValues& prices) { return
 // allows. Only for some minutes, the share is away from the limit, and has other prices.
 static void stayAtLimit (const DayBar& bar, uint64_t seed, DayPlan& plan)
 {
-    // The prices away from the limit are those planned for the whole day, or only until the limit is reached.
+    // The share closes at its limit. So if its first price is the same as its last, it opens at the limit, too.
+    const bool opensAtLimit = bar.open == bar.close;
+
+    // The few minutes away from the limit get prices that were planned for more minutes: for the whole day, or for the
+    // time until the price reaches the limit.
     const auto random = randomForLimit (seed);
-    const bool opensAtLimit = bar.open == bar.close, usesWholeDay = opensAtLimit || random % 4 == 0;
+    const bool usesWholeDay = opensAtLimit || random % 4 == 0;
     const std::vector<double> pricesAway = usesWholeDay ? allButLastPrice (plan.prices) : pricesUntilLimit (bar.close, plan.prices);
 
     // A share that opens at its limit leaves it in a random minute. Any other share is away from the opening on.
@@ -345,9 +358,10 @@ static void stayAtLimit (const DayBar& bar, uint64_t seed, DayPlan& plan)
     const double luck = randomFraction (randomBits (random));
     plan.returnsToLimit = plan.firstMinuteAway + pickMostlySmall ({ fewestMinutesAway, mostMinutesAway }, luck);
 
-    // First all minutes get the limit as their price, and then the minutes away from the limit get theirs.
+    // First, all minutes get the limit as their price. Then the minutes away from the limit get the planned prices,
+    // some of which are left out if there are too many.
     plan.prices.fill (bar.close);
-    squeeze (pricesAway, bar.close, plan.pricesAwayFromLimit());
+    fitIntoFewerMinutes (pricesAway, bar.close, plan.pricesAwayFromLimit());
 }
 
 // Makes up the price of each minute of a simulated day. It follows a straight line from the first price of the day
@@ -373,8 +387,8 @@ static void makeLivelyPrices (const DayBar& bar, uint64_t seed, DayPlan& plan)
     firstHour.changeMovements (plan.movements);
     makePrices (bar, plan);
 
-    // The price must still go to the day's highest and lowest price, which are fixed, if it hasn't been there.
-    // The largest moves seldom miss them, but smaller ones may stop just before, and leave them for later in the day.
+    // The day's highest and lowest price are fixed. If the first hour hasn't reached one of them, the price must go
+    // there later: in the late morning or the afternoon, or at any time if the day reaches its upper limit.
     if (firstHour.dayReachesLimit)
         addMissingHighAndLow (bar, seed, plan);
     else
@@ -424,11 +438,13 @@ static void changeVolumes (double change, const DayAverage& average, const Minut
 {
     const auto aboveAverage = [&] (size_t minute) { return prices[minute] - average.price; };
 
-    // A trial: each volume is multiplied by 1 + `aboveAverage`. So volume moves from cheap minutes to expensive ones.
-    // The day's volume stays the same, but its turnover grows: the money paid for all shares.
+    // A trial, which doesn't change `volumes` yet: a minute with a price of 0.2 above the average gets 20 percent more
+    // volume, and one with 0.2 below gets 20 percent less. Altogether, expensive minutes get as much as cheap ones
+    // lose, so the day's volume stays the same. But its turnover grows, the money paid for all shares.
     double growthInTrial = 0;
     for (size_t m = 0; m < tradingMinutesPerDay; ++m)
     {
+        // A share that moves from an average minute to this one costs more by `aboveAverage`.
         const double addedVolume = volumes[m] * aboveAverage (m);
         growthInTrial += addedVolume * aboveAverage (m);
     }
@@ -505,7 +521,7 @@ static MinuteValues makeVolumeWeights (const DayBar& bar, DayPath::Kind kind, co
 
 // How many of a day's lots (of mostly 100 shares) have been traded at a time before the close, when `partOfDay` of the
 // day's trade is over. One lot at least is traded at the opening, and one at least is left for the close.
-static int64_t lotsBeforeClose (double partOfDay, int64_t lotsOfDay)
+static int64_t wholeLotsBeforeClose (double partOfDay, int64_t lotsOfDay)
 {
     // If the day has only one lot, this is traded at the opening.
     if (lotsOfDay < 2)
@@ -527,7 +543,8 @@ static Minutes divideLots (int64_t lotsOfDay, const MinuteValues& volumes)
     for (size_t m = 0; m < closingAuction; ++m)
     {
         volumeSoFar += volumes[m];
-        const auto lotsSoFar = lotsBeforeClose (volumeSoFar / volumeOfDay, lotsOfDay);
+        const double partOfDay = volumeSoFar / volumeOfDay;
+        const auto lotsSoFar = wholeLotsBeforeClose (partOfDay, lotsOfDay);
         minutes[m].lots = static_cast<uint32_t> (lotsSoFar - lotsBefore);
         lotsBefore = lotsSoFar;
     }
@@ -583,7 +600,8 @@ static void widenRange (const DayBar& bar, uint64_t random, Minute& minute)
 // `minutes` are all but the first and the last minute, whose prices are fixed: the day's `open` and `close`.
 static void reachExtremes (const DayBar& bar, std::span<Minute> minutes)
 {
-    // Only busy minutes have several trades, and so room for another price. If there are none, the busiest one must do.
+    // Only busy minutes have several trades, and so room for another price. The busiest minute of the day always counts
+    // as busy, so that there is at least one.
     const auto& busiest = *std::ranges::max_element (minutes, {}, &Minute::lots);
     auto busyMinutes = minutes | std::views::filter ([&] (const Minute& m) { return isBusy (m) || &m == &busiest; });
 
@@ -601,14 +619,14 @@ static void reachExtremes (const DayBar& bar, std::span<Minute> minutes)
 static void placePrices (const DayBar& bar, const DayPlan& plan, uint64_t seed, Minutes& minutes)
 {
     // The day begins and ends with an auction, in which all shares are traded at one price.
-    setOnlyPrice (bar.open, minutes[openingAuction]);
-    setOnlyPrice (bar.close, minutes[closingAuction]);
+    setAllPrices (bar.open, minutes[openingAuction]);
+    setAllPrices (bar.close, minutes[closingAuction]);
     for (size_t m = openingAuction + 1; m < closingAuction; ++m)
     {
         // A minute without trade keeps the price before it.
         const int priceBefore = minutes[m - 1].last;
         auto& minute = minutes[m];
-        setOnlyPrice (minute.lots > 0 ? roundIntoRange (bar, plan.prices[m]) : priceBefore, minute);
+        setAllPrices (minute.lots > 0 ? roundIntoRange (bar, plan.prices[m]) : priceBefore, minute);
 
         // A busy minute has several trades, and the first of them has the price before it.
         if (isBusy (minute))
@@ -640,7 +658,8 @@ static void placeAmountsByVolume (const DayBar& bar, Minutes& minutes)
 }
 
 // Estimates the `amount` of each minute of a simulated day, the money paid for shares, from the minute's prices.
-// Returns how much money is `missing` to reach the known amount of the whole day, and how much the prices allow to add.
+// Returns how much money is missing to reach the known amount of the whole day, and how much money could be added at
+// these prices. If the estimates are too high, both numbers are negative: money must be taken away.
 static MissingMoney estimateAmounts (const DayBar& bar, Minutes& minutes)
 {
     // 100 is missing if the day has 1000, and its minutes 900. If they have 1100, -100 is missing.
@@ -652,8 +671,8 @@ static MissingMoney estimateAmounts (const DayBar& bar, Minutes& minutes)
         missing.amount -= minute.amount;
     }
 
-    // Adds up how far the amounts can rise, as no share can have cost more than the highest price of its minute.
-    // If the amounts must fall, this is how far they can fall, as a negative number.
+    // No share can have cost more than the highest price of its minute, or less than the lowest. So each minute's
+    // amount can only rise by a certain sum, such as 20, or fall by one, such as -20. Adds up these sums.
     const bool mustRise = missing.amount > 0;
     for (const auto& minute : minutes)
         missing.allowedByPrices += possibleChange (minute, mustRise);
@@ -728,16 +747,18 @@ static int64_t changeTurnover (int64_t missingMoney, double partOfPossible, Minu
 // The prices of a minute limit how much its lots (bundles of shares) can have cost. Returns what fits into no minute.
 static int64_t placeAmountsByPrice (const DayBar& bar, Minutes& minutes)
 {
-    // Gives each minute a first amount. `missing` is what their sum lacks; it is negative if the sum is too large.
+    // Gives each minute a first amount. `missing.amount` is what their sum lacks, such as 100, and
+    // `missing.allowedByPrices` is how much the minutes can add at their prices, such as 60. Both are negative if the
+    // sum is too large.
     auto missing = estimateAmounts (bar, minutes);
 
-    // If that is more than the prices allow, lots move to minutes where they cost more (or less, if it is negative).
-    // Half of what the prices allow is left for the step after the loop, which moves no lots.
+    // If the minutes can only add 60 of 100, lots must move to minutes with higher prices, where they cost more. Moving
+    // lots shall bring 70, so that the minutes only need to add 30, half of what they can.
     constexpr int mostAttempts = 20;
     for (int attempt = 0; attempt < mostAttempts && isMoreThanPricesAllow (missing); ++attempt)
     {
-        const auto addedAfterLoop = missing.allowedByPrices / 2;
-        changeTurnoverByMovingLots (missing.amount - addedAfterLoop, minutes);
+        const auto addedWithoutMoving = missing.allowedByPrices / 2;
+        changeTurnoverByMovingLots (missing.amount - addedWithoutMoving, minutes);
         missing = estimateAmounts (bar, minutes);
     }
 
@@ -772,13 +793,15 @@ DayPath::DayPath (const DayBar& bar, uint64_t seedOfDay, const IntradayShape& ma
 }
 
 // A price file tells only the last price of each minute, and how much was traded. This estimates the highest and the
-// lowest price of a minute: its first, last and average price must lie between them.
+// lowest price of a minute. `firstPrice` is mostly the last price of the minute before.
 static void estimateRange (int firstPrice, Minute& minute)
 {
-    setOnlyPrice (minute.last, minute);
+    // At first, the last price is also the highest and the lowest. Each call of `includePrice` raises the highest price
+    // or lowers the lowest one, if necessary.
+    setAllPrices (minute.last, minute);
     includePrice (firstPrice, minute);
 
-    // Without trade, there is no average.
+    // Without trade, there is no average price.
     if (minute.lots == 0)
         return;
 
@@ -807,8 +830,8 @@ static std::span<const FixedBar> rowsOfMinute (const std::vector<FixedBar>& rows
     return { minute == openingAuction ? rows.begin() : findEnd (minute - 1), findEnd (minute) };
 }
 
-// Takes the minutes of a share's day from a price file instead of making them up. Writes the day's totals into `bar`.
-// A row of the file holds a minute's last price, its volume and the money paid. Single trades are made up from `seed`.
+// Takes the minutes of a share's day from a price file instead of making them up. Writes the day's totals into `bar`. A
+// row of the file contains a minute's last price, its volume and the money paid.
 DayPath DayPath::fromFileAndUpdateBar (const std::vector<FixedBar>& rowsOfDay, DayBar& bar, uint64_t seed)
 {
     bar.traded = true;
@@ -816,8 +839,10 @@ DayPath DayPath::fromFileAndUpdateBar (const std::vector<FixedBar>& rowsOfDay, D
     // The file counts single shares. Elsewhere, volumes count lots (bundles of shares).
     bar.units.sharesPerLot = 1;
 
+    // The file doesn't contain single trades. Whenever the program needs them, it makes them up from this seed.
     DayPath day;
     day.seed = seed;
+
     const int firstPrice = bar.units.yuanToSteps (rowsOfDay.front().close);
     for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
@@ -856,8 +881,8 @@ void DayPath::writeTotals (DayBar& bar) const
         bar.amount += minute.amount;
     }
 
-    // A file may say that 10 lots cost 100 on a day, though the highest price was 9. The minutes then only have 90. The
-    // other 10 are left over, and belong to the whole day.
+    // Some money of the day may fit into no minute. If 10 lots cost 100 on the whole day, but the highest price was 9,
+    // the minutes can only have 10 times 9, which is 90. The other 10 are left over.
     bar.amount += amountLeftOver;
 }
 
@@ -881,6 +906,7 @@ Minute minuteOf (std::span<const SlotTrade> trades, int firstPrice)
 // A minute has 20 slots of three seconds with one trade each, so the user's lots join the latest trade.
 static SlotTrades tradesIncludingUser (const DayPath& day, Progress now, int price, int64_t lots)
 {
+    // The simulation has planned the whole minute in advance. So this gives past trades, and also those still to come.
     SlotTrades trades;
     day.fillTrades (now.minute, trades);
 
@@ -892,7 +918,7 @@ static SlotTrades tradesIncludingUser (const DayPath& day, Progress now, int pri
     const auto allLots = oldTrade.lots + static_cast<uint32_t> (lots);
     *latestSlot = { .lastPrice = price, .otherPrice = oldTrade.lastPrice, .lots = allLots, .lotsAtOtherPrice = oldTrade.lots };
 
-    // The trades that were to come later in this minute are dropped.
+    // The planned trades after the user's are dropped.
     std::fill (latestSlot + 1, trades.end(), SlotTrade());
     return trades;
 }
@@ -935,7 +961,8 @@ static void changePrices (int priceChange, int lowerLimit, int upperLimit, Minut
 // They stay within the two limits that the exchange sets for the day.
 void DayPath::changePricesAfter (int minuteOfTrade, int priceChange, int lowerLimit, int upperLimit)
 {
-    // Trades that are stored for later minutes don't fit the new prices. Others will be made up in their place.
+    // Single trades are only stored for minutes in which a user has traded. All others are made up when they are
+    // needed. Stored trades of later minutes don't fit the new prices, and are deleted, so that new ones are made up.
     const auto firstLaterMinute = minutesWithManualTrade.upper_bound (minuteOfTrade);
     minutesWithManualTrade.erase (firstLaterMinute, minutesWithManualTrade.end());
 

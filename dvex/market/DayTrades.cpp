@@ -80,7 +80,8 @@ static Slots chooseSlotsWithTrade (uint32_t lots, uint64_t random)
     auto slots = isQuiet (lots) ? pickFew (random) : pickMost (random);
     slots.set (lastSlot);
 
-    // Four trades are needed for the minute's first, highest, lowest and last price. More of them need more lots.
+    // Four trades are needed for the minute's first, highest, lowest and last price. A minute may have more than four
+    // trades if it has enough lots for them.
     const size_t fewestSlots = 4;
     const size_t mostSlots = std::clamp<size_t> (lots / lotsPerSlot, fewestSlots, slotsPerMinute);
     leaveAtMost (mostSlots, slots);
@@ -263,8 +264,8 @@ static void addLots (int64_t lots, const std::array<int64_t, slotsPerMinute>& we
         }
 }
 
-// How much the trades of a simulated minute cost too little. If 1000 was paid in the minute (`minute.amount`), and its
-// trades cost 990, then 10 is missing. If they cost 1010, -10 is missing. All lots of a trade count at its last price.
+// How much money the made-up trades of a minute lack. If 1000 was paid in the minute (`minute.amount`), and its trades
+// cost 990, then 10 is missing. If the trades cost 1010, -10 is missing. All lots of a trade must still have one price.
 static int64_t missingTurnover (const Minute& minute, const SlotTrades& trades)
 {
     int64_t missing = minute.amount;
@@ -281,7 +282,7 @@ static int64_t reduceMissing (int64_t missing, int otherPrice, int64_t mostLots,
     if (changePerLot == 0 || mostLots <= 0)
         return missing;
 
-    // If 25 is missing, and each lot brings 10, two lots are needed. The same is true of -25 and -10.
+    // If 25 is missing, and each lot costs 10 more at `otherPrice`, two lots get this price, and 5 is still missing.
     const int64_t lotsNeeded = missing / changePerLot;
     trade.otherPrice = otherPrice;
     trade.lotsAtOtherPrice = static_cast<uint32_t> (std::min (mostLots, lotsNeeded));
@@ -290,7 +291,8 @@ static int64_t reduceMissing (int64_t missing, int otherPrice, int64_t mostLots,
     if (stillMissing == 0 || areAllLotsUsed)
         return stillMissing;
 
-    // The last 5 are less than a lot brings at `otherPrice`. So one more lot gets a price in between, higher by 5.
+    // Two of, say, eight lots have changed, so a third one may change, too. It only has to cost 5 more, not 10: its
+    // price lies between `lastPrice` and `otherPrice`.
     const int priceBetween = trade.lastPrice + static_cast<int> (stillMissing);
     setPriceOfOneLot (priceBetween, trade);
     return 0;
@@ -307,11 +309,13 @@ static void takeLots (uint32_t lots, SlotTrade& t) { t.lots -= lots; t.lotsAtOth
 // Returns what is still missing.
 static int64_t moveLots (SlotTrade& from, SlotTrade& to, int64_t mostLots, int64_t missing)
 {
-    // An empty trade serves to find out how many lots must change from the price of `from` to that of `to`.
+    // Finds out how many lots must change from the price of `from` to that of `to`. `reduceMissing` notes this in
+    // `trial`, a trade that is only there for this calculation.
     SlotTrade trial { .lastPrice = priceOfMovableLots (from) };
     const auto stillMissing = reduceMissing (missing, to.lastPrice, mostLots, trial);
 
-    // One of the lots may need a third price, between the two, so that the sum is exactly right.
+    // If 25 is missing, and each lot costs 10 more at the new price, two lots get this price. A third lot gets a price
+    // that is only higher by 5, the third price.
     const auto movedLots = trial.lotsAtOtherPrice + trial.lotsAtThirdPrice;
     takeLots (movedLots, from);
     to.lots += movedLots;
@@ -321,8 +325,8 @@ static int64_t moveLots (SlotTrade& from, SlotTrade& to, int64_t mostLots, int64
 }
 
 // Makes the trades of a simulated minute cost more by `missing`, or less if `missing` is negative. For this, lots
-// (bundles of shares) move from earlier trades to the first trade at `price`, and then cost `price`.
-// Returns what is still missing.
+// (bundles of shares) move from earlier trades to the first trade at `price`, and then cost `price`. This must be the
+// highest price of the minute, or the lowest if `missing` is negative. Returns what is still missing.
 static int64_t moveLotsToPrice (int price, SlotTrades& trades, int64_t missing)
 {
     const auto firstAtPrice = std::ranges::find (trades, price, &SlotTrade::lastPrice);
@@ -352,20 +356,20 @@ static SlotPrices highestOrLowestSoFar (int firstPrice, const SlotTrades& trades
     return pricesSoFar;
 }
 
-// Makes the trades of a simulated minute cost more by `missing`, or less if `missing` is negative. For this, lots
-// (bundles of shares) get the highest price that the minute has had so far, or the lowest one.
+// Makes the trades of a simulated minute cost more by `missing`, or less if `missing` is negative. For this, some lots
+// (bundles of shares) of each trade get the highest price that the minute has had up to this trade, or the lowest one.
 // Returns what is still missing.
 static int64_t useHighestOrLowestSoFar (int firstPrice, SlotTrades& trades, int64_t missing)
 {
     const bool isHighestWanted = missing > 0;
-    const auto newPrices = highestOrLowestSoFar (firstPrice, trades, isHighestWanted);
+    const auto newPriceInSlot = highestOrLowestSoFar (firstPrice, trades, isHighestWanted);
 
     // A minute has 20 slots of three seconds, with one trade each at most. The latest slot comes first.
     for (size_t slot = slotsPerMinute; slot-- > 0 && missing != 0;)
     {
-        // The last lot of a trade keeps its price, because this is the trade's `lastPrice`.
-        const auto mostLots = allButLastLot (trades[slot]);
-        missing = reduceMissing (missing, newPrices[slot], mostLots, trades[slot]);
+        // The last lot of a trade keeps its price, because this is the trade's `lastPrice`. All other lots may change.
+        const auto mostLotsToChange = allButLastLot (trades[slot]);
+        missing = reduceMissing (missing, newPriceInSlot[slot], mostLotsToChange, trades[slot]);
     }
     return missing;
 }
@@ -374,16 +378,21 @@ static int64_t useHighestOrLowestSoFar (int firstPrice, SlotTrades& trades, int6
 // (bundles of shares) may get the highest or the lowest price of the whole minute.
 static void useHighestOrLowestOfMinute (const Minute& minute, SlotTrades& trades)
 {
-    // Undoes what earlier attempts have changed within the trades.
+    // Earlier attempts have given some lots of a trade other prices. This undoes it: all lots of a trade cost the same.
     giveAllLotsTheLastPrice (trades);
 
     // If the trades cost too much, `missing` is negative, and lots must get the lowest price.
     auto missing = missingTurnover (minute, trades);
     const int newPrice = missing > 0 ? minute.high : minute.low;
 
-    // Begins with the latest trade. Each trade reduces what is missing, until nothing is.
+    // A minute has 20 slots of three seconds, with one trade each at most. From the latest trade to the first, lots get
+    // the new price until nothing is missing. All lots of a trade may change.
     for (size_t slot = slotsPerMinute; slot-- > 0 && missing != 0;)
-        missing = reduceMissing (missing, newPrice, trades[slot].lots, trades[slot]);
+    {
+        auto& trade = trades[slot];
+        const auto mostLotsToChange = trade.lots;
+        missing = reduceMissing (missing, newPrice, mostLotsToChange, trade);
+    }
 }
 
 // Makes the trades of a simulated minute together cost what was paid in this minute, its turnover.
@@ -395,14 +404,17 @@ static void changePricesToMeetTurnover (const Minute& minute, int firstPrice, Sl
     if (missing == 0)
         return;
 
-    // First, the lots of each trade may get the highest or lowest price of the minute up to this trade.
+    // First, lots get a price that the minute has had before: the highest so far if the trades must cost more, or the
+    // lowest so far if they must cost less.
     missing = useHighestOrLowestSoFar (firstPrice, trades, missing);
 
-    // Then lots of earlier trades may move to the trade with the highest or lowest price of the whole minute.
+    // If that isn't enough, lots wait for the highest or lowest price of the whole minute: they move from earlier
+    // trades to the trade that has this price.
     const int extremePrice = missing > 0 ? minute.high : minute.low;
     missing = moveLotsToPrice (extremePrice, trades, missing);
 
-    // If that isn't enough, lots may get the minute's highest or lowest price without moving to another trade.
+    // If even that isn't enough, lots stay in their trades, and get the highest or lowest price of the whole minute
+    // there, though the price only gets so far later in the minute.
     if (missing != 0)
         useHighestOrLowestOfMinute (minute, trades);
 }
@@ -506,7 +518,8 @@ int64_t FlowsByMinute::countBoughtLots (const Minute& latestMinute) const
     if (stayedAtLowerLimit)
         return latestMinute.lots;
 
-    // Otherwise, as large a part of the lots was bought as of the money.
+    // Otherwise, `latestFlows` tells how much of the minute's money was paid in purchases. If this is 60 percent, 60
+    // percent of the lots count as bought.
     return roundToInteger (latestMinute.lots * partBought (latestFlows));
 }
 
@@ -516,16 +529,20 @@ void FlowsByMinute::addMinute (const Minute& minute, int firstPriceOfMinute, uin
 {
     ++minutes;
 
-    // While the price rises, purchases get more of the minute's money, and sales get less.
-    const int priceRise = minute.last - firstPriceOfMinute;
+    // The kinds can't take more money than is left of their sums.
     const auto money = std::min (minute.amount, sumOf (moneyLeftByKind));
     latestFlows = Flows {};
     if (money > 0)
-        latestFlows = divideMoney (money, makeWeights (moneyLeftByKind, priceRise, random), moneyLeftByKind);
+    {
+        // A kind with twice the weight gets twice the money. While the price rises, purchases weigh more than sales.
+        const int priceRise = minute.last - firstPriceOfMinute;
+        const auto weights = makeWeights (moneyLeftByKind, priceRise, random);
+        latestFlows = divideMoney (money, weights, moneyLeftByKind);
+    }
     moneyLeftByKind -= latestFlows;
     flowsSoFar += latestFlows;
 
-    // Counts how many of the minute's lots (bundles of shares) were bought. This relies on `latestFlows`.
+    // From `latestFlows`, this estimates how many of the minute's lots (bundles of shares) were bought.
     latestBoughtLots = countBoughtLots (minute);
     boughtLots += latestBoughtLots;
 }
