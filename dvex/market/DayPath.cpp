@@ -231,7 +231,7 @@ static DayPlan makeRandomMovements (uint64_t seed, const IntradayShape& market)
         if (m > 0)
             movementSinceOpen += randomStep (random) * sizeOfStep;
 
-        // `market` says how far all shares together have moved since the opening. Each minute also has a small random deviation.
+        // `market` says how far all shares together have moved since the opening. Each minute also deviates at random.
         const double movementWithMarket = 0.8 * market[m];
         plan.movements[m] = movementSinceOpen + movementWithMarket + randomDeviation (random);
     }
