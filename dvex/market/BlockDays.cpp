@@ -69,16 +69,19 @@ std::shared_ptr<const BlockDays::FinishedDay> BlockDays::finishedDay (int day) c
     return latestFinishedDay;
 }
 
-// What an index or a sector did in each minute of yesterday, the last trading day before `presentDay`.
-// If `day` is any other day, the result is null.
+// The points of an index or a sector, and the trade in its shares, in each minute of yesterday, the last trading day
+// before `presentDay`. If `day` is any other day, the result is null.
 std::shared_ptr<const DayByMinute> BlockDays::yesterdayByMinute (int indexOrSector, int day, int presentDay) const
 {
     if (day != presentDay - 1)
         return nullptr;
 
-    // `yesterday` has indices and sectors (`blocks`) of its own, so that those of today keep what they have computed.
+    // Yesterday has a second set of indices and sectors (`blocks`), as the first set would have to forget what it has
+    // computed of today.
     const auto yesterday = finishedDay (day);
     constexpr bool withHighAndLow = true;
+
+    // `wholeDay` is the moment when the day is over.
     return std::make_shared<const DayByMinute> (DayByMinute {
         .total = yesterday->blocks.snapshot (indexOrSector, day, wholeDay, ShareDays::withFlows, withHighAndLow),
         .minutes = yesterday->blocks.minutes (indexOrSector, day, wholeDay),
@@ -111,7 +114,8 @@ struct FormerValues { double dividendsUpToToday = 0; DayFacts::Past yesterday, t
 
 static bool isListed (const DayFacts& share) { return share.bar.previousClose != 0; }
 
-// Lists the shares that count in an index or a sector on a new day, each with what stays the same about it all day.
+// Lists the shares that count in an index or a sector on a new day. Each entry also has figures that don't change until
+// the next day, such as the last price of the day before (`previousClose`).
 void BlockDays::findMembers (State& state, int indexOrSector) const
 {
     for (const int number : directory.memberShares (indexOrSector))
@@ -127,6 +131,7 @@ void BlockDays::findMembers (State& state, int indexOrSector) const
         // Some shares have their prices from a file, which has no minutes.
         const bool hasOnlyWholeDays = facts.isFromFile;
 
+        // `units` tells how many shares make a lot, and how many price steps make a yuan.
         const auto& today = facts.bar;
         state.members.push_back ({ .share = number, .traded = today.traded, .valueOfPriceStep = valueOfPriceStep,
                                    .previousClose = today.previousClose, .units = today.units, .hasOnlyWholeDays = hasOnlyWholeDays });
@@ -136,9 +141,9 @@ void BlockDays::findMembers (State& state, int indexOrSector) const
 // The points of an index or a sector on a former day. Dividends lower the prices of its members, but not its points.
 static int pointsOn (const DayFacts::Past& day, double perYuan) { return inHundredths (day.value * (perYuan * dividendFactor (day.dividends))); }
 
-// Adds up what the companies of an index or a sector were worth on three former days, and averages their dividends.
-// Its points on these days follow from both: if companies pay 2% of their value as dividends, their value falls by 2%.
-// The points must not fall, so pointsOn() makes up for these 2%.
+// Finds what the companies of an index or a sector were worth together on three former days, and which part of their
+// value they had paid as dividends by then. The points of these days are computed from both figures, because a dividend
+// lowers what a company is worth, but must not lower the points.
 FormerValues BlockDays::findFormerValues (int indexOrSector, int day) const
 {
     const double valueOfAll = usualValueOf (indexOrSector);
@@ -162,7 +167,7 @@ void BlockDays::preparePoints (State& state, int indexOrSector, int day) const
 {
     const auto values = findFormerValues (indexOrSector, day);
 
-    // The factor at the beginning of 2024. pointsOn() raises it by the dividends that were paid until the former day.
+    // The factor without any dividends. pointsOn() raises it by those that had been paid by the former day.
     const double startingPointsPerYuan = startingPoints (indexOrSector) / usualValueOf (indexOrSector);
     state.close3Days = pointsOn (values.threeDaysAgo, startingPointsPerYuan);
     state.close5Days = pointsOn (values.fiveDaysAgo, startingPointsPerYuan);
@@ -170,7 +175,7 @@ void BlockDays::preparePoints (State& state, int indexOrSector, int day) const
     // Changes are computed in percent of yesterday's close, so it must not be 0.
     state.previousClose = std::max (1, pointsOn (values.yesterday, startingPointsPerYuan));
 
-    // The factor of today, raised by all dividends up to now.
+    // Today's factor is already raised by all dividends up to now.
     state.todaysPointsPerValue = findPointsPerValue (indexOrSector, values.dividendsUpToToday);
 }
 
@@ -206,18 +211,17 @@ static void addToEach (auto& sums, const auto& number) { for (auto& sum : sums) 
 // Adds a company whose price stays the same to the sums of its index or sector, which cover some minutes of a day.
 static void addSteadyPrice (MinuteSums& sums, const BlockMember& company, int price)
 {
-    // What all shares of the company are worth. `price` counts the smallest steps of a price, mostly 0.01 yuan.
+    // Adds what all shares of the company are worth. Each minute has a list with a sum for every three seconds.
     const auto valueOfAllShares = company.valueOfPriceStep * price;
-
-    // `values` has a list for each minute, with an entry for every three seconds.
     for (auto& valuesEveryThreeSeconds : sums.values)
         addToEach (valuesEveryThreeSeconds, valueOfAllShares);
 
-    // The price compared with the close of the day before.
+    // Adds the price compared with the close of the day before. Each minute has a single sum of these.
     const auto priceComparedWithClose = relativePrice (price, company);
     addToEach (sums.relativePricesEveryMinute, priceComparedWithClose);
 
-    // This list is empty, except in the sums of a minute that still runs.
+    // A minute that still runs also has a sum of compared prices for every three seconds, because charts show how it
+    // grows. For minutes that are over, this list is empty, and nothing is added.
     addToEach (sums.relativePricesEveryThreeSeconds, priceComparedWithClose);
 }
 
@@ -231,10 +235,11 @@ static int64_t amountBefore (int endMinute, const PathView& minutes)
     return amount;
 }
 
-// Adds a company's trade of a whole day to the first minute of its index or sector. The trade comes from a file that
-// doesn't tell its time of day: `madeUpMinutes` are invented, and only their sum is true.
+// Adds what was traded of a company on a whole day to the first minute of its index or sector. This is for companies
+// whose trade comes from a file, which tells only the total of each day, and nothing about single minutes.
 static void addTradeOfDayToOpening (MinuteSums& sums, const BlockMember& company, const PathView& madeUpMinutes)
 {
+    // The simulation has spread the total over invented minutes. Added up, they give the total again.
     int64_t lots = 0, amount = 0;
     for (int minute = 0; minute < tradingMinutesPerDay; ++minute)
     {
@@ -247,14 +252,16 @@ static void addTradeOfDayToOpening (MinuteSums& sums, const BlockMember& company
     sums.amount[0] += company.units.amountToWholeYuan (amount);
 }
 
-// Adds a company whose prices come from a file to the sums of its index or sector. The file has only whole days: the
-// last price of the day (its close) counts in every minute, and all trade of the day counts in the first minute.
+// Adds a company whose prices come from a file to the sums of its index or sector. The file tells the last price of a
+// day (the close) and its total trade, but nothing about single minutes. So `madeUpMinutes` were invented: they end
+// with the right close, and add up to the right trade.
 static void addCompanyFromFile (MinuteSums& sums, const BlockMember& company, const PathView& madeUpMinutes)
 {
+    // The close counts as the price in every minute.
     const int close = madeUpMinutes[tradingMinutesPerDay - 1].last;
     addSteadyPrice (sums, company, close);
 
-    // `sums` may begin later than the day.
+    // All trade of the day counts in its first minute, which `sums` may lack.
     if (includesOpening (sums))
         addTradeOfDayToOpening (sums, company, madeUpMinutes);
 }
@@ -281,8 +288,8 @@ static void addPrices (MinuteSums& sums, const BlockMember& company, const PathV
         addValues (sums.values[i], company, prices);
         sums.relativePricesEveryMinute[i] += relativePrice (latestPrice, company);
 
-        // Charts show how a running minute grows, so its relative prices are needed for every three seconds, too.
-        // If `sums` are those of a running minute, they have no other minute.
+        // `sums` have either minutes that are over, or only the one that still runs. Charts show how a running minute
+        // grows, so its relative prices are needed for every three seconds, too.
         if (sums.isMinuteStillRunning())
             for (size_t slot = 0; slot < prices.size(); ++slot)
                 sums.relativePricesEveryThreeSeconds[slot] += relativePrice (prices[slot], company);
@@ -317,7 +324,8 @@ void BlockDays::addMember (MinuteSums& sums, const BlockMember& company, int day
     if (! company.traded)
         return addSteadyPrice (sums, company, company.previousClose);
 
-    // A file has only whole days: the minutes are made up, and only their last price and their total trade are true.
+    // The prices of some companies come from a file with whole days. Their minutes are invented: only the last price
+    // and the total trade are true.
     if (company.hasOnlyWholeDays)
         return addCompanyFromFile (sums, company, minutesOf (share, day, 0, tradingMinutesPerDay - 1));
 
@@ -329,15 +337,15 @@ void BlockDays::addMember (MinuteSums& sums, const BlockMember& company, int day
         addVolumes (sums, company, minutes);
 }
 
-// Adds up what all companies in a block (index or sector) were worth in each minute, and the trade in their shares.
-// `emptyMinutes` says which minutes are wanted, and has a 0 for each sum.
-MinuteSums BlockDays::sumUpMinutes (const State& state, int day, const MinuteSums& emptyMinutes) const
+// Adds up what all companies of an index or a sector were worth in each of `wantedMinutes`, and the trade in their
+// shares. All sums in `wantedMinutes` are 0: the result begins as a copy of it, to which each company is added.
+MinuteSums BlockDays::sumUpMinutes (const State& state, int day, const MinuteSums& wantedMinutes) const
 {
     constexpr size_t worthSeveralThreads = 20000;
-    const size_t minuteCount = emptyMinutes.values.size();
+    const size_t minuteCount = wantedMinutes.values.size();
     const bool isMuchWork = state.members.size() * minuteCount > worthSeveralThreads;
     const auto addCompany = [&] (MinuteSums& minutes, const BlockMember& company) { addMember (minutes, company, day); };
-    return sumUp (state.members, emptyMinutes, addCompany, isMuchWork);
+    return sumUp (state.members, wantedMinutes, addCompany, isMuchWork);
 }
 
 static size_t countMinutes (Progress now) { return static_cast<size_t> (now.isMinuteRunning() ? now.minute + 1 : now.minute); }
@@ -373,14 +381,15 @@ static void addAmountsByMinute (std::vector<int64_t>& sums, const DayPath& minut
     }
 }
 
-// Adds the money that was paid for one share in each minute of a day, in yuan, to the minutes of its index or sector.
+// Adds one company to the `minutes` of its index or sector, which tell for how much money shares were traded in each
+// minute of a day, in yuan.
 void BlockDays::addAmounts (std::vector<int64_t>& minutes, const Share& share, int day, Progress now) const
 {
     const auto tradeOfDay = findDay (model, share, day);
     if (! tradeOfDay.traded)
         return;
 
-    // The prices of some shares come from a file, which has only whole days: the first minute gets all the money.
+    // The trade of some companies comes from a file, which has only whole days: the first minute gets all the money.
     if (model.isFromFile (share))
         minutes[0] += tradeOfDay.units.amountToWholeYuan (tradeOfDay.amount);
     else
@@ -441,12 +450,13 @@ void BlockDays::addFlows (std::vector<Flows>& totals, const BlockMember& company
     if (! company.traded || ! share.hasKnownInvestors())
         return;
 
-    // Usually, each minute has flows of its own.
-    if (totals.size() > 1 && ! company.hasOnlyWholeDays)
+    // Each minute has different flows, unless the company's trade comes from a file, which has only whole days.
+    const bool areSeveralMinutes = totals.size() > 1;
+    if (areSeveralMinutes && ! company.hasOnlyWholeDays)
         return addFlowsByMinute (totals, company, day, firstMinute);
 
-    // A single minute needs only the flows up to its end. If a company's trade comes from a file with whole days, the
-    // snapshot has the flows of the whole day at any time, and every minute gets them.
+    // A single minute gets the flows up to its end. If the trade comes from a file, the snapshot of any moment has the
+    // flows of the whole day, and all minutes get the same.
     const Progress endOfLastMinute { .minute = firstMinute + static_cast<int> (totals.size()) };
     const auto flowsAtEnd = shareDays.snapshot (share, day, endOfLastMinute, ShareDays::withFlows).flows;
     addToEach (totals, flowsInYuan (flowsAtEnd, company.units));
@@ -460,8 +470,9 @@ void BlockDays::addFlowsByMinute (std::vector<Flows>& totals, const BlockMember&
     const int lastMinute = firstMinute + static_cast<int> (totals.size()) - 1;
     const auto& minutes = minutesOf (share, day, 0, lastMinute);
 
-    // Only the flows of the whole day are known. This counter makes up how they are spread over the minutes.
-    auto flowsSinceOpening = shareDays.flowCounterAtOpening (share, shareDays.facts (share, day).bar);
+    // The trade of a day tells the flows of the whole day. This counter invents how they are spread over the minutes.
+    const auto tradeOfDay = shareDays.facts (share, day).bar;
+    auto flowsSinceOpening = shareDays.flowCounterAtOpening (share, tradeOfDay);
 
     // The counter must see all minutes since the opening, also those before `firstMinute`.
     for (int minute = 0; minute <= lastMinute; ++minute)
@@ -514,15 +525,15 @@ BlockMinute BlockDays::State::makeMinute (const MinuteSums& sums, size_t place) 
     return minute;
 }
 
-// The points of a block (an index or a sector), and the trade in its shares, in each of the first minutes of a day.
-// Points follow what all its companies are worth together. `state` keeps the minutes that have been computed before.
+// The points of an index or a sector, and the trade in its shares, in each of the first minutes of a day.
+// `state` keeps the minutes that have been computed before, so only the missing ones are computed.
 std::vector<BlockMinute> BlockDays::firstMinutes (State& state, int day, int count) const
 {
     const int firstMissing = static_cast<int> (state.minutes.size());
     const int missingCount = count - firstMissing;
     if (missingCount > 0)
     {
-        // Adds up all companies in the missing minutes, and makes points of the sums.
+        // Adds up what all companies were worth in the missing minutes, and turns these sums into points.
         const auto sums = sumUpMinutes (state, day, MinuteSums (firstMissing, static_cast<size_t> (missingCount)));
         for (size_t i = 0; i < sums.values.size(); ++i)
             state.minutes.push_back (state.makeMinute (sums, i));
@@ -530,18 +541,18 @@ std::vector<BlockMinute> BlockDays::firstMinutes (State& state, int day, int cou
     return { state.minutes.begin(), state.minutes.begin() + count };
 }
 
-// The latest, highest and lowest points of an index or a sector in the running minute, of which at least three seconds
-// are over. Points follow what all its companies are worth together.
+// The latest, highest and lowest points of an index or a sector in the minute that still runs. They are computed from
+// what all its companies are worth together after each slot, which is a time of three seconds.
 BlockMinute BlockDays::runningMinute (State& state, int day, Progress now) const
 {
-    // Simulates the whole minute at once, because later calls need more of it.
+    // Simulates the companies up to the end of the minute, and keeps the sums of all slots for later calls.
     if (state.simulatedMinute != now.minute)
     {
         state.simulatedSums = sumUpMinutes (state, day, MinuteSums::ofRunningMinute (now.minute));
         state.simulatedMinute = now.minute;
     }
 
-    // What all companies were worth after each three seconds of this minute, the only one in `simulatedSums`.
+    // `simulatedSums` has a single minute. Only those of its slots count that are over by now: at least one.
     const std::span valuesOfMinute = state.simulatedSums.values.front();
     const auto slotsSoFar = static_cast<size_t> (now.threeSecondSlots);
     auto points = state.pointsInMinute (valuesOfMinute.first (slotsSoFar));
@@ -650,16 +661,14 @@ static void takeDay (BlockSnapshot& snapshot, const DayBar& bar)
     snapshot.amount = bar.units.amountToWholeYuan (bar.amount);
 }
 
-// The points with which an index or a sector closed, in hundredths, `daysBefore` days before the last of `bars`.
-// Each bar has the prices of one day. If there are too few of them, the result is 0.
+// Finds the points that an index or a sector had at the end of an earlier day. `bars` has an entry for each day, and
+// `daysBefore` counts back from the last one. If `bars` doesn't go back so far, the result is 0.
 static int closeBefore (const std::vector<DayBar>& bars, size_t daysBefore)
 {
     if (daysBefore >= bars.size())
         return 0;
     const size_t lastDay = bars.size() - 1;
     const auto& bar = bars[lastDay - daysBefore];
-
-    // Prices are counted in steps, whose size is known to `bar`.
     return pointsOf (bar, bar.close);
 }
 
@@ -818,7 +827,8 @@ void BlockDays::prepareDay (int indexOrSector, int day, Progress now, unsigned w
     // Only the first call on each day simulates in advance. exchange() notes the day, and returns the one noted before.
     const bool isFirstCallOnDay = state.latestPreparedDay.exchange (day) != day;
 
-    // The snapshots aren't used here, but `shareDays` keeps what it has simulated for them.
+    // To make a snapshot of a company, `shareDays` simulates its trade, and keeps this trade for later snapshots. Only
+    // that matters here, so the snapshots themselves are thrown away.
     constexpr size_t worthSeveralThreads = 500;
     if (isFirstCallOnDay && companies.size() > worthSeveralThreads)
         parallelFor (companies.size(), [&] (size_t i) { shareDays.snapshot (shareOf (companies[i]), day, now, wantedFigures); });
@@ -838,7 +848,7 @@ std::shared_ptr<const BlockSnapshot> BlockDays::keptSnapshot (int indexOrSector,
     std::lock_guard lock (state.mutex);
     const auto& latest = state.latest;
 
-    // A trade that a user has entered by hand also makes it outdated.
+    // The snapshot must be of the same moment, and users must not have entered a trade by hand since then.
     if (! isUpToDate (state, day) || latest.progress != now)
         return nullptr;
 
@@ -882,8 +892,8 @@ BlockSnapshot BlockDays::makeSnapshot (int indexOrSector, int day, Progress now,
     if (withHighAndLow && snapshot.opened)
         findHighAndLow (snapshot, minutes (indexOrSector, day, now));
 
-    // For some indices, a file gives the points and the trade of whole days, which replace the simulated ones.
-    // All other figures stay, such as the number of rising shares, because the file lacks them.
+    // For some indices, a file gives the points and the trade of whole days. The latest day in the file then replaces
+    // the points and the trade that were computed above. Other figures stay, such as the number of rising shares.
     constexpr int firstDayOfAll = 0;
     if (const auto* file = fixedBarsOf (indexOrSector))
         replaceByLatestDay (snapshot, barsOfIndex (*file, firstDayOfAll, day));

@@ -91,7 +91,7 @@ private:
     void   preparePoints (State& state, int indexOrSector, int day) const;
     const PathView& minutesOf (const Share& share, int day, int first, int last) const;
     void   addMember (MinuteSums& sums, const BlockMember& company, int day) const;
-    MinuteSums  sumUpMinutes (const State& state, int day, const MinuteSums& emptyMinutes) const;
+    MinuteSums  sumUpMinutes (const State& state, int day, const MinuteSums& wantedMinutes) const;
     std::vector<BlockMinute> firstMinutes (State& state, int day, int count) const;
     BlockMinute runningMinute (State& state, int day, Progress now) const;
     void   addAmounts (std::vector<int64_t>& minutes, const Share& share, int day, Progress now) const;

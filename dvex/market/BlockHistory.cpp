@@ -133,7 +133,7 @@ static std::vector<DayBar> fillGaps (const std::vector<DayBar>& bars, int first,
 static auto allBarsInFile (const DailyModel& m, const Share& s, int presentDay) { return m.days (s, 0, std::max (presentDay, m.listedDay (s))); }
 
 // The bars of a share (the prices and the trade of one day each) for all days from `first` to `last`.
-// Its index or sector needs a price on each day. Until the share is listed (can be traded), its first price counts.
+// Its index or sector needs a price on each day, also before the share was listed (could be traded).
 static std::vector<DayBar> barsOfEachDay (const DailyModel& model, const Share& share, int first, int last, int presentDay,
                                          DailyModel::Content content = DailyModel::Content::wholeBars)
 {
@@ -145,7 +145,8 @@ static std::vector<DayBar> barsOfEachDay (const DailyModel& model, const Share& 
     if (listedDay <= first)
         return model.days (share, first, last, content);
 
-    // The bar of `listedDay` tells the first price, so it is needed even if that day comes after `last`.
+    // fillGaps() gives all days before `listedDay` the price with which the bar of `listedDay` begins. So this bar is
+    // needed even if it comes after `last`.
     const int lastNeededDay = std::max (last, listedDay);
     return fillGaps (model.days (share, first, lastNeededDay, content), first, last);
 }
@@ -165,25 +166,32 @@ static std::vector<double> countShares (double countBefore, const std::vector<Ex
     return counts;
 }
 
-// Adds what a company was worth on each day, its trade and its dividends to the sums of its index or sector.
-// Dividends are averaged over all companies: `weight` is this company's part in the average.
-static void addCompany (DailySums& sums, const DailyModel& model, const Share& share, double weight, int presentDay, DailyModel::Content content)
+// Adds a company's dividends to the average of its index or sector, in which large companies count more: one with a
+// tenth of the value of all companies has a weight of 0.1. `earlierDividends` were paid before the days of `sums`.
+static void addDividends (DailySums& sums, double earlierDividends, const std::vector<ExRights>& dividends, double weight)
 {
-    // The dividends from the beginning of 2024 to the day before `sums` begin.
-    const auto changeSince2024 = model.capitalChange (share, sums.firstDay - 1);
-    sums.earlierDividends += weight * changeSince2024.dividends;
+    sums.earlierDividends += weight * earlierDividends;
 
-    // The dividends on the days of `sums`. `yield` is a dividend as a part of the share's price.
-    const auto dividends = model.exRights (share, sums.firstDay, sums.lastDay);
+    // `yield` is a dividend as a part of the share's price: 0.02 is 2%.
     for (const auto& dividend : dividends)
         sums.on (dividend.day).dividends += weight * dividend.yield;
+}
+
+// Adds a company to the sums of its index or sector: what it was worth on each day, its trade and its dividends.
+static void addCompany (DailySums& sums, const DailyModel& model, const Share& share, double dividendWeight, int presentDay,
+                        DailyModel::Content content)
+{
+    // `changeBefore` sums up all dividends from the beginning of 2024 to the day before `sums` begin.
+    const auto changeBefore = model.capitalChange (share, sums.firstDay - 1);
+    const auto dividends = model.exRights (share, sums.firstDay, sums.lastDay);
+    addDividends (sums, changeBefore.dividends, dividends, dividendWeight);
 
     // Each bar has the prices and the trade of one day.
     const auto bars = barsOfEachDay (model, share, sums.firstDay, sums.lastDay, presentDay, content);
 
-    // `circulatingShares` is the number of shares at the beginning of 2024. Some dividends are paid in new shares:
-    // since then, they have multiplied the number by `shareFactor`.
-    const double shareCountBefore = share.circulatingShares * changeSince2024.shareFactor;
+    // Some dividends are paid in new shares. By the day before `sums` begin, they have multiplied the company's number
+    // of shares, `circulatingShares`, by `shareFactor`.
+    const double shareCountBefore = share.circulatingShares * changeBefore.shareFactor;
     const auto shareCounts = countShares (shareCountBefore, dividends, sums.firstDay, bars.size());
     for (size_t i = 0; i < bars.size(); ++i)
     {
@@ -246,9 +254,9 @@ void BlockDays::makeUpHighsAndLows (std::vector<BlockDay>& days, int indexOrSect
     }
 }
 
-// Sets for each day how many points of an index or a sector one yuan of its companies' value makes.
-// If companies worth 100 yuan pay a dividend of 2 yuan, they are only worth 98 yuan afterwards. The points must not
-// fall with the value, so from that day on, each yuan makes about 2% more points.
+// The points of an index or a sector are what its companies are worth in yuan, times a factor: the points per yuan.
+// This sets the factor of each day. If companies worth 100 yuan pay a dividend of 2 yuan, they are only worth 98 yuan
+// afterwards. The points must not fall, so from that day on, the factor is about 2% higher.
 static void setPointsPerYuan (DailySums& sums, double startingPointsPerYuan)
 {
     // All dividends since the beginning of 2024, as parts of the value: 0.02 is 2%.
@@ -286,14 +294,15 @@ static void setPreviousCloses (std::vector<BlockDay>& days)
     }
 }
 
-// Makes the days of an index or a sector, as charts show them. Its points are what all its companies are worth in yuan,
-// times the points per yuan.
+// Makes the days of an index or a sector, as charts show them. Its points are what all its companies are worth, times a
+// factor: with 0.001 points per yuan, companies worth 3,000,000 yuan make 3,000 points.
 std::vector<BlockDay> BlockDays::makeDays (int indexOrSector, int first, int last, int presentDay, DailyModel::Content content) const
 {
+    // What all companies were worth on each day, in yuan, and the trade in their shares.
     auto sums = sumUpDays (indexOrSector, first, last, presentDay, content);
 
-    // The points per yuan at the beginning of 2024. Since then, they have grown with each dividend: a dividend lowers
-    // what a company is worth, but must not lower the points.
+    // Each day in `sums` gets its own factor: the one from the beginning of 2024, raised by all dividends since then. A
+    // dividend lowers what a company is worth, but must not lower the points.
     const double startingPointsPerYuan = startingPoints (indexOrSector) / usualValueOf (indexOrSector);
     setPointsPerYuan (sums, startingPointsPerYuan);
 
@@ -342,8 +351,8 @@ struct MinuteValue
 {
     int64_t atEnd = 0, lowestPossible = 0, highestPossible = 0;
 
-    // Adds what other companies are worth at the end of the same minute, and between which limits their value stays
-    // until then. The sums are only `possible` limits: not all companies reach their lowest price at the same moment.
+    // Adds other companies in the same minute. The sum of all lowest values is only the `lowestPossible` one: companies
+    // are rarely worth so little together, as each of them reaches its lowest price at another moment.
     void operator+= (const MinuteValue& others)
     {
         atEnd += others.atEnd;
@@ -422,11 +431,12 @@ ValueRange findValueRange (const std::vector<CompanyDay>& companies)
 }
 } // namespace
 
-// Finds a company's prices in each minute of `day`, and the dividends that it has paid since the beginning of 2024.
-// Dividends are averaged over all companies of an index or a sector: `weight` is this company's part in the average.
-static CompanyDay findCompanyDay (const DailyModel& model, const ShareDays& shareDays, const Share& share, double weight, int day, int presentDay)
+// Finds a company's prices in each minute of `day`, its number of shares, and the dividends that it has paid since the
+// beginning of 2024. The points of its index or sector on that day are computed from these.
+static CompanyDay findCompanyDay (const DailyModel& model, const ShareDays& shareDays, const Share& share, double dividendWeight,
+                                  int day, int presentDay)
 {
-    // The bar has the prices and the trade of `day`. Some come from a file, which is read up to `presentDay` (today).
+    // The bar has the prices and the trade of the whole day. `presentDay` is today, up to which files are read.
     const auto bar = barsOfEachDay (model, share, day, day, presentDay).front();
 
     // `circulatingShares` is the number of shares at the beginning of 2024. Some dividends are paid in new shares:
@@ -434,10 +444,13 @@ static CompanyDay findCompanyDay (const DailyModel& model, const ShareDays& shar
     const auto changeSince2024 = model.capitalChange (share, day);
     const double shareCount = std::floor (share.circulatingShares * changeSince2024.shareFactor);
 
-    // What all shares of the company gain together if the price rises by its smallest step. `units` has its size.
+    // What all shares of the company gain together if the price rises by its smallest step, mostly 0.01 yuan.
     const auto valueOfPriceStep = valuePerPriceStep (shareCount, bar.units);
+
+    // The index or sector needs the average dividend of its companies, in which large companies have more weight.
+    const double partOfAverageDividend = dividendWeight * changeSince2024.dividends;
     return { .minutes = shareDays.minutesOfDay (share, bar), .valueOfPriceStep = valueOfPriceStep, .previousClose = bar.previousClose,
-             .dividends = weight * changeSince2024.dividends };
+             .dividends = partOfAverageDividend };
 }
 
 // Finds the prices of each company of an index or a sector in all minutes of `day`, and its dividends.
@@ -457,19 +470,19 @@ std::vector<CompanyDay> BlockDays::findCompanyDays (int indexOrSector, int day, 
     return companies;
 }
 
-// Finds exactly how high and how low the points of an index or a sector went on a day.
-// Points are what all its companies are worth together, times a factor.
+// Finds exactly how high and how low the points of an index or a sector went on the day of `bar`, a day before today
+// (`presentDay`). Points are what all its companies are worth together, times a factor.
 void BlockDays::findExactHighAndLow (DayBar& bar, int indexOrSector, int presentDay) const
 {
     const auto companies = findCompanyDays (indexOrSector, bar.day, presentDay);
     const auto values = findValueRange (companies);
 
-    // If companies pay 2% of their value as dividends, their value falls by 2%, but the points must not fall.
-    // So the factor, `pointsPerValue`, grows with the dividends.
-    double dividendsSoFar = 0;
+    // A dividend lowers what a company is worth, but must not lower the points. So the factor, `pointsPerValue`, has
+    // grown with each dividend since the beginning of 2024.
+    double dividendsSince2024 = 0;
     for (const auto& company : companies)
-        dividendsSoFar += company.dividends;
-    const double pointsPerValue = findPointsPerValue (indexOrSector, dividendsSoFar);
+        dividendsSince2024 += company.dividends;
+    const double pointsPerValue = findPointsPerValue (indexOrSector, dividendsSince2024);
     const int highest = roundHalfUp (static_cast<double> (values.highest) * pointsPerValue);
     const int lowest = roundHalfUp (static_cast<double> (values.lowest) * pointsPerValue);
 
@@ -557,12 +570,12 @@ static std::vector<double> findShareCounts (const DailyModel& model, const Share
 // `sumsOfDays` has a list for each day from `firstDay` on, and each list has a sum for every minute of that day.
 void BlockDays::addValuesByMinute (const Share& share, int firstDay, int presentDay, std::vector<MinuteValues>& sumsOfDays) const
 {
-    // A bar has the prices of a whole day. Some come from a file, which is read up to `presentDay` (today).
+    // A bar has the first, highest, lowest and last price of a day. `presentDay` is today, up to which files are read.
     const int lastDay = firstDay + static_cast<int> (sumsOfDays.size()) - 1;
     const auto bars = barsOfEachDay (model, share, firstDay, lastDay, presentDay);
     const auto shareCounts = findShareCounts (model, share, firstDay, lastDay);
 
-    // `shareDays` knows the prices of each minute.
+    // From the bar of a day, `shareDays` simulates the price in each minute.
     for (size_t i = 0; i < bars.size(); ++i)
         addValuesOfDay (shareDays, share, shareCounts[i], bars[i], sumsOfDays[i]);
 }
@@ -580,14 +593,16 @@ void BlockDays::estimateHighsAndLows (std::span<BlockDay> days, int indexOrSecto
     const auto companies = largestCompanies (indexOrSector, companyCount);
     const int firstDay = daysToEstimate.front().bar.day;
 
-    // All sums begin with 0. Then each company adds what it was worth in every minute of these days.
+    // Each day has a list with a sum for every minute. All sums begin with 0.
+    const std::vector<MinuteValues> zeroInEachMinute (daysToEstimate.size());
+
+    // Adds up what the companies were worth in each minute.
     const auto addCompany = [&] (std::vector<MinuteValues>& sumsOfDays, int company)
     {
         addValuesByMinute (shareOf (company), firstDay, presentDay, sumsOfDays);
     };
-    const std::vector<MinuteValues> zeroOnEachDay (daysToEstimate.size());
     const bool isMuchWork = needsSeveralThreads (companies.size() * daysToEstimate.size());
-    const auto valuesOfDays = sumUp (companies, zeroOnEachDay, addCompany, isMuchWork);
+    const auto valuesOfDays = sumUp (companies, zeroInEachMinute, addCompany, isMuchWork);
 
     for (size_t i = 0; i < daysToEstimate.size(); ++i)
         estimateHighAndLow (daysToEstimate[i].bar, valuesOfDays[i]);
@@ -604,7 +619,7 @@ static std::span<BlockDay> daysBetween (int first, int end, std::span<BlockDay> 
     return { firstWanted, endOfWanted };
 }
 
-// Finds how high and how low the points of an index or a sector went on each day, unless that has been done.
+// Finds how high and how low the points of an index or a sector went on each day that isn't marked as complete.
 // This takes long, so it is only exact on the newest days: the older a day is, the more roughly it is estimated.
 void BlockDays::completeDays (std::span<BlockDay> days, int indexOrSector, int presentDay) const
 {
@@ -613,10 +628,10 @@ void BlockDays::completeDays (std::span<BlockDay> days, int indexOrSector, int p
     const int firstRecentDay = presentDay - numRecentDays (numAllCompanies);
     const int firstExactDay = presentDay - numExactDays (numAllCompanies);
 
-    // Rough days are estimated from the largest companies only.
+    // Rough days are estimated from the largest companies only, beginning with the first day that isn't complete.
     estimateHighsAndLows (daysBetween (firstRoughDay, firstRecentDay, days), indexOrSector, numLargestCompanies, presentDay);
 
-    // Recent days are estimated from all companies.
+    // Recent days are estimated from all companies, also from the first day on that isn't complete.
     estimateHighsAndLows (daysBetween (firstRecentDay, firstExactDay, days), indexOrSector, numAllCompanies, presentDay);
 
     // The highs and lows of the newest days are found exactly.
@@ -669,7 +684,8 @@ std::vector<BlockDay> BlockDays::historyFrom (State& state, int indexOrSector, i
     else if (state.history.front().bar.day > firstNeededDay)
         extendHistory (state, indexOrSector, firstNeededDay, presentDay);
 
-    // Returns a copy, as other threads may change the history later.
+    // The wanted days end before `presentDay`, which is today. They are copied, as other threads may change the history
+    // later.
     const auto wantedDays = daysBetween (first, presentDay, state.history);
     return { wantedDays.begin(), wantedDays.end() };
 }
@@ -678,21 +694,23 @@ std::vector<BlockDay> BlockDays::historyFrom (State& state, int indexOrSector, i
 // Those of `exactDays`, except very old ones, are found from the prices of its companies, and kept in `state`.
 std::vector<BlockDay> BlockDays::historyWithExactDays (State& state, int indexOrSector, int first, int presentDay, DaySpan exactDays) const
 {
-    // This takes long: if several threads need the same days, one finds the points, and the others wait for them.
+    // To find exact points takes long: if several threads need the same days, one finds them, and the others wait.
     std::lock_guard exactDaysLock (state.exactDaysMutex);
 
-    // `days` is a copy of the history, which other threads may use or replace meanwhile.
+    // Copies the days from the history in `state`. Its version says what day it was made on, and how many trades users
+    // had entered by hand. When one of these two numbers changes, the history is made anew.
     const State::HistoryVersion versionOfCopy { presentDay, shareDays.manualTradeCount() };
     auto days = historyFrom (state, indexOrSector, first, presentDay);
 
-    // Changes the exact days within `days`: daysBetween() makes no copy.
+    // Finds the exact points, and writes them into `days`.
     completeDays (daysBetween (exactDays.first, exactDays.end(), days), indexOrSector, presentDay);
 
-    // Keeps the result for later calls, unless another thread has made a new history meanwhile.
+    // While the exact points were computed, another thread may have made a new history in `state`. Then `days` are
+    // outdated, and mustn't be written back.
     std::lock_guard historyLock (state.historyMutex);
     const bool isSameHistory = state.hasHistory (versionOfCopy) && state.history.size() >= days.size();
 
-    // The history may begin earlier than `days`, but both end with yesterday: so they are matched from the end.
+    // Writes `days` back over the end of the history: both end with yesterday, but the history may begin earlier.
     if (isSameHistory)
         std::ranges::copy_backward (days, state.history.end());
     return days;

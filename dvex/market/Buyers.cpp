@@ -67,8 +67,8 @@ ExecutivePlan planOf (const DailyModel& model, const Share& share, int day)
     const int period = day / ExecutivePlan::dayCount, firstDayOfPeriod = period * ExecutivePlan::dayCount;
     const auto bits = randomBits (model.seedOf (share), Subject::plans, bitsOf (period));
 
-    // One share shows users an example: an executive buys it around the start of the simulated exchange. A plan for the
-    // single day takes the place of the plan for ten days.
+    // One share is an example for users: an executive always buys it on the day when the simulated exchange is started,
+    // and on the day before. On these two days, the usual plan doesn't count.
     if (hasExamplePurchase (model, share, day))
         return { .bits = bits, .executives = 1, .firstDay = day, .lastDay = day, .areBuying = true };
     return makeUpPlan (bits, firstDayOfPeriod);
@@ -134,12 +134,16 @@ double Buyers::northboundPart (const Share& share, int day) const
     constexpr double alwaysHeld = 0.01, mostBeyondThat = 0.07;
     const auto seed = model.seedOf (share);
 
-    // One part changes slowly from day to day, the other never. The less a share is traded, the smaller is the first.
-    const double changingPart = std::min (mostBeyondThat, 1.5 * DailyModel::usualTurnover (share));
-    const double steadyPart = alwaysHeld + (mostBeyondThat - changingPart) * randomFraction (seed, Subject::holding);
+    // Northbound investors hold one part of the company's shares only at times. This is the most that this part can be:
+    // the more a share is usually traded, the larger.
+    const double largestChangingPart = std::min (mostBeyondThat, 1.5 * DailyModel::usualTurnover (share));
+
+    // They hold another part all the time.
+    const double steadyPart = alwaysHeld + (mostBeyondThat - largestChangingPart) * randomFraction (seed, Subject::holding);
 
     // While trade in the share is suspended, nothing changes: the latest day with trade counts.
-    return steadyPart + changingPart * slowlyChangingFraction (seed, Subject::holding, model.latestTradingDay (share, day));
+    const int latestDayWithTrade = model.latestTradingDay (share, day);
+    return steadyPart + largestChangingPart * slowlyChangingFraction (seed, Subject::holding, latestDayWithTrade);
 }
 
 // Whether northbound investors hold clearly more of a share at the end of a day than at the end of an earlier one.
@@ -312,9 +316,10 @@ static std::vector<ShareWithSeats::Seat> makeUpSeats (uint64_t seedOfShare, cons
     std::vector<ShareWithSeats::Seat> seats;
     for (uint64_t attempt = 0; seats.size() < 5; ++attempt)
     {
-        // Each day, attempt and side has a number of its own, and so its own random bits.
-        const auto uniqueNumber = bitsOf (bar.day) * 64 + 2 * attempt + side;
-        const auto bits = randomBits (seedOfShare, Subject::seatNames, uniqueNumber);
+        // Each attempt has a number of its own, from which its random bits follow. A day has 64 numbers: the even ones
+        // are for sellers, and the odd ones for buyers.
+        const auto numberOfAttempt = bitsOf (bar.day) * 64 + 2 * attempt + side;
+        const auto bits = randomBits (seedOfShare, Subject::seatNames, numberOfAttempt);
 
         // No branch is listed twice: the next attempt makes up another name.
         const auto name = makeUpSeatName (bits, side);
@@ -351,8 +356,11 @@ void Buyers::addDaysWithSeats (const Share& share, int first, int last, std::vec
         if (reason == nullptr)
             continue;
 
-        // The change of the price and the turnover (the part of all shares that was traded) are in percent.
+        // `flows` tell how much money large and small investors spent on the share, and received for it. Large
+        // investors are called the main force: `mainForceNet` is how much more they spent than they received.
         const auto flows = model.flowsOf (share, bar);
+
+        // The change of the price and the turnover (the part of all shares that was traded) are in percent.
         const double tradedShares = static_cast<double> (bar.units.lotsToShares (bar.lots));
         list.push_back ({ .code = share.info->code, .day = midnightOf (bar.day), .reason = reason, .price = bar.units.priceToYuan (bar.close),
                           .change = 100 * bar.change(), .turnover = 100 * tradedShares / model.circulatingShares (share, bar.day),
@@ -381,10 +389,10 @@ std::vector<ShareWithSeats> Buyers::daysWithSeats (const std::string& code, int6
     if (share == nullptr)
         return {};
 
-    // A day without trade, such as a Sunday, stands for the latest trading day before it.
+    // Only trading days have numbers. A Sunday has the number of the Friday before.
     const int first = std::max (0, tradingDayNumber (firstMidnight)), last = tradingDayNumber (lastMidnight);
 
-    // A day is also unusual if the share rose or fell much more than its index, which measures the whole market. To
+    // Trade can be unusual because the share rose or fell much more than its index, which measures the whole market. To
     // save time, the index is computed for all days at once.
     cacheIndexChanges (first, last);
 
@@ -442,8 +450,8 @@ void Buyers::addSwings (const Share& share, int first, int last, std::vector<Swi
 // These are called swings. If `code` is empty, finds those of all shares.
 std::vector<Swing> Buyers::swings (int64_t firstMidnight, int64_t lastMidnight, const std::string& code) const
 {
-    // No day belongs to two swings. So a swing that begins just before the wanted days, and takes some of them, must be
-    // found, too. A swing has three days at most, so a search that begins 12 days earlier hardly ever misses it.
+    // No day belongs to two swings: if one lasts from Friday to Monday, the next can't begin before Tuesday. So which
+    // swings are found also depends on those just before the wanted days, and the search begins some days earlier.
     constexpr int daysBefore = 12;
     const int first = std::max (0, firstTradingDayFrom (firstMidnight) - daysBefore), last = tradingDayNumber (lastMidnight);
     cacheIndexChanges (first, last);
@@ -536,8 +544,8 @@ std::vector<ExecutiveTrade> Buyers::executiveTradesOf (const std::string& code, 
     return list;
 }
 
-// What one kind of buyer bought of a share on a day, as far as it is known at `time`. The result is empty if that is
-// nothing, or not worth telling.
+// What one kind of buyer bought of a share on the day of `bar`. The result is empty if that is nothing, or not worth
+// telling. `time` is the present time: if the day isn't over, only what is known by then counts.
 std::optional<Purchase> Buyers::purchaseOf (Buyer kind, const Share& share, const DayBar& bar, int64_t time) const
 {
     if (! bar.traded || bar.amount == 0)
@@ -568,7 +576,7 @@ std::optional<Purchase> Buyers::purchaseOfMainForce (const Share& share, const D
 // are branches of brokers. Users like to follow seats whose earlier purchases were a success.
 static void addSeat (const ShareWithSeats::Seat& seat, int day, Purchase& sum)
 {
-    // Success is made up: every 60 days, chance decides anew which seats are successful.
+    // The simulation doesn't look at earlier purchases: every 60 days, chance decides anew which seats are successful.
     constexpr int daysBetweenDraws = 60;
     const auto bits = randomBits (hashText (seat.name), Subject::seatSuccess, bitsOf (day / daysBetweenDraws));
     const bool hasShortTermSuccess = bits % 8 == 0, hasMediumTermSuccess = (bits >> 8) % 8 == 0;
@@ -593,8 +601,8 @@ std::optional<Purchase> Buyers::purchaseOfSeats (const Share& share, const DayBa
         if (seat.money > 0)
             addSeat (seat, bar.day, sum);
 
-    // Users can search for purchases by seats with short-term success (the first search condition) or with medium-term
-    // success (the second one). One purchase is there as an example: both searches must find it, whoever the seats are.
+    // addSeat() has set two marks, by which users can search for purchases of successful seats. One purchase is an
+    // example for users, which both searches must find: so it always has both marks.
     if (isExampleForUsers (model, share, bar.day))
         sum.meetsFirstSearchCondition = sum.meetsSecondSearchCondition = true;
     return sum;
@@ -629,8 +637,8 @@ std::optional<Purchase> Buyers::purchaseOfExecutives (const Share& share, const 
     for (const auto& purchase : purchases)
         sum.money += purchase.shares * purchase.price;
 
-    // Users can search for an executive who bought on two days in a row. Executives who buy together do so on one day
-    // only, so only a single buyer can have bought on the day before, too: the first one in the list.
+    // Users can search for an executive who bought on two days in a row. Only an executive who buys alone does so:
+    // several who buy together do it on a single day. So it is enough to look at the first buyer.
     const auto& firstBuyer = purchases.front().name;
     sum.meetsFirstSearchCondition = hasExecutiveBoughtOnDay (firstBuyer, model, share, bar.day - 1);
 
@@ -666,15 +674,16 @@ static int firstOfFiveDays (int last) { return std::max (0, last - 4); }
 // as known at `time`.
 void Buyers::addPurchases (Buyer kind, const Share& share, int first, int last, int64_t time, std::vector<Purchase>& list) const
 {
-    // Each purchase is judged by five days: its own, and the four before. So four days before `first` are needed, too.
+    // Each bar is a day. The four days before `first` are needed, too, to see who else bought the share shortly before.
     const auto bars = model.days (share, firstOfFiveDays (first), last);
     for (const auto& bar : selectDays (bars, first, last))
         if (auto purchase = purchaseOf (kind, share, bar, time))
         {
             purchase->code = share.info->code;
 
-            // Users see a mark at the best purchases. These meet one of the two conditions that users can search for,
-            // and investors with large orders (the main force) have bought the share within the five days, too.
+            // Users see a mark at the best purchases. Such a purchase meets one of the two conditions that users can
+            // search for, and investors with large orders (the main force) bought the share on the same day or within
+            // the four days before.
             const auto fiveDays = selectDays (bars, firstOfFiveDays (bar.day), bar.day);
             purchase->isBestChoice = purchase->meetsAnyCondition() && hasMainForceBought (share, fiveDays, time);
             list.push_back (std::move (*purchase));
@@ -731,8 +740,8 @@ static void removeOldPurchasesByUnsuccessfulBrokers (std::vector<Purchase>& purc
 // newest day, and for others the newest 20 days.
 std::vector<Purchase> Buyers::latestPurchases (Buyer kind, int64_t time) const
 {
-    // Today's purchases by brokers are only published when trade ends: until then, yesterday is their newest day. For
-    // other buyers, today is the newest day as soon as trade begins.
+    // What brokers (also called seats) bought today is only published when trade ends: until then, yesterday is their
+    // newest day. For other buyers, today is the newest day as soon as trade begins.
     const auto newestMidnight = kind == Buyer::brokers ? newestDayWithSeats (time) : midnightOf (numberOfNewestDayWithTrade (time));
     const int dayCount = kind == Buyer::largeInvestors ? 1 : 20;
     const auto firstMidnight = midnightOf (std::max (0, tradingDayNumber (newestMidnight) - dayCount + 1));
@@ -740,6 +749,8 @@ std::vector<Purchase> Buyers::latestPurchases (Buyer kind, int64_t time) const
 
     // Before the newest day, only purchases by successful brokers are worth telling.
     if (kind == Buyer::brokers) removeOldPurchasesByUnsuccessfulBrokers (list, newestMidnight);
+
+    // Each sum also tells how much of it was bought on the newest day.
     return addUpByShare (list, newestMidnight);
 }
 

@@ -193,9 +193,12 @@ DaySpan Charts::Question::daysWithExactHighAndLow (int firstDay) const
     if (pastDayCount == 0)
         return {};
 
-    // If the chart shows today, today gets exact points in addition to the past days.
+    // Counts back from yesterday, or from the last day of the chart if that is earlier.
     const int latestPastDay = std::min (present.day - 1, lastDay());
-    return { latestPastDay - pastDayCount + 1, lastDay() };
+    const int firstExactDay = latestPastDay - pastDayCount + 1;
+
+    // If the last day of the chart is today, today is included, too.
+    return { firstExactDay, lastDay() };
 }
 
 // Whether a chart shows minutes of a day. Bars of a single minute don't go back as far as others.
@@ -394,8 +397,8 @@ std::vector<v1::HisQuote> Charts::longBarsFrom (int firstDay, const Question& qu
     return bars;
 }
 
-// Estimates from which trading day on a chart has as many bars as it asks for. Too early a day does little harm, but if
-// there are too few bars, the caller has to make all that the chart can have.
+// Estimates from which trading day on a chart has as many bars as it asks for. The estimate is rather too early than
+// too late: needless bars cost little time, but with too few, the caller has to begin again with the whole history.
 int Charts::estimateFirstDay (const Question& question) const
 {
     // A bar shows a day, a week, a month or a quarter: these have so many trading days at most.
@@ -407,7 +410,7 @@ int Charts::estimateFirstDay (const Question& question) const
     const int daysPerBar = mostDaysPerBar[question.request.period - dayPeriod];
 
     // The caller needs one bar more than the chart shows, to see whether the chart can go further back. One more day
-    // makes up for today, which has no prices before trade begins.
+    // takes the place of today, which has no prices before trade begins.
     const int usualSpareDays = daysPerBar + 1;
 
     // A share gets more spare days, as its trade may have been suspended for some time.
