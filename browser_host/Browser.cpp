@@ -51,7 +51,8 @@ static WebKitWebContext* makeWebContext()
 // such as for the camera.
 static WebKitWebView* makeWebView (WebKitWebContext* context)
 {
-    // Hardware acceleration is only switched on while a video fills the screen. The font has Chinese characters.
+    // Hardware acceleration is off at first: FullScreenVideo switches it on while a video fills the screen. The font
+    // has Chinese characters.
     auto* preferences = webkit_settings_new_with_settings ("hardware-acceleration-policy", WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER,
         "enable-webgl", FALSE, "enable-page-cache", FALSE, "enable-developer-extras", FALSE, "enable-smooth-scrolling", FALSE,
         "default-font-family", "WenQuanYi Micro Hei", "sans-serif-font-family", "WenQuanYi Micro Hei", "default-charset", "utf-8", nullptr);
@@ -158,7 +159,7 @@ Browser::~Browser()
 {
     gtk_widget_destroy (pageWindow);
     g_object_unref (webContext);
-    g_clear_object (&formerPage);
+    g_clear_object (&pageToGoBackTo);
     g_object_unref (backgroundStyle);
 }
 
@@ -306,14 +307,14 @@ void Browser::perform (const BrowserActions& actions)
 // Carries out an action. PageNavigation has decided on it, which knows what page the user wants to see.
 void Browser::perform (const BrowserAction& action)
 {
-    // `formerPage` is the page to which the user went back the last time.
+    // If `goBack` hasn't led to the wanted page, `retryGoingBack` tries to reach the same page again.
     switch (action.kind)
     {
         case BrowserAction::tellMainProgram: return mainProgram.tell (action.text);
         case BrowserAction::load:            return load (action.text, action.content);
         case BrowserAction::reload:          return webkit_web_view_reload (webView);
         case BrowserAction::goBack:          return goBackInHistory (action.number);
-        case BrowserAction::goToFormerPage:  return webkit_web_view_go_to_back_forward_list_item (webView, formerPage);
+        case BrowserAction::retryGoingBack:  return webkit_web_view_go_to_back_forward_list_item (webView, pageToGoBackTo);
         case BrowserAction::endPage:         return endPage();
         case BrowserAction::scroll:          return scrollTo (action.number);
     }
@@ -327,14 +328,14 @@ void Browser::load (const std::string& address, const std::string& content)
         webkit_web_view_load_html (webView, content.c_str(), address.c_str());
 }
 
-// Goes back by this number of pages. If that has to be tried again, the history may have changed, so formerPage keeps
-// the page to which it leads.
+// Goes back by this number of pages. The browser may have to try again when the history has changed, so pageToGoBackTo
+// keeps the wanted page.
 void Browser::goBackInHistory (int pageCount)
 {
     // In the history, the page on show has place 0, and the one before it -1.
     auto* history = webkit_web_view_get_back_forward_list (webView);
-    g_set_object (&formerPage, webkit_back_forward_list_get_nth_item (history, -pageCount));
-    webkit_web_view_go_to_back_forward_list_item (webView, formerPage);
+    g_set_object (&pageToGoBackTo, webkit_back_forward_list_get_nth_item (history, -pageCount));
+    webkit_web_view_go_to_back_forward_list_item (webView, pageToGoBackTo);
 }
 
 // Lists the addresses of the page on show and of those before it, the latest one first.
@@ -458,7 +459,8 @@ void Browser::watchScrolling()
 // process has to load, and which data this part gets.
 void Browser::pageProcessStarts()
 {
-    // The first two tell which pages are the main program's own. In the file, pages keep texts beyond their life.
+    // `trustedHosts` and `folderOfLocalPages` tell which pages are the main program's own. In `keptTextsFile`, pages
+    // keep texts that they need when they are opened again.
     auto data = dataForPages;
     data["trustedHosts"] = settings.trustedHosts;
     data["folderOfLocalPages"] = settings.mainProgramFolder + "/Page/html";
@@ -525,10 +527,6 @@ void Browser::serverAnswered (WebKitResponsePolicyDecision* response)
 // link. False: it is an ordinary link, which is left to WebKit.
 bool Browser::followSpecialLink (const std::string& address, bool isRedirect, bool opensNewWindow)
 {
-    // The main program simulates some web servers. Inside the browser, their addresses begin with "tarnwick://" instead
-    // of "https://". All other addresses stay the same here.
-    const auto internalAddress = toInternalAddress (address);
-
     // An error page has this link, with which the user can try again.
     if (address == loadAgainLink)
         loadAgain();
@@ -541,7 +539,10 @@ bool Browser::followSpecialLink (const std::string& address, bool isRedirect, bo
     // The main program shows the page in a new window of its own.
     else if (opensNewWindow)
         mainProgram.tell ("software://toPopupWindow/" + toPublicAddress (address));
-    else if (internalAddress != address)
+
+    // The main program simulates some web servers. Inside the browser, their addresses begin with "tarnwick://" instead
+    // of "https://". toInternalAddress() changes only these addresses.
+    else if (const auto internalAddress = toInternalAddress (address); internalAddress != address)
         webkit_web_view_load_uri (webView, internalAddress.c_str());
     else
         return false;
@@ -593,13 +594,15 @@ bool Browser::dialogOpened (WebKitScriptDialog* dialog)
 {
     const bool asksWhetherToLeave = webkit_script_dialog_get_dialog_type (dialog) == WEBKIT_SCRIPT_DIALOG_BEFORE_UNLOAD_CONFIRM;
     if (asksWhetherToLeave)
+    {
         webkit_script_dialog_confirm_set_confirmed (dialog, TRUE);
+        return true;
+    }
 
-    // While a dialog is open, the next page may be unable to load. WebKit opens the dialog after this function, so
-    // endPageIfItBlocksNext() is called a moment later.
-    else
-        callLater<&Browser::endPageIfItBlocksNext> (this);
-    return asksWhetherToLeave;
+    // An open dialog keeps the next page from loading. If the user is waiting for a next page, the page with the dialog
+    // is ended, but only a moment later: WebKit opens the dialog after this function.
+    callLater<&Browser::endPageIfItBlocksNext> (this);
+    return false;
 }
 
 // Ends the page on show if it keeps the next page from loading, because it hangs or has opened a dialog.

@@ -81,7 +81,7 @@ private:
     PageKeys pageKeys { webView, pageWindow, mainProgram };
     FullScreenVideo fullScreenVideo { webView, pageWindow, mainProgram };
 
-    WebKitBackForwardListItem* formerPage = nullptr;     // to which the user went back the last time
+    WebKitBackForwardListItem* pageToGoBackTo = nullptr; // kept for another attempt
     std::map<std::string, std::string> dataForPages;     // what the main program's own pages may know, by name
     uint32_t browserIdOfNextPage = 0;
     bool isClosing = false;                              // this process ends once the page has heard of it

@@ -164,12 +164,12 @@ void FullScreenVideo::close()
     gdk_display_sync (gtk_widget_get_display (pageWindow));
     mainProgram.tell ("qzFilm=0");
 
-    // Only such videos need accelerated painting.
+    // Accelerated painting is only needed while a video fills the screen.
     endAcceleratedPaintingSoon();
 }
 
-// While a video fills the screen, WebKit paints with hardware acceleration. This ends after the video, but only when
-// the page has taken its new size: WebKit would crash if both happened at once.
+// While a video fills the screen, WebKit paints with hardware acceleration. After the video, the page first takes its
+// new size, and then the acceleration ends: WebKit would crash if it ended during the change of size.
 void FullScreenVideo::endAcceleratedPaintingSoon()
 {
     // Gives the page its new size.
@@ -261,15 +261,21 @@ bool FullScreenVideo::isRestOfDoubleClick (const GdkEventButton& press)
     const bool isSecondPressInBrowser = isSoonAfter (lastPressTime, press.time);
     lastPressTime = press.time;
 
-    // Note the window in which the double click began. Null stands for a window of the main program, another process.
+    // The double click began in a window of the main program. That is another process, so null stands for its windows.
     if (wasFirstPressInMainProgram (press))
+    {
         windowOfFirstPress = nullptr;
+        return true;
+    }
 
-    // This press is a first one itself, in the window where the page is now.
-    else if (! isSecondPressInBrowser)
+    // This press is a first one itself, so the page gets it.
+    if (! isSecondPressInBrowser)
+    {
         windowOfFirstPress = presentWindow;
+        return false;
+    }
 
-    // At a second press, the window of the first one is still noted. The page may have moved to another window since.
+    // This is a second press. Since the first one, the page may have moved to another window.
     return windowOfFirstPress != presentWindow;
 }
 }

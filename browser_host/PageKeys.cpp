@@ -38,8 +38,8 @@ bool PageKeys::offerToPage (GdkEventKey& key)
     if (! isTaken && isNewKeyPress (key))
         isTaken = gtk_window_propagate_key_event (GTK_WINDOW (pageWindow), &key);
 
-    // WebKit takes a key before it knows whether the page uses it. If the page doesn't, WebKit gives the key back, and
-    // this function is called again. The key still has the same time, by which isNewKeyPress() recognises it.
+    // WebKit takes a key before it knows whether the page uses it. If the page doesn't, WebKit sends the same key to
+    // this function again. By the time noted here, isNewKeyPress() then knows that the page needs no second offer.
     if (isTaken)
         lastTakenKeyTime = key.time;
     return isTaken;

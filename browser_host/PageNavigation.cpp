@@ -197,7 +197,7 @@ BrowserActions PageNavigation::requestWantedPage()
     // The user wants to go back to this page, and a first attempt by goBackTo() hasn't led there. For another attempt,
     // the browser remembers which page it was.
     if (wantedPage.isFormerPage)
-        return { { BrowserAction::goToFormerPage } };
+        return { { BrowserAction::retryGoingBack } };
 
     // The main program has written this page itself. The browser shows it as if it came from the address.
     if (hasContentFromMainProgram())

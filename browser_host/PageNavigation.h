@@ -19,7 +19,7 @@ struct BrowserAction
         load,                                            // the page at the address `text`, or `content` as if it came from there
         reload,                                          // the page on show
         goBack,                                          // to the page that stands `number` places behind in the history
-        goToFormerPage,                                  // to the same page as the last time
+        retryGoingBack,                                  // to the same page as the last time
         endPage,                                         // the process of the page on show, with all dialogs of the page
         scroll                                           // the page on show `number` pixels down
     };

@@ -114,8 +114,9 @@ void Search::prepare()
     });
 }
 
-// Makes the entry by which the search field finds a function of the program, such as a list of prices, or an indicator:
-// a curve for charts that is computed from prices. Users type the beginning of one of its keys.
+// The program has a search field. Users type the beginning of a name there, and find functions of the program, such as
+// a list of prices. They also find indicators, which are curves for charts. This makes the entry of one function or
+// indicator.
 Search::Entry Search::entryOf (Kind kind, const std::string& shortCode, const std::string& name)
 {
     // The program opens a function by its short code, but an indicator by its name.

@@ -136,8 +136,8 @@ static void answerLater (const std::string& request, const Arguments& arguments,
     if (! library)
         return;
 
-    // sendAnswer() can keep a plain reference to the library, which ends its threads before it is deleted.
-    // `testOutcome` is the outcome that a test has chosen, if any.
+    // The library calls sendAnswer() on one of its threads, and passes the outcome that a test has chosen, if any. All
+    // these threads end before the library is deleted, so a plain reference to the library is enough.
     auto sendAnswer = [request, callback = std::move (callback), compute = std::move (compute), &running = *library] (const Outcome& testOutcome)
     {
         // If the request fails, `answer` is empty.
@@ -148,7 +148,7 @@ static void answerLater (const std::string& request, const Arguments& arguments,
             callback ("", Status::failed);
     };
 
-    // The library calls sendAnswer() after a while, as if a server had been asked.
+    // sendAnswer() is called after a while, as if a server had been asked.
     library->request (request, arguments, std::move (sendAnswer), server);
 }
 
@@ -266,13 +266,13 @@ void Feed::unsubscribe (const Arguments& arguments)
 // callback that subscribed with the same arguments gets the news, if there is one.
 void Feed::pushToSubscribers (const Arguments& arguments, const std::string& text)
 {
-    // As from a real server, nothing arrives without a connection.
+    // As from a real server, the program hears of nothing without a connection.
     const auto library = Library::running();
     if (! library || ! library->connection.isConnected())
         return;
 
-    // News means that data has changed, even if nobody has subscribed. If an answer is just being computed from the old
-    // data, a higher `changeCount` tells that the answer must be computed again.
+    // The program hears of a change now, so it mustn't get older data afterwards. If an answer is just being computed
+    // from the old data, a higher `changeCount` tells that the answer must be computed again.
     ++changeCount;
 
     const auto registration = library->registrations.find (keyOf (*this, arguments));
@@ -284,12 +284,13 @@ void Feed::pushToSubscribers (const Arguments& arguments, const std::string& tex
 // `isWanted` can leave some out: it is given the arguments with which each subscribed, such as a user's id.
 void Feed::pushToAllSubscribers (const std::string& text, const std::function<bool (const Arguments&)>& isWanted)
 {
-    // As from a real server, nothing arrives without a connection.
+    // As from a real server, the program hears of nothing without a connection.
     const auto library = Library::running();
     if (! library || ! library->connection.isConnected())
         return;
 
-    // An answer that is being computed from the old data notices by this number that it must be computed again.
+    // The program hears of a change now, so it mustn't get older data afterwards. If an answer is just being computed
+    // from the old data, a higher `changeCount` tells that the answer must be computed again.
     ++changeCount;
 
     // The list also holds subscriptions to other feeds, and to other kinds of data.

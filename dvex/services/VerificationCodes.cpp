@@ -79,8 +79,8 @@ std::string VerificationCodes::issuePictureCode (const std::string& phone)
     return digits;
 }
 
-// Whether a user has typed the digits that a picture showed him. Whoever asks for many codes by text message must do so
-// to get another one: a program that asks again and again can't easily read the picture.
+// Whether a user has typed the digits that a picture showed him. A user who has asked for many text messages only gets
+// another one if he types such digits. This stops programs that ask again and again: they can't easily read a picture.
 bool VerificationCodes::acceptPictureCode (const std::string& phone, const std::string& typedDigits)
 {
     const auto lock = lockAndForgetOld();

@@ -80,8 +80,9 @@ private:
     // Puts the present value in the place of the one that was sent last. False: they are the same.
     template <typename Value> static bool replaceIfNew (std::atomic<Value>& sent, Value present) { return sent.exchange (present) != present; }
 
-    // Sends all data so far to a callback that has subscribed to live data. If the server can't be reached, an empty
-    // message with the status `failed` comes first. Tests can ask for an empty message, too.
+    // Sends all data so far to a callback that has subscribed to live data. If the server can't be reached, the
+    // callback first gets an empty message with the status `failed`, and the data once the server can be reached again.
+    // Tests can ask for an empty message, too.
     void startSending (const Outcome& testOutcome)
     {
         if (library.connection.isBlocked() || wantsFailure (testOutcome))
@@ -160,8 +161,8 @@ template <typename Interface, typename Label> struct Object : Interface { Label 
 // The code of the security whose data an object brings.
 template <typename Interface> const std::string& labelOf (Interface& object) { return static_cast<Object<Interface, std::string>&> (object).label; }
 
-// Makes the object through which the program subscribes to live data of a security, such as a share: the object keeps
-// the code of the security, and its function addCallback() subscribes to the data of this code.
+// Makes the object through which the program subscribes to live data of one security, such as a share. The object
+// remembers the code of the security.
 // Null: there is no security with this code, or the simulated exchange (the library) isn't running.
 template <typename Interface> std::shared_ptr<Interface> makeObject (const std::string& code)
 {
@@ -169,14 +170,15 @@ template <typename Interface> std::shared_ptr<Interface> makeObject (const std::
     if (! library || library->exchange.find (code) == nullptr)
         return nullptr;
 
-    // `Interface` only has functions. `Object` is derived from `Interface`, and adds the code as a member, `label`.
+    // `Interface` has the functions with which the program subscribes, but no data. `Object` is derived from
+    // `Interface`, and adds a member for the code, `label`.
     using ObjectWithCode = Object<Interface, std::string>;
     return std::make_shared<ObjectWithCode> (ObjectWithCode { .label = code });
 }
 
 // Subscribes a callback to live data from the simulated exchange (the library): it gets all data first, then what
-// changes. `WatchType` is the class that sends this kind of data. The callback is the last of `optionsAndCallback`.
-// Returns a key for removeWatch(), which ends the subscription.
+// changes. `label` says whose data, mostly by the code of a share. `WatchType` is the class that sends this kind of
+// data. The callback is the last of `optionsAndCallback`. Returns a key for removeWatch(), which ends the subscription.
 template <typename WatchType, typename... MoreArguments>
 std::string addWatch (const std::string& interfaceName, const std::string& label, MoreArguments&&... optionsAndCallback)
 {
@@ -186,7 +188,7 @@ std::string addWatch (const std::string& interfaceName, const std::string& label
     if (! library)
         return interfaceName + " ended";
 
-    // The key begins with the kind of data and the security, so that nobody ends another subscription by mistake.
+    // The key begins with the kind of data and the label, so that nobody ends another subscription by mistake.
     const auto key = interfaceName + " " + label + " " + library->registrations.newKey();
 
     const auto watch = std::make_shared<WatchType> (*library, interfaceName, label, std::forward<MoreArguments> (optionsAndCallback)...);

@@ -122,13 +122,14 @@ Picks purchasesOf (Buyer buyer, const Library& library, const Days& days, const 
 // several such lists, called pools. This finds the condition that a purchase must meet to bring its share into a pool.
 PurchaseCondition conditionOfPool (const std::string& pool)
 {
-    // Each kind of buyer has two conditions of its own. A purchase knows whether it meets the first and the second
-    // condition of its buyer.
+    // Each purchase has two marks, `first` and `second`. Their meaning depends on the buyer. For example, `first` tells
+    // of an executive that he bought on two days in a row, but of a broker that he is known for success in the short
+    // term.
     constexpr auto first = &market::Purchase::meetsFirstSearchCondition, second = &market::Purchase::meetsSecondSearchCondition;
     constexpr auto firstOrSecond = &market::Purchase::meetsAnyCondition;
     static const std::map<std::string, PurchaseCondition> conditions {
-        // Each kind of buyer has a pool "基础" with all purchases, and a pool "综合优选" with the best: those that meet one
-        // of the two conditions while large investors buy the share, too.
+        // Each kind of buyer has a pool "基础" with all purchases, and a pool "综合优选" with the best: those that have
+        // one of the two marks while large investors buy the share, too.
         { "基础", everyPurchase }, { "综合优选", &market::Purchase::isBestChoice },
 
         // Pools of what executives buy. `first`: one executive buys on two days in a row. `second`: several executives
@@ -284,7 +285,8 @@ PastPicks findPastPicks (Library& library, const Days& days, const FindPicks& fi
 {
     const auto picks = days.isEmpty() ? Picks() : findPicks (library, days);
 
-    // The outcomes are in the order of the picks. They end with the last closed day, as today's prices may still change.
+    // outcomes[0] tells how the price of picks[0] moved, and so on. Today's prices may still change, so each price is
+    // only followed up to the last trading day that is over.
     const auto outcomes = library.exchange.signals().outcomes (picks, days.lastClosedDay);
     PastPicks pastPicks;
     for (size_t i = 0; i < picks.size(); ++i)
@@ -355,11 +357,12 @@ std::string pageOfPastPicks (const PastPicks& picks, const Days& days, const Pag
 }
 
 // Answers a request of the program with one page of a list: the shares that `findPicks` finds for past days, and how
-// their prices moved afterwards. If the request can ask for several lists, `chosenList` names the wanted one.
+// their prices moved afterwards. The whole list is kept for the next page. If a request can ask for several lists, each
+// is kept under a name of its own, `nameOfSearch`.
 void answerPastPicks (const std::string& requestName, const PageRequest& request, JsonCallback callback, const FindPicks& findPicks,
-                      const std::string& chosenList = {})
+                      const std::string& nameOfSearch = {})
 {
-    const Arguments argumentsForLog { chosenList, request.start, request.end, std::to_string (static_cast<int> (request.order)),
+    const Arguments argumentsForLog { nameOfSearch, request.start, request.end, std::to_string (static_cast<int> (request.order)),
                                       request.isDescending ? "descending" : "ascending", std::to_string (request.page) };
 
     // The answer is found later, on another thread.
@@ -371,7 +374,7 @@ void answerPastPicks (const std::string& requestName, const PageRequest& request
 
         // The whole list is kept under its name and days. When the user turns the page, it needn't be found again.
         const auto days = daysAskedFor (library, request);
-        const auto nameOfList = requestName + chosenList;
+        const auto nameOfList = requestName + nameOfSearch;
         const auto picks = pastPicksOf (library, nameOfList, days, findPicks);
         return pageOfPastPicks (*picks, days, request);
     });
@@ -550,7 +553,10 @@ json::Value makeTrackRecord (Library& library, const std::string& strategyOrSign
     // Finding the picks takes long, so they are kept under this name for the next request.
     const auto nameOfList = "track record of " + strategyOrSignals;
     const auto picks = pastPicksOf (library, nameOfList, month, searchFor (strategyOrSignals));
-    const auto comparison = compareWithIndex (library.exchange, *picks, month.lastClosedDay);
+
+    // Each pick is followed for 20 trading days, so prices are needed beyond the month: until the last closed day.
+    const auto lastDayOfPrices = month.lastClosedDay;
+    const auto comparison = compareWithIndex (library.exchange, *picks, lastDayOfPrices);
 
     // List by how many percent the price of each picked share changed.
     auto worstFirst = *picks;
@@ -572,10 +578,13 @@ using namespace service;
 void qzxg::QZdata_getLiShiZhanJi (const std::string& encodedSignal, const std::string& start, const std::string& end, PastResultOrder order,
                                   bool descending, JsonCallback callback, int page, int pageSize)
 {
-    // The name of the signal is encoded as in a web form. Each signal has a list of its own, with the same name.
-    const auto signal = runtime::decoded (encodedSignal), chosenList = signal;
+    // The name of the signal is encoded as in a web form.
+    const auto signal = runtime::decoded (encodedSignal);
     const PageRequest request { start, end, order, descending, page, pageSize };
-    answerPastPicks ("qzxg::QZdata_getLiShiZhanJi", request, std::move (callback), searchForSignals ({ signal }), chosenList);
+
+    // The shares that were found are kept under this name, so that the user can turn the page without a new search.
+    const auto& nameOfSearch = signal;
+    answerPastPicks ("qzxg::QZdata_getLiShiZhanJi", request, std::move (callback), searchForSignals ({ signal }), nameOfSearch);
 }
 
 // Answers a request for the track record of a pool: one of the program's lists of shares that may be worth buying. The
@@ -585,15 +594,16 @@ void qzxg::QZdata_get20CeLueXuanGu (StrategyPool pool, const std::string& encode
 {
     // The user may have chosen a part of the pool. The choice is encoded as in a web form.
     const auto choice = runtime::decoded (encodedChoice);
-
-    // Each choice within each pool has a list of its own. `chosenList` names the wanted one.
-    const auto chosenList = std::to_string (static_cast<int> (pool)) + " " + choice;
     const PageRequest request { start, end, order, descending, page, pageSize };
-    answerPastPicks ("qzxg::QZdata_get20CeLueXuanGu", request, std::move (callback), searchOfPool (pool, choice), chosenList);
+
+    // The shares that were found are kept under this name, so that the user can turn the page without a new search.
+    const auto nameOfSearch = std::to_string (static_cast<int> (pool)) + " " + choice;
+    answerPastPicks ("qzxg::QZdata_get20CeLueXuanGu", request, std::move (callback), searchOfPool (pool, choice), nameOfSearch);
 }
 
 // Answers a request for the shares that executives, brokers or large investors bought between two dates, and for how
-// their prices moved in the 20 trading days afterwards. A share is listed even if only one of these buyers bought it.
+// their prices moved in the 20 trading days afterwards. In spite of the request's name, "intersection", a share is also
+// listed if only one of these buyers bought it.
 void qzxg::QZdata_get20Intersection (const std::string& start, const std::string& end, PastResultOrder order, bool descending,
                                      JsonCallback callback, int page, int pageSize)
 {
@@ -617,10 +627,12 @@ void yjsd::getHistoryResult (TypeGroup combination, const std::string& start, co
     const auto number = static_cast<size_t> (combination);
     const auto signals = number < std::size (combinations) ? combinations[number] : std::vector<std::string>();
 
-    // Each combination has a list of its own: the shares that gave all signals of the combination within five days.
-    const auto chosenList = std::to_string (number);
+    // The shares that were found are kept under this name, so that the user can turn the page without a new search.
+    const auto nameOfSearch = std::to_string (number);
+
+    // A share is found if it gave all signals of the combination within five days.
     answerPastPicks ("yjsd::getHistoryResult", { start, end, order, descending, page, pageSize }, std::move (callback),
-                     searchForSignals (signals, withinFiveDays), chosenList);
+                     searchForSignals (signals, withinFiveDays), nameOfSearch);
 }
 
 // Answers with the past picks of the list 北向优选, and what became of them. These are shares of which northbound

@@ -52,6 +52,24 @@ static void listBreakouts (const market::Exchange& exchange, const std::vector<B
     }
 }
 
+// Puts three facts above a table of breakouts: shares that rise while large orders buy more of them than they sell.
+// `net` is this difference, in money. `risingText` says how many shares rose, with or without large orders.
+static void addFacts (const market::Exchange& exchange, const std::vector<Breakout>& breakouts, const std::string& risingText, FigureTable& table)
+{
+    // How many breakouts there are.
+    table.facts.push_back ({ "入选", std::to_string (breakouts.size()) + "只", risingText });
+
+    // The sum of `net` for all breakouts.
+    double sumOfNets = 0;
+    for (const auto& share : breakouts)
+        sumOfNets += share.net;
+    table.facts.push_back (moneyFact ("主力净额合计", sumOfNets));
+
+    // The share with the highest `net`. Without breakouts, its code is empty, and shareFact() writes "--" for its name.
+    const auto mostBought = breakouts.empty() ? Breakout() : *std::ranges::max_element (breakouts, {}, &Breakout::net);
+    table.facts.push_back (shareFact (exchange, "主力买入最多", mostBought.code, moneyText (mostBought.net)));
+}
+
 // Fills a table of a web page with breakouts: shares that rose by 3% or more on the newest trading day, and also over
 // five days, while large orders, those of big investors, bought more of them than they sold.
 void rankBreakouts (Library& library, const std::string&, FigureTable& table)
@@ -67,15 +85,9 @@ void rankBreakouts (Library& library, const std::string&, FigureTable& table)
     std::erase_if (risingShares, [] (const v1::Dyna& share) { return ! (share.last > 0 && share.changePercent >= 3); });
     const auto breakouts = selectBreakouts (exchange, risingShares, dayNumber);
 
-    // The facts above the table: how many breakouts there are, for how much money large orders bought them, less what
-    // they sold, and which share they bought most of. Without breakouts, the page shows "--" for that share.
-    const auto mostBought = breakouts.empty() ? Breakout() : *std::ranges::max_element (breakouts, {}, &Breakout::net);
-    double sumOfNets = 0;
-    for (const auto& share : breakouts)
-        sumOfNets += share.net;
+    // "Today, 120 shares rose by more than 3%"
     const auto risingText = dayName + "上涨3%以上的有" + std::to_string (risingShares.size()) + "只";
-    table.facts = { { "入选", std::to_string (breakouts.size()) + "只", risingText }, moneyFact ("主力净额合计", sumOfNets),
-                    shareFact (exchange, "主力买入最多", mostBought.code, moneyText (mostBought.net)) };
+    addFacts (exchange, breakouts, risingText, table);
 
     // The picture shows from which industries most breakouts come. The note says of which day the prices are, and
     // whether there are more breakouts than the table can list.

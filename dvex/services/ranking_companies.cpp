@@ -235,7 +235,8 @@ void rankForecasts (Library& library, const std::string& kind, FigureTable& tabl
     table.facts.push_back (shareFact (exchange, superlative, first.code, raiseOrGrowth));
 
     // The note tells users that the forecasts are for the next yearly report. It also names the companies that
-    // readForecasts() has left out: those with a growth of 200% or more, and those that made a loss before.
+    // readForecasts() has left out: those with a growth of 200% or more, and those that made a loss before. If the
+    // list is too long for the table, noteIfTooMany() adds which companies are shown, such as "those growing fastest".
     table.note = "按下一份年报的预期净利润，扭亏和增速200%以上的除外" + noteIfTooMany (listed.size(), superlative);
     listForecasts (exchange, listed, table);
 }

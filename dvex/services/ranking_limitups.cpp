@@ -17,12 +17,13 @@ using market::Exchange;
 int countLimitUpsInRow (const Exchange& exchange, const std::string& code, int day)
 {
     // Get the share's latest bar, which holds the prices of a day. It is older if the share wasn't traded on this day.
-    const auto endOfDay = market::midnightOf (day) + market::secondsPerDay;
-    const auto latestBar = exchange.dayBars (code, 1, endOfDay);
+    const auto nextMidnight = market::midnightOf (day) + market::secondsPerDay;
+    const auto latestBar = exchange.dayBars (code, 1, nextMidnight);
     const bool wasTraded = ! latestBar.empty() && market::tradingDayNumber (latestBar[0].time) == day;
 
+    // All days before the next midnight are counted, so this day is, too.
     const bool closedAtLimit = wasTraded && market::isLimitUp (latestBar[0], *exchange.find (code));
-    return closedAtLimit ? market::countLimitUpsBefore (exchange, code, endOfDay) : 0;
+    return closedAtLimit ? market::countLimitUpsBefore (exchange, code, nextMidnight) : 0;
 }
 
 // A share that closed at its upper limit on one or more days in a row, and how it was traded on the next day.
@@ -126,8 +127,8 @@ void listNextDay (const Exchange& exchange, const std::vector<LimitUp>& shares, 
     // Today's price is called the latest one, as it may still change. That of an earlier day is the closing price.
     const auto* titleOfPrice = dayName == "今日" ? "最新价" : "收盘价";
 
-    // The titles mean: days in a row at the limit, opening, highest price, last price, change, money traded, next day.
-    // The last column says in words whether the share was at its limit again on the next day.
+    // The columns: limitUpsInRow (days at the limit), change to `open`, change to `high`, `last` (price), change to
+    // `last`, `amount` (money of all trades), and in words whether the share was at its limit again.
     table.columns = { { "连续涨停", Kind::number }, { dayName + "开盘", Kind::percent }, { dayName + "最高", Kind::percent }, { titleOfPrice, Kind::price },
                       { dayName + "涨跌", Kind::percent }, { "成交额", Kind::number }, { dayName } };
 

@@ -171,7 +171,8 @@ void rankReports (Library& library, const std::string& kindOfTable, FigureTable&
     // The note says how many papers are listed, and up to which time.
     table.note = "最新" + std::to_string (selection.papers.size()) + "篇，截至" + dayText (lastUpdate) + market::clockText (lastUpdate);
 
-    // The picture shows after how many papers the price rose or fell by how much.
+    // The picture is a histogram of the price changes: after how many papers the price rose a little, after how many it
+    // rose much, and so on.
     table.picture = pictureOfMoves ("研报发布后至今的涨跌", changes);
 }
 

@@ -221,7 +221,7 @@ void listTraders (const Exchange& exchange, const std::vector<ListedShare>& shar
     for (const auto& share : shares)
         for (const auto& seat : share.seats)
         {
-            // On a day without large orders, the seats of a share have traded nothing.
+            // If hardly anybody traded a share, its list of seats also has names that traded nothing.
             if (seat.money == 0)
                 continue;
 
@@ -230,6 +230,7 @@ void listTraders (const Exchange& exchange, const std::vector<ListedShare>& shar
             const auto explanation = seat.name + "当日上榜" + std::to_string (allTrades.codes.size()) + "只股票，共买入"
                                    + moneyText (allTrades.sums.bought) + "、卖出" + moneyText (allTrades.sums.sold) + "。";
 
+            // "Bought" or "sold": the money of a sale is below 0.
             const auto* direction = seat.money > 0 ? "买入" : "卖出";
 
             // While the next day is still to come, orNull() marks its change as unknown.
@@ -240,7 +241,7 @@ void listTraders (const Exchange& exchange, const std::vector<ListedShare>& shar
 
 // Takes the shares of which institutions, such as funds, bought more on a day than they sold. Adds a figure above the
 // table: how many of them rose on the next day, and of how many.
-void addRisesOnNextDay (std::vector<ListedShare> shares, FigureTable& table)
+void addRisesOfBoughtShares (std::vector<ListedShare> shares, FigureTable& table)
 {
     // The change is NaN while the next day is still to come, and for a share that wasn't traded on it.
     std::erase_if (shares, [] (const ListedShare& share) { return share.institutions.net() <= 0 || std::isnan (share.nextDayChange); });
@@ -276,14 +277,21 @@ void listTradesOfInstitutions (const Exchange& exchange, std::vector<ListedShare
 // sold it, and the same for institutions (such as funds) alone.
 void listShares (const Exchange& exchange, const std::vector<ListedShare>& shares, FigureTable& table)
 {
+    // The columns: price, change, money of all trades (`amount`), traded part of all shares (`turnover`), netOfSeats,
+    // netOfInstitutions, change on the next day, reason why the trade counts as unusual
     table.columns = { { "收盘价", Kind::price }, { "涨跌幅", Kind::percent }, { "成交额", Kind::number }, { "换手率", Kind::part }, { "席位净买入", Kind::money },
                       { "机构净买入", Kind::money }, { "次日涨跌", Kind::percent }, { "上榜原因" } };
 
-    // The text after the cells belongs to no column: it appears when a user chooses the row.
     for (const auto& share : shares)
-        table.rows.push_back (rowOf (exchange, share.code, { share.price, share.change, share.amount, share.turnover, purchasesAndSales (share).net(),
-                                                             netIfTraded (share.institutions), orNull (share.nextDayChange), share.reason },
-                                     textOnUnusualTrade (share)));
+    {
+        const double netOfSeats = purchasesAndSales (share).net();
+        const auto netOfInstitutions = netIfTraded (share.institutions);
+        const std::vector<json::Value> cells { share.price, share.change, share.amount, share.turnover, netOfSeats, netOfInstitutions,
+                                               orNull (share.nextDayChange), share.reason };
+
+        // This text belongs to no column: it appears when a user chooses the row.
+        table.rows.push_back (rowOf (exchange, share.code, cells, textOnUnusualTrade (share)));
+    }
 }
 
 // The table lists the shares with unusual trade on a day. Puts two figures above it: how many shares there are, with
@@ -298,8 +306,11 @@ void addSummary (const std::vector<ListedShare>& shares, FigureTable& table)
                     moneyFact ("机构净买入", netOfInstitutions, "全部机构席位") };
 }
 
+// Makes a table of the largest traders of a share on a day, and of the money for which each bought or sold it. Such a
+// trader is called a "seat": the branch of a broker, or an institution such as a fund.
 FigureTable tableOfTraders (const ShareWithSeats& share)
 {
+    // The columns: name of the seat, money (below 0 for a sale), the same in percent of all trade in the share
     FigureTable table;
     table.title = dayText (share.day) + "的买卖席位";
     table.columns = { { "营业部" }, { "金额", Kind::money }, { "占成交", Kind::part } };
@@ -385,11 +396,13 @@ void rankByInstitutions (Library& library, const std::string&, FigureTable& tabl
         allTrades.sold += share.institutions.sold;
     }
 
-    // The figures above the list: how many shares institutions traded, and for how much money. While shares are traded
-    // on Tuesday, a third figure tells how many of those that institutions bought on Monday are rising.
+    // The figures above the list: how many shares institutions traded, and for how much money.
     table.facts = { { "有机构买卖", std::to_string (tradedShares.size()) + "只", "全部上榜" + std::to_string (newest.shares.size()) + "只" },
                     moneyFact ("机构净买入", allTrades.net(), "买入" + moneyText (allTrades.bought) + "，卖出" + moneyText (allTrades.sold)) };
-    addRisesOnNextDay (tradedShares, table);
+
+    // While shares are traded on Tuesday, a third figure tells how many of Monday's shares are rising. Only those count
+    // of which institutions bought more than they sold: the function leaves out the others.
+    addRisesOfBoughtShares (tradedShares, table);
 
     table.picture = pictureOfMostBoughtAndSold ("机构净买入和净卖出最多的股票", netPurchases);
     table.note = newest.note();

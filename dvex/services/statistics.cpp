@@ -74,8 +74,8 @@ std::string timeText (int64_t time) { return market::dateText (time) + " 00:00:0
 // avoided while it was falling. Both are in percent.
 json::Object resultOf (const std::string& code, const std::vector<v1::HisQuote>& days)
 {
-    // stagesOf() divides the days into stages in which the share was rising or falling. A fall by 5% is an avoided loss
-    // of 5.
+    // stagesOf() divides the days into rising and falling stages. A fall by 5% is an avoided loss of 5. Average prices
+    // decide what counts as rising. So a rising stage can end with a lower price, and then the gain is below 0.
     Gains gains, avoidedLosses;
     for (const auto& stage : stagesOf (days))
         if (stage.rising)
@@ -83,7 +83,8 @@ json::Object resultOf (const std::string& code, const std::vector<v1::HisQuote>&
         else
             avoidedLosses.add (-stage.change);
 
-    // In these names, "attack" and "win" are about rising stages, and "avoid" is about falling ones.
+    // In these names, "attack" and "win" are about rising stages, and "avoid" is about falling ones. successPercent()
+    // tells in how many percent of the stages the gain, or the avoided loss, was above 0.
     return { { "secCode", code }, { "firstDate", timeText (days.front().time) }, { "latestDate", timeText (days.back().time) },
              { "days", days.size() }, { "totalEarning", rounded (gains.total()) }, { "attackTimes", gains.count },
              { "winRatio", gains.successPercent() }, { "maxEarning", rounded (gains.best) }, { "avgEarningRatio", rounded (gains.average()) },

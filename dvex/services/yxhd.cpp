@@ -33,8 +33,10 @@ void marketing::QZdata_getDaoHang (const std::string& channel, JsonCallback call
         json::Object answer;
         for (const std::string level : levelNames)
         {
-            // "Member centre". Without a name, the menu bar has no link.
-            const auto* name = level == "66" ? "" : "会员中心";
+            // The link is called "member centre". Users with the highest paid edition, level "66", get an
+            // empty name, and so they see no link.
+            const bool hasHighestEdition = level == "66";
+            const auto* name = hasHighestEdition ? "" : "会员中心";
             answer.add (level, json::Object { { "name", name }, { "link", pages + "function" } });
         }
         return answer.text();

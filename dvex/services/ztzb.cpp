@@ -36,9 +36,9 @@ std::vector<json::Value> newEvents (const Day& former, const Day& present)
     return records;
 }
 
-// A sector is a group of shares, such as an industry. Makes records of the sectors in which shares have
-// reached the highest price allowed on a day, or fallen from it, since a former state of the day. On a new
-// day, all sectors count as new.
+// A sector is a group of shares, such as an industry. `Day` counts for each sector how many of its shares have reached
+// the highest price allowed on a day, and how many have fallen from it. This makes records of the sectors whose counts
+// have changed since a former state of the day. On a new day, all sectors count as new.
 std::vector<json::Value> newSectors (const Day& former, const Day& present)
 {
     const bool isSameDay = former.midnight == present.midnight;

@@ -56,10 +56,12 @@ std::string refuseUnknownList() { return refusal (notFound, "没有这个板块"
 void changeWatchLists (const std::string& call, const runtime::Arguments& arguments, JsonCallback callback,
                        std::function<std::string (WatchLists& lists, const std::string& name)> edit)
 {
-    // The arguments always begin with these two. The name is encoded as in a web address, with "%E8%87%AA" for "自".
+    // `arguments` begins with the user's id and the name of a list. The name is encoded as in a web address, with
+    // "%E8%87%AA" for "自".
     const auto userId = arguments[0], name = runtime::decoded (arguments[1]);
 
-    // The change is made later, on another thread. `call` and `arguments` are recorded for testers.
+    // The simulated server (the library) makes the change later, on another thread. `call` and `arguments` are recorded
+    // for testers.
     answerChange (call, arguments, std::move (callback), [userId, name, edit = std::move (edit)] (Library& library)
     {
         if (userId.empty())
@@ -67,7 +69,7 @@ void changeWatchLists (const std::string& call, const runtime::Arguments& argume
         if (! isValidName (name))
             return refusal (invalidName, "板块名称无效");
 
-        // Also saves the changed lists.
+        // Reads the lists of the user, has `edit` change them, and saves them.
         return savedWatchLists().change (library, userId, [&] (WatchLists& lists) { return edit (lists, name); });
     });
 }
@@ -152,7 +154,8 @@ void cloudWatchLists::remove (const std::string& userId, const std::string& list
 // whether this was possible.
 void cloudWatchLists::rename (const std::string& userId, const std::string& encodedNewName, const std::string& encodedOldName, JsonCallback callback)
 {
-    // Both names are encoded as in a web address. changeWatchLists() decodes the new one itself.
+    // Both names are encoded as in a web address. changeWatchLists() decodes the new name, and passes it on as
+    // `newName`. The old name must be decoded here.
     changeWatchLists ("zxg::rename", { userId, encodedNewName, encodedOldName }, std::move (callback),
                       [oldName = runtime::decoded (encodedOldName)] (WatchLists& lists, const std::string& newName)
     {

@@ -108,7 +108,7 @@ private:
                     pending = history[static_cast<size_t> (number)];
                     text += "go to " + toName (pending);
                     break;
-                case BrowserAction::goToFormerPage: text += "go there again"; break;
+                case BrowserAction::retryGoingBack: text += "go there again"; break;
                 case BrowserAction::endPage:     text += "end"; break;
                 case BrowserAction::scroll:      text += "scroll " + std::to_string (number); break;
             }
