@@ -271,18 +271,17 @@ void setProspects (Share& share, const Industry& industry, std::string_view code
     share.losesEveryYear = chooseLosses (share, industry);
 
     // Analysts forecast four in five companies, and all that are there to demonstrate something to users.
-    share.isForecast = share.isDemo() || randomFraction (share.key, forForecasts) >= 0.2;
+    const bool isPickedForForecast = share.isDemo() || randomFraction (share.key, forForecasts) >= 0.2;
 
-    // They write about one company in three.
-    share.hasResearch = randomBits (hashText (code), forResearch) % 3 == 0;
+    // Analysts write about one company in three.
+    const bool isPickedForResearch = randomBits (hashText (code), forResearch) % 3 == 0;
 
-    // A company that analysts ignore so far may lose money in some years. Safe companies never do.
-    const bool isIgnoredSoFar = ! share.isForecast && ! share.hasResearch;
-    share.mayLoseSomeYears = isIgnoredSoFar && canHaveBadYears (share, industry);
+    // A company that was picked for neither may lose money in some years, unless it is a safe one.
+    share.mayLoseSomeYears = ! isPickedForForecast && ! isPickedForResearch && canHaveBadYears (share, industry);
 
-    // Losses draw attention: now analysts forecast the company's profit, and write about the company.
-    if (share.mayLoseSomeYears)
-        share.isForecast = share.hasResearch = true;
+    // Losses draw attention, so analysts forecast these companies and write about them, too.
+    share.isForecast = isPickedForForecast || share.mayLoseSomeYears;
+    share.hasResearch = isPickedForResearch || share.mayLoseSomeYears;
 }
 
 // What lists and searches know of a share, an index or a sector. Its short code leaves out the two letters of the market.
@@ -558,7 +557,7 @@ Directory::Entry& Directory::addSecurity (const v1::ObjInfo& info)
     return entry;
 }
 
-static bool hasOrdinaryPrices (const Share& share) { return ! share.hasStagedDays(); }
+static bool hasLastingPast (const Share& share) { return ! share.hasStagedDays(); }
 
 // Adds a group of shares: an index, a sector or a list. `shares` has the numbers of its shares.
 void Directory::addBlock (v1::stBlock record, std::vector<int> shares)
@@ -569,7 +568,7 @@ void Directory::addBlock (v1::stBlock record, std::vector<int> shares)
     // Some shares always show users a rare event, such as a suspension of trade, around the day on which the program
     // starts. Statistics leave them out. Otherwise, the past of an index would change with the day of the start.
     for (const int number : shares)
-        if (hasOrdinaryPrices (shareList[static_cast<size_t> (number)]))
+        if (hasLastingPast (shareList[static_cast<size_t> (number)]))
             block.sharesForStatistics.push_back (number);
     block.shares = std::move (shares);
 
@@ -705,11 +704,11 @@ static std::vector<int> largestOfMarket (const Index& index, const std::vector<c
 // made for foreign investors, and shares with a warning that the company is in trouble are left out.
 static std::vector<const Share*> sortedBySize (const std::vector<Share>& shares)
 {
-    // Some shares are there to show users a rare event, which always happens on the day on which the program is
-    // started. So their older prices depend on that day. They are left out, as the past of an index must never change.
+    // Some shares demonstrate a rare event around the day on which the program is started, so each start gives these
+    // shares another past. They are left out, as the past of an index must never change.
     std::vector<const Share*> sorted;
     for (const auto& share : shares)
-        if (! share.isBShare() && ! share.hasRiskWarning && hasOrdinaryPrices (share))
+        if (! share.isBShare() && ! share.hasRiskWarning && hasLastingPast (share))
             sorted.push_back (&share);
     std::ranges::stable_sort (sorted, std::greater(), &Share::usualValue);
     return sorted;
@@ -718,7 +717,7 @@ static std::vector<const Share*> sortedBySize (const std::vector<Share>& shares)
 // The shares of an index that counts a whole market.
 static std::vector<int> allOfMarket (const Index& index, const std::vector<Share>& shares)
 {
-    return numbersOf (shares, [&] (const Share& share) { return index.isOfMarket (share) && hasOrdinaryPrices (share); });
+    return numbersOf (shares, [&] (const Share& share) { return index.isOfMarket (share) && hasLastingPast (share); });
 }
 
 // Adds all stock indices. An index shows how the prices of some shares move together: those of a whole market, or of

@@ -37,16 +37,16 @@ struct Exchange::Inside
         if (share == nullptr || ! isTradingDay (file.day) || ! wasListedOn (tradingDayNumber (file.day), *share))
             return settings.log (file.code + ": no minutes can be given for " + dateText (file.day) + ", file skipped");
 
-        // `bar` sums up the whole day. Of the made-up `bar`, only what the file lacks will stay, such as the last price
-        // of the day before.
+        // `day.bar` sums up the whole day. The file lacks some of its values, such as the last price of the day before,
+        // so all values are first taken from the made-up day.
         StoredDay day { .bar = findDay (model, *share, tradingDayNumber (file.day)) };
 
-        // Takes over the minutes of the file, and writes the day's new prices and volume into `bar`.
-        // The file has no single trades. They are made up from a seed.
+        // Takes over the minutes of the file, and overwrites the prices and the volume in `day.bar` with the file's.
+        // The file has no single trades, so these are made up from random numbers, which follow from a seed.
         const auto seedOfTrades = share->key;
         day.minutes = std::make_shared<const DayPath> (DayPath::fromFileAndUpdateBar (file.minutes, day.bar, seedOfTrades));
 
-        // The file doesn't tell how much money large and small orders moved. This is made up to fit the new `bar`.
+        // The file doesn't tell how much money large and small orders moved. This is made up to fit the file's volume.
         day.flows = model.flowsOf (*share, day.bar);
         model.storeDay (*share, day);
     }
@@ -95,18 +95,19 @@ struct Exchange::Inside
     // finds the highest, lowest and average points of indices and sectors, which takes long.
     std::vector<v1::Dyna> quotesAt (std::span<const std::string> codes, int64_t time, bool withRanges) const
     {
-        // The moment is `time` or now, whichever is earlier. There is none if that day has no quotes, or none yet.
+        // `moment` is `time`, or now if `time` is later today. Without a moment, the exchange is closed on that day,
+        // or the day is still to come: then all quotes are empty.
         const auto moment = momentAt (time);
         if (! moment)
             return std::vector<v1::Dyna> (codes.size());
 
-        // If the time is still to come today, the present quotes stand for it.
-        const bool isStillToCome = time > moment->time;
-        if (isStillToCome)
+        // For a time later today, the present quotes are read. `quotes` is fast, as it remembers today's figures.
+        const bool isLaterToday = time > moment->time;
+        if (isLaterToday)
             return readQuotes (quotes, codes, *moment, withRanges);
 
-        // `shares`, `blocks` and `quotes` remember what they have found out about the present day. An earlier time
-        // would replace this, so it gets objects of its own. They have the same shares, but remember nothing yet.
+        // Reading an earlier time with `quotes` would replace the figures that it remembers of today. So new objects
+        // read the earlier time. They know the same shares, and are only used once.
         const ShareDays pastShares (shares);
         const BlockDays pastBlocks (directory, model, pastShares);
         const Quotes pastQuotes (directory, model, pastShares, pastBlocks);
@@ -142,8 +143,9 @@ struct Exchange::Inside
         return list;
     }
 
-    // Tells when the quote of a share, an index or a sector may have changed last today: in which minute of trade, and
-    // after how many of the minute's 20 slots of three seconds. Minute 0 is the auction, which finds the first price.
+    // Tells when the quote of a share, an index or a sector may have changed last today. The time is counted in
+    // minutes of trade and in slots of three seconds: minute 5 with 2 slots means six seconds after the beginning of
+    // minute 5. Minute 0 is the auction, which finds the first price of the day.
     Progress latestChange (const std::string& code, const Present& present) const
     {
         // Before the auction, nothing has changed yet on the new day.
@@ -151,19 +153,20 @@ struct Exchange::Inside
         if (present.isBeforeAuction())
             return startOfDay;
 
-        // During the auction, the quote stays as it was after the first three seconds.
-        constexpr Progress startOfAuction { .minute = 0, .threeSecondSlots = 1 };
+        // During the auction, the quote only changes once, after the first three seconds.
+        constexpr Progress firstSlotOfAuction { .minute = 0, .threeSecondSlots = 1 };
         if (present.progress.minute == 0)
-            return startOfAuction;
+            return firstSlotOfAuction;
 
-        // After the auction, a share at rest keeps its quote: it isn't traded today, or its prices come from a file.
+        // A share at rest isn't traded today, or has its prices from a file. Its quote stays as it was at the end of
+        // the auction, which is the beginning of minute 1.
         constexpr Progress endOfAuction { .minute = 1, .threeSecondSlots = 0 };
         const auto* share = directory.findShare (code);
         if (share != nullptr && shares.facts (*share, present.day).isAtRest())
             return endOfAuction;
 
-        // All other quotes may change at any time until the close, where `progress` stops. Some shares are still traded
-        // after the close, so the minutes since then are added.
+        // All other quotes may have changed just now. `progress` stops when the exchange closes, but some shares are
+        // still traded after that. For these shares, the minutes since the close are added.
         auto latest = present.progress;
         if (share != nullptr && share->isTradedAfterHours())
             latest.minute += present.afterHoursMinutes;
@@ -458,7 +461,8 @@ std::vector<SharePrices> Exchange::pricesAt (std::span<const std::string> codes,
         // `progress.minute` is still running, so the price is the last one of the minute before.
         const int latestFullMinute = moment.progress.minute - 1;
 
-        // When the day is over, its last price counts. A day from a file always is: the file has no minutes.
+        // When the day is over, its last price counts. Some shares have their prices from a file with whole days only:
+        // for these shares, isDayOver() is always true.
         const int price = inside->isDayOver (share, moment) ? day.close : inside->shares.findPrice (share, day, latestFullMinute);
 
         // The prices so far count small steps, mostly of 0.01 yuan. `day` knows how large these are.
@@ -598,14 +602,14 @@ static void addReports (std::vector<CompanyEvent>& list, const Company& companie
         }
 }
 
-// Adds what happens to a company from one day to another, for the program's calendar and its news.
-// `today` decides what is known already.
+// Adds what happens to a company from one day to another, for the program's calendar and its news. Days on which the
+// exchange is open have numbers, like `today`. Any day can be given by its midnight, in seconds.
 void Exchange::Inside::addEvents (const Share& share, int64_t firstMidnight, int64_t lastMidnight, int today, std::vector<CompanyEvent>& list) const
 {
-    // The days on which the exchange is open are numbered. Day 0 also stands for all earlier days: a share that seems
-    // to be new on day 0 may be much older. So events are only known from day 1 on.
+    // The simulation begins with day 0, on which all older shares seem to be new. So events are listed from day 1 on.
     constexpr int oldestDayWithEvents = 1;
-    const int firstDay = std::max (oldestDayWithEvents, firstTradingDayFrom (firstMidnight)), lastDay = tradingDayNumber (lastMidnight);
+    const int firstDay = std::max (oldestDayWithEvents, firstTradingDayFrom (firstMidnight));
+    const int lastDay = tradingDayNumber (lastMidnight);
 
     // A dividend is money or new shares for the shareholders. Its date is the ex-rights day: whoever buys the share on
     // this day or later doesn't get the dividend. The date is known ten days ahead.

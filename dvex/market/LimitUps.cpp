@@ -127,8 +127,7 @@ static bool isLargeOrFinalFall (const v1::Tick& trade, double limit)
     return trade.price < limit * (1 - 0.02) || trade.time >= endOfDay;
 }
 
-// Takes note of the next trade of a share that has reached its upper price limit today, which is the highest price that
-// the day allows. A small fall from it leaves `isHeldAtLimit` as it is, as the price may soon be back.
+// Takes note of the next trade of a share whose price has reached its upper limit today, the highest price allowed.
 void LimitUps::Share::setLatestTrade (const v1::Tick& trade)
 {
     const bool isFirstTrade = timeOfLatestTrade == 0;
@@ -137,13 +136,16 @@ void LimitUps::Share::setLatestTrade (const v1::Tick& trade)
     if (isFirstTrade)
         openedAtLimit = isAtLimit;
 
-    // 0: no trade so far was at the limit.
+    // A time of 0 means that no earlier trade was at the limit.
     if (isAtLimit && firstTimeAtLimit == 0)
         firstTimeAtLimit = trade.time;
 
-    // A fall is final if the day ends with it.
-    if (isAtLimit || isLargeOrFinalFall (trade, limit))
-        isHeldAtLimit = isAtLimit;
+    // After a small fall, the price may soon be back at the limit, so it still counts as held there. This only ends
+    // with a large fall, or if the price is below the limit at the end of the day.
+    if (isAtLimit)
+        isHeldAtLimit = true;
+    else if (isLargeOrFinalFall (trade, limit))
+        isHeldAtLimit = false;
 }
 
 // Lists the shares whose price has been at its upper limit today: the highest that the exchange allows. The strongest

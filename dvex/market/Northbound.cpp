@@ -127,7 +127,8 @@ PositionScores assessLastDay (std::span<const v1::HisQuote> shanghaiDays, double
     const double change = lastDay.close / dayBefore.close - 1;
     scores.sentiment = scoreChange (change);
 
-    // The purchases of large investors, less their sales, are compared with the money that everybody traded.
+    // What large investors bought, less what they sold, is compared with the money that everybody traded on the last
+    // day. This one day is also the measure for the purchases of five days.
     const double netPurchasesOfFiveDays = sumOf (shanghaiDays.last (5), [] (auto& day) { return mainForceNetOf (day); });
     scores.netOfFiveDays = scoreNetOfFiveDays (netPurchasesOfFiveDays, lastDay.amount);
     scores.netOfDay = scoreNetOfDay (mainForceNetOf (lastDay), lastDay.amount);

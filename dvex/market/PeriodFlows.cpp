@@ -21,9 +21,8 @@ PeriodFlows::PeriodFlows (const Directory& d, const DailyModel& m, const ShareDa
 
 static void add (std::optional<int64_t>& sum, std::optional<int64_t> amount) { if (amount) sum = sum.value_or (0) + *amount; }
 
-// Finds how much more of a share large investors (the "main force") bought than sold on a day, in yuan.
-// They are known by their large orders: flows are the money of all purchases and sales, by the size of the orders.
-// Returns nothing if the share wasn't traded.
+// Finds how much more of a share large investors (the "main force") bought than sold on a day, in yuan. They are the
+// investors who give large orders. Returns nothing if the share wasn't traded.
 std::optional<int64_t> PeriodFlows::netOfDay (const Share& share, const DayBar& day, const Present& present) const
 {
     if (! day.traded)
@@ -32,15 +31,16 @@ std::optional<int64_t> PeriodFlows::netOfDay (const Share& share, const DayBar& 
     // The whole day counts if it is over, or if its prices come from a file, which only has whole days.
     if (day.day < present.day || model.isFromFile (share))
     {
+        // Flows are the money of all purchases and sales, by the size of the orders.
         const auto flowsOfDay = model.flowsOf (share, day);
-        return mainForceNetOf (flowsInYuan (flowsOfDay, day.units, day.amount));
+        return mainForceNetOf (flowsInYuan (flowsOfDay, day));
     }
 
-    // The present day is simulated up to its close, but only what was traded until now counts.
+    // `day` is today, and is simulated up to its close. Only what was traded until now counts.
     const auto today = shares.snapshot (share, present.day, present.progress, ShareDays::withFlows);
     if (! today.opened)
         return std::nullopt;
-    return mainForceNetOf (flowsInYuan (today.flows, day.units, today.amount));
+    return mainForceNetOf (flowsInYuan (today, day.units));
 }
 
 // Finds how much more of each share large investors bought than sold from one day to another, in yuan. The result is in

@@ -215,13 +215,14 @@ std::vector<v1::Tick> listTrades (const std::string& code, const DayBar& bar, co
 {
     const int firstMinute = progressAt (midnightOf (bar.day), after).minute;
 
-    // Sums up what was traded from the day's opening to the first minute of the list. addMinute() needs these totals to
-    // estimate how many trades were made.
+    // The list tells how many trades were made, which is estimated from all that was traded since the day's opening.
+    // So the minutes before the list are summed up first: their lots (packets of shares), and how many of their slots
+    // of three seconds had any trade.
     ShareSnapshot totals;
     for (int minute = 0; minute < firstMinute; ++minute)
         addToTotals (day[minute].lots, day.view().countSlotsWithTrade (minute), totals);
 
-    // Each minute is added to the list, and also to `totals`.
+    // addMinute() adds a minute to the list, and also to `totals`.
     std::vector<v1::Tick> list;
     for (int minute = firstMinute; minute < countMinutesBegun (now); ++minute)
         addMinute (code, bar, minute, tradesSoFar (day, minute, now), totals, list);
@@ -253,17 +254,17 @@ int64_t addLotsAndCountBought (int64_t lots, int price, int64_t mostBought, Volu
 // Of each trade, the same part counts as bought: `partBought`, such as 3 of 10 lots.
 void addTrades (const SlotTrades& trades, PartBought partBought, VolumesByPrice& volumes)
 {
-    int64_t lotsSoFar = 0, boughtBefore = 0;
+    int64_t lotsSoFar = 0, boughtSoFar = 0;
     for (const auto& trade : trades)
     {
-        // If 3 of 10 lots are bought, each trade of a single lot would be rounded down to 0 bought lots. So only the
-        // sum of all trades so far is rounded, and this trade gets what the sum has grown by.
+        // If 3 of 10 lots are bought, each trade of one lot has 0.3 bought lots, which would always be rounded down to
+        // 0. So only the running sum is rounded (0.3, 0.6, 0.9, 1.2): the fourth trade gets a bought lot.
         lotsSoFar += trade.lots;
-        const int64_t boughtSoFar = partBought.bought * lotsSoFar / partBought.ofLots;
-        int64_t boughtLotsLeft = boughtSoFar - boughtBefore;
-        boughtBefore = boughtSoFar;
+        const int64_t boughtWithThisTrade = partBought.bought * lotsSoFar / partBought.ofLots;
+        int64_t boughtLotsLeft = boughtWithThisTrade - boughtSoFar;
+        boughtSoFar = boughtWithThisTrade;
 
-        // A trade has up to three prices. Its bought lots go to the last price first, and then to the others.
+        // A trade has up to three prices. Its bought lots go to the last price first, and what is left to the others.
         boughtLotsLeft -= addLotsAndCountBought (trade.lotsAtLastPrice(), trade.lastPrice, boughtLotsLeft, volumes);
         boughtLotsLeft -= addLotsAndCountBought (trade.lotsAtOtherPrice, trade.otherPrice, boughtLotsLeft, volumes);
         addLotsAndCountBought (trade.lotsAtThirdPrice, trade.thirdPrice, boughtLotsLeft, volumes);
@@ -382,7 +383,8 @@ AfterHours Quotes::afterHours (const Share& share, const DayBar& bar, int minute
     if (! share.isTradedAfterHours() || ! isDayWithTrade || minutes <= 0)
         return {};
 
-    // The latest trade was up to 0.8 minutes ago, by chance. So the volume grows unevenly, but never shrinks.
+    // The volume grows evenly until the latest trade, which was up to 0.8 minutes ago, by chance. As this is less than
+    // a minute, the volume never shrinks from one minute to the next.
     const bool isOver = minutes == afterHoursMinutesPerDay;
     const double minutesSinceLatestTrade = isOver ? 0 : 0.8 * randomFraction (seedOfDay, static_cast<uint64_t> (minutes));
     const double partSoFar = (minutes - minutesSinceLatestTrade) / afterHoursMinutesPerDay;
@@ -452,12 +454,12 @@ static int64_t sharesOrderedAt (int price, const DayFacts& facts, const ShareSna
     if (price == noPrice)
         return 0;
 
-    // Investors order at least 100 shares. Volumes are counted in lots, which are packets of shares.
-    const int lotsOfSmallestOrder = lotsPer100Shares (facts.bar);
+    // Volumes are counted in lots. For most shares, a lot is a packet of 100 shares, and for some a single share.
+    const int lotsOf100Shares = lotsPer100Shares (facts.bar);
 
     // Usually, as many shares are ordered as are traded in 15 seconds, but at least 300.
     const double lotsTradedIn15Seconds = facts.lotsPerMinute / 4;
-    double lots = std::max (3.0 * lotsOfSmallestOrder, lotsTradedIn15Seconds);
+    double lots = std::max (3.0 * lotsOf100Shares, lotsTradedIn15Seconds);
 
     // Very many orders wait once the share has reached a price limit: the highest or lowest price that the day allows.
     if (price == today.last && isPriceLimit (price, facts.bar))
@@ -465,7 +467,9 @@ static int64_t sharesOrderedAt (int price, const DayFacts& facts, const ShareSna
 
     // How much investors want to trade differs from price to price, and changes with time.
     lots *= demandAtPrice (price, present, seedOfShare);
-    return facts.bar.units.lotsToShares (std::max<int64_t> (lotsOfSmallestOrder, static_cast<int64_t> (lots)));
+
+    // The smallest order is 100 shares.
+    return facts.bar.units.lotsToShares (std::max<int64_t> (lotsOf100Shares, static_cast<int64_t> (lots)));
 }
 
 // Lists the five best prices at which investors want to sell a share (`direction` is up) or to buy it (down), the best
@@ -515,11 +519,13 @@ static BestPrices findBestPrices (const DayBar& bar, const ShareSnapshot& today,
     return { .bid = today.last, .ask = nextPrice (today.last, up, bar, today) };
 }
 
-// Fills in the orders for a share that wait at the exchange: the five best prices at which investors want to buy (bids)
-// and to sell (asks), with the number of shares ordered at each. If there are fewer prices, the others are 0.
+// Makes up the orders for a share that wait at the simulated exchange: the five best prices at which investors want to
+// buy (bids) and to sell (asks), with the number of shares ordered at each. Missing prices are 0.
 void Quotes::fillOrders (const Share& share, const DayFacts& facts, const ShareSnapshot& today, const Present& present, v1::FiveOrder& orders) const
 {
     const auto& bar = facts.bar;
+
+    // All random numbers of the share follow from this seed, so the same moment always has the same orders.
     const auto seedOfShare = model.seedOf (share);
     const auto best = findBestPrices (bar, today, seedOfShare, present.progress.minute);
     const auto bids = listPrices (best.bid, down, bar, today);
@@ -687,9 +693,11 @@ std::vector<v1::Tick> Quotes::ticksOfBlock (const v1::ObjInfo& info, const Prese
     int minute = 0;
     for (const auto& bar : blocks.minutes (indexOrSector, present.day, startOfRunningMinute))
     {
-        const auto end = slotTime (present.midnight, minute, slotsPerMinute);
-        if (end > after && bar.volume > 0)
-            list.push_back ({ .code = info.code, .time = end, .price = pointsOf (bar.last), .volume = bar.volume, .auction = isAuction (minute) });
+        // A minute has 20 slots of three seconds, and ends with the last one.
+        constexpr int lastSlot = slotsPerMinute;
+        const auto timeOfEnd = slotTime (present.midnight, minute, lastSlot);
+        if (timeOfEnd > after && bar.volume > 0)
+            list.push_back ({ .code = info.code, .time = timeOfEnd, .price = pointsOf (bar.last), .volume = bar.volume, .auction = isAuction (minute) });
         ++minute;
     }
     return list;

@@ -43,7 +43,7 @@ struct ShareDays::State
     int        firstKeptMinute = 0, endOfKeptMinutes = 0;
 
     struct { int nextMinuteOfSums = 0, nextMinuteOfTradeCount = 0, minuteOfLatestTrade = -1; ShareSnapshot sums; } finishedMinutes;
-    FlowsByMinute flowsToEndOfMinute;                    // of the running one
+    FlowsByMinute flowsWithRunningMinute;                // with all of it, up to its end
     int        minuteOfKeptTrades = -1;
     SlotTrades keptTrades;
     struct LatestTrade { int minute = -1; int64_t lots = 0, time = 0; } latestTrade;     // found only when it is asked for
@@ -53,7 +53,7 @@ struct ShareDays::State
     void resetSums()
     {
         finishedMinutes = {};
-        flowsToEndOfMinute = flowsAtOpening;
+        flowsWithRunningMinute = flowsAtOpening;
 
         // -1: no minute's trades are kept.
         minuteOfKeptTrades = -1;
@@ -88,19 +88,22 @@ struct ShareDays::State
             finishedMinutes.sums.slotsWithTrade += minutes.countSlotsWithTrade (minute);
     }
 
-    // Tells from which minute on a share's day must be loaded to sum up its trade until now. The sums of the last call
-    // are kept, so only the minutes that aren't in them yet are needed.
+    // Tells from which minute on a share's day must be loaded to sum up its trade until now. The sums of earlier calls
+    // are kept, each with the number of the next minute to add.
     int firstMinuteNeeded (int runningMinute, bool withFlows, bool withTradeCount) const
     {
         // The price five minutes ago is always shown, too.
         const int fiveMinutesAgo = std::max (0, runningMinute - 5);
 
-        // Not every call asks for all sums, so some are behind others. The one that is furthest behind counts.
+        // Each call needs the sums of prices and volumes.
         int firstNeeded = std::min (fiveMinutesAgo, finishedMinutes.nextMinuteOfSums);
 
-        // Flows are the money that large and small investors have moved.
+        // Flows are the money that large and small investors have moved. Only some calls need them, so minutes that
+        // other calls have added to the prices and volumes may still be missing in the flows.
         if (withFlows)
-            firstNeeded = std::min (firstNeeded, flowsToEndOfMinute.nextMinute());
+            firstNeeded = std::min (firstNeeded, flowsWithRunningMinute.nextMinute());
+
+        // The number of trades is needed by some calls only, too.
         if (withTradeCount)
             firstNeeded = std::min (firstNeeded, finishedMinutes.nextMinuteOfTradeCount);
         return firstNeeded;
@@ -143,10 +146,12 @@ struct ShareDays::State
         ++snapshot.slotsWithTrade;
     }
 
-    // Adds to a snapshot what was traded in the running minute so far.
+    // Adds to a snapshot what was traded in the running minute so far. The exchange is simulated: all trades of a
+    // minute are made up at once, also those that are still to come.
     void addRunningMinute (const PathView& minutes, Progress now, ShareSnapshot& snapshot)
     {
-        // The first call in a minute simulates all of it in advance, with one entry for each three seconds.
+        // The first call in a minute makes up its trades, and keeps them for the next calls. There is one entry for
+        // each three seconds, which is empty if nothing is traded in them.
         if (minuteOfKeptTrades != now.minute)
             minutes.fillTrades (now.minute, keptTrades);
         minuteOfKeptTrades = now.minute;
@@ -156,12 +161,12 @@ struct ShareDays::State
             if (trade.hasTrade())
                 addTrade (trade, snapshot);
 
-        // Both figures are 0 if nothing has been traded in this minute yet.
+        // The size and the time of the latest trade are 0 if nothing has been traded in this minute yet.
         const auto latest = findLatestTrade (now.minute, tradesSoFar);
         snapshot.lastLots = latest.lots;
         snapshot.lastTime = latest.time;
 
-        // The next trade is simulated already. Its price is needed because users see an order waiting there.
+        // Users see an order waiting at the price at which the next trade will be made.
         snapshot.priceOfNextTrade = findPriceOfNextTrade (now.threeSecondSlots, snapshot.last);
     }
 
@@ -191,31 +196,33 @@ struct ShareDays::State
     void addFlows (const PathView& minutes, Progress now, ShareSnapshot& snapshot)
     {
         // Adds the minutes since the last call, and all of the running one: flows are only made up for whole minutes.
-        for (int minute = flowsToEndOfMinute.nextMinute(); minute <= latestMinute (now); ++minute)
-            flowsToEndOfMinute.addMinute (minutes[minute], minutes.firstPriceOf (minute), randomBits (seedOfFlows, static_cast<uint64_t> (minute)));
-        snapshot.flows = flowsToEndOfMinute.soFar();
-        snapshot.bought = flowsToEndOfMinute.lotsBoughtSoFar();
+        for (int minute = flowsWithRunningMinute.nextMinute(); minute <= latestMinute (now); ++minute)
+            flowsWithRunningMinute.addMinute (minutes[minute], minutes.firstPriceOf (minute), randomBits (seedOfFlows, static_cast<uint64_t> (minute)));
+        snapshot.flows = flowsWithRunningMinute.soFar();
+        snapshot.bought = flowsWithRunningMinute.lotsBoughtSoFar();
 
-        // Takes off the part of the running minute that is still to come.
+        // Takes off the part of the running minute that is still to come. How large this part is follows from
+        // `snapshot.amount`, the money that has been paid today until now.
         if (now < wholeDay)
             removeRestOfMinute (minutes[now.minute], snapshot);
     }
 
-    // The simulation knows the whole running minute in advance. So a snapshot of a share first gets all flows of this
-    // minute (the money of purchases and sales). This function takes off the part that is still to come.
+    // The simulation knows the whole running minute in advance, and `snapshot` has got all flows of this minute (the
+    // money of purchases and sales). This function takes off the part that is still to come.
     void removeRestOfMinute (const Minute& runningMinute, ShareSnapshot& snapshot) const
     {
-        // The money paid in this minute so far is the sum of the day until now, less that of all earlier minutes.
+        // `snapshot.amount` is the money paid today until now, and `finishedMinutes` has the sum of all earlier
+        // minutes. The difference was paid in the running minute so far.
         const auto amountOfMinuteSoFar = snapshot.amount - finishedMinutes.sums.amount;
 
-        // If this is a third of what will be paid in the whole minute, a third of the minute's flows stays.
-        const auto& flowsOfWholeMinute = flowsToEndOfMinute.ofLatestMinute();
+        // If a third of the minute's money has been paid so far, a third of the minute's flows stays.
+        const auto& flowsOfWholeMinute = flowsWithRunningMinute.ofLatestMinute();
         snapshot.flows -= flowsOfWholeMinute;
         snapshot.flows += scaledFlows (flowsOfWholeMinute, amountOfMinuteSoFar, runningMinute.amount);
 
         // Does the same with the lots (packets of shares) that were bought.
         const auto lotsOfMinuteSoFar = snapshot.lots - finishedMinutes.sums.lots;
-        const auto boughtInWholeMinute = flowsToEndOfMinute.lotsBoughtInLatestMinute();
+        const auto boughtInWholeMinute = flowsWithRunningMinute.lotsBoughtInLatestMinute();
         snapshot.bought -= boughtInWholeMinute;
         if (runningMinute.lots > 0)
             snapshot.bought += boughtInWholeMinute * lotsOfMinuteSoFar / runningMinute.lots;
@@ -365,10 +372,13 @@ void ShareDays::copyMinutes (const Share& share, int presentDay, int first, int 
     // The minute before `first` is copied, too: its last price is the first price of the next minute.
     const int minuteBefore = std::max (0, first - 1);
     out.copies.assign (&loaded.minutes[minuteBefore], &loaded.minutes[last] + 1);
+
+    // The caller reads the copies through `view`, which can also make up the single trades of a minute. These trades
+    // follow from `seedOfTrades`, so they are the same each time.
     out.view = { .minutes = out.copies.data(), .firstMinute = minuteBefore, .seedOfTrades = loaded.minutes.seedOfTrades };
 
-    // Trades that a user has entered by hand aren't copied: `out` points to the originals, which are a part of
-    // `allMinutes`. By sharing the ownership of `allMinutes`, `out` keeps these trades from being deleted.
+    // Trades that a user has entered by hand aren't copied: `view` points to the originals, which belong to
+    // `allMinutes`. So `out` gets a shared pointer to `allMinutes`, which keeps the originals alive.
     out.view.minutesWithManualTrade = loaded.minutes.minutesWithManualTrade;
     out.ownerOfManualTrades = state.allMinutes;
 }
@@ -470,15 +480,19 @@ static void addInflows (DayFacts& facts, const DailyModel& model, const Share& s
 // share was traded.
 static std::vector<DayBar> latestDays (const DailyModel& model, const Share& share, int day)
 {
-    // Some shares have their prices from a file, which may end long before `day`. So all its days are taken.
+    // The prices of some shares come from a file, which may end years before `day`. So all days of the file are taken.
     if (model.isFromFile (share))
         return model.days (share, 0, day);
 
-    // Mostly, `day` and the nine days before are enough. If trade in the share was suspended on more than four of these
-    // ten days, there may be fewer than five earlier days with trade. Then 40 earlier days are taken.
+    // Mostly, `day` and the nine days before are enough: if at most four of these ten are without trade, at least five
+    // of the nine earlier days have trade.
     auto tenDays = model.days (share, day - 9, day);
     const auto daysWithoutTrade = std::ranges::count (tenDays, false, &DayBar::traded);
-    return daysWithoutTrade > 4 ? model.days (share, day - 40, day) : tenDays;
+    if (daysWithoutTrade <= 4)
+        return tenDays;
+
+    // Trade in the share was suspended for a while, so more days are needed.
+    return model.days (share, day - 40, day);
 }
 
 // Adds what a company's circulating shares (those that can be traded) were worth one, three and five days ago, and
@@ -486,15 +500,15 @@ static std::vector<DayBar> latestDays (const DailyModel& model, const Share& sha
 void ShareDays::addPastValues (DayFacts& facts, const Share& share, int day, DailyModel::CapitalChange changeSince2024,
     const std::vector<DayBar>& days) const
 {
-    // `changeSince2024` sums up what the company has paid its owners until `day`, in money or in new shares. The latest
-    // payments are needed to take them off again, as they weren't made yet on the earlier days.
+    // `changeSince2024` sums up what the company has paid its owners from early 2024 until `day`, in money or in new
+    // shares. For the sum until an earlier day, withoutPaymentsAfter() takes off the payments made after it.
     const auto latestPayments = model.exRights (share, day - std::ranges::max (DayFacts::daysAgo), day);
     for (size_t i = 0; i < facts.past.size(); ++i)
     {
         const int earlierDay = day - DayFacts::daysAgo[i];
         const auto changeUntilThen = withoutPaymentsAfter (earlierDay, changeSince2024, latestPayments);
 
-        // `share` has the number of shares in early 2024, which has grown by this factor.
+        // `share.circulatingShares` is the number in early 2024, which new shares have multiplied by `shareFactor`.
         const double circulatingShares = share.circulatingShares * changeUntilThen.shareFactor;
         facts.past[i] = { .value = circulatingShares * priceAtEndOf (earlierDay, days), .dividends = changeUntilThen.dividends };
     }
@@ -565,18 +579,18 @@ void ShareDays::switchToDay (State& state, const Share& share, int day) const
     state.forgetKeptMinutes();
     state.facts = findFacts (share, day);
 
-    // `bar` sums up the day that users see. This is mostly `day`. But if the prices of the share come from a file that
-    // ends before `day`, users see the last day of the file.
-    const auto& bar = state.facts.bar;
-    const int shownDay = bar.day;
+    // Users mostly see `day`. But if the prices of the share come from a file that ends before `day`, users see the
+    // last day of the file instead. `shownBar` sums up the day that users see.
+    const auto& shownBar = state.facts.bar;
+    const int shownDay = shownBar.day;
     state.allMinutes = findStoredMinutes (share, shownDay);
 
     // All random numbers follow from seeds, so the day is the same whenever it is made up.
     state.seedOfFlows = seedOfFlows (share, shownDay);
     state.seedOfTrades = seedOfTrades (share, shownDay);
 
-    // Flows are the money of purchases and sales. At the opening, no minute has got its part of the day's flows yet.
-    state.flowsAtOpening = flowCounterAtOpening (share, bar);
+    // Flows are the money of purchases and sales. Their counter goes from minute to minute, and begins at the opening.
+    state.flowsAtOpening = flowCounterAtOpening (share, shownBar);
     state.resetSums();
 }
 
@@ -608,30 +622,30 @@ ShareSnapshot ShareDays::snapshot (const Share& share, int day, Progress now, un
     return hasOpened ? tradedSoFar (state, share, now, wantedFigures) : ShareSnapshot();
 }
 
-// Sums up how a share has been traded today until now. `state` keeps the sums of all minutes that are over, so that
-// each call only has to add the latest minutes.
+// Sums up how a share has been traded today until now. Between the calls, `state` keeps the sums of all minutes that
+// are over, so each call only adds the minutes since the last one.
 ShareSnapshot ShareDays::tradedSoFar (State& state, const Share& share, Progress now, unsigned wantedFigures) const
 {
     const bool areFlowsWanted = (wantedFigures & withFlows) != 0, isTradeCountWanted = (wantedFigures & withTradeCount) != 0;
     const bool isLatestTradeWanted = (wantedFigures & withLatestTrade) != 0;
 
-    // If an earlier call asked for a later time, the sums contain too much, and begin again at the opening.
+    // If an earlier call asked for a later time, the sums contain too many minutes, and begin again at the opening.
     if (state.finishedMinutes.nextMinuteOfSums > now.minute)
         state.resetSums();
 
-    // Loads the latest minutes of the day, among them all that aren't in the sums yet.
+    // Loads all minutes that aren't in the sums yet, up to the running one.
     const int firstMinute = state.firstMinuteNeeded (now.minute, areFlowsWanted, isTradeCountWanted);
     const auto loaded = loadMinutes (state, share, firstMinute, latestMinute (now));
 
-    // Adds the new minutes to the sums, and finds the figures that are always wanted.
+    // Adds the loaded minutes to the sums, and finds the prices and volumes, which are always wanted.
     auto snapshot = state.snapshotAt (now, loaded.minutes, isTradeCountWanted);
 
     // Flows are the money of purchases and sales, by the size of their orders.
     if (areFlowsWanted)
         state.addFlows (loaded.minutes, now, snapshot);
 
-    // If the snapshot has no latest trade, nothing was traded in the running minute yet, and an earlier minute has it.
-    // This step must be the last one: it may load other minutes in place of those in `loaded`.
+    // If nothing was traded in the running minute yet, the latest trade is in an earlier minute. Loading this minute
+    // may overwrite `loaded`, so this step must be the last one.
     if (isLatestTradeWanted && ! snapshot.hasLatestTrade())
         addTradeOfEarlierMinute (state, share, snapshot);
     return snapshot;
@@ -641,10 +655,12 @@ ShareSnapshot ShareDays::tradedSoFar (State& state, const Share& share, Progress
 // traded in the running minute yet, so that its latest trade is in an earlier minute.
 void ShareDays::addTradeOfEarlierMinute (State& state, const Share& share, ShareSnapshot& snapshot) const
 {
+    // Without any trade today, the minute is -1, and the size and the time stay 0.
     const int minute = state.finishedMinutes.minuteOfLatestTrade;
+    if (minute < 0)
+        return;
 
-    // Looks for the trade, unless an earlier call has found it. If nothing was traded today, both minutes are -1, and
-    // the size and the time stay 0.
+    // Looks for the trade, unless an earlier call has found it.
     if (state.latestTrade.minute != minute)
         state.latestTrade = state.findLatestTrade (minute, tradesOf (state, share, minute));
     snapshot.lastLots = state.latestTrade.lots;
@@ -695,22 +711,24 @@ static bool canTrade (const DayFacts& today, double priceInYuan, int64_t volume)
 // all later prices of the day go up or down with it, and so does the money that is paid in later trades.
 static StoredDay dayWithTrade (const StoredDay& oldDay, Progress now, int price, int64_t lots)
 {
-    // `newBar` sums up the whole day. addTradeAndUpdateBar() adds the user's trade to this sum, too.
+    // addTradeAndUpdateBar() returns the day's minutes with the user's trade. It also adds the trade to `newBar`,
+    // which sums up the whole day.
     auto newBar = oldDay.bar;
     auto newMinutes = oldDay.minutes->addTradeAndUpdateBar (now, price, lots, newBar);
 
     // An amount is the money that was paid, counted in price steps (mostly 0.01 yuan) times lots (mostly 100 shares).
-    const int64_t amountOfTrade = price * lots, amountOfAllTrades = newBar.amount;
-    const int64_t amountOfOtherTrades = amountOfAllTrades - amountOfTrade;
+    // `newBar.amount` includes the user's trade.
+    const int64_t amountOfTrade = price * lots;
+    const int64_t amountOfOtherTrades = newBar.amount - amountOfTrade;
 
     // The trade counts as a purchase, unless its price is below the simulated one.
     const bool isPurchase = price >= (*oldDay.minutes)[now.minute].last;
 
-    // Flows divide the day's amount into purchases and sales by large and small orders. First, they are fitted to the
-    // new amount of all other trades.
+    // Flows divide the day's amount into purchases and sales by large and small orders. As the prices of other trades
+    // have changed, too, the old flows are scaled to the new amount of these trades.
     auto newFlows = scaledFlows (oldDay.flows, amountOfOtherTrades, oldDay.bar.amount);
 
-    // Then, the user's trade is added to the one flow to which an order of its size belongs.
+    // The user's trade is added to the one flow to which an order of its size belongs.
     auto& flowOfTrade = flowOfOrder (newBar.units.amountToYuan (amountOfTrade), isPurchase, newFlows);
     flowOfTrade += amountOfTrade;
     return { .bar = newBar, .flows = newFlows, .minutes = std::make_shared<const DayPath> (std::move (newMinutes)) };
@@ -742,16 +760,18 @@ bool ShareDays::trade (const Share& share, int day, Progress now, double yuan, i
     return true;
 }
 
-// Scales flows (the money of purchases and sales by large and small orders) whose sum is `amount`, so that it becomes
-// exactly `newAmount`. If each were rounded by itself, the sum would miss it, so running totals are scaled.
+// Scales flows (the money of purchases and sales by large and small orders), so that their sum changes from `amount` to
+// exactly `newAmount`. For example, flows of 1, 1 and 1 with a sum of 3 become 0, 1 and 1 with a sum of 2.
 Flows scaledFlows (const Flows& flows, int64_t newAmount, int64_t amount)
 {
-    const double factor = static_cast<double> (newAmount) / static_cast<double> (amount);
+    // If each flow were rounded down by itself, the example would become 0, 0 and 0. So the running totals are scaled
+    // instead: 1, 2 and 3 become 0, 1 and 2.
     Flows runningTotals, newFlows;
     std::partial_sum (flows.begin(), flows.end(), runningTotals.begin());
 
-    // The last total is `amount`, and becomes `newAmount` without rounding. If nothing was traded, all totals and
-    // `amount` are 0: then the factor, a division by 0, isn't used.
+    // A total that has reached `amount` becomes `newAmount` without the factor. So nothing is rounded there, and the
+    // factor isn't used if `amount` is 0, by which nothing can be divided.
+    const double factor = static_cast<double> (newAmount) / static_cast<double> (amount);
     for (auto& total : runningTotals)
         total = total == amount ? newAmount : static_cast<int64_t> (static_cast<double> (total) * factor);
 

@@ -48,18 +48,19 @@ int64_t dayOfForecast (Occasion occasion, const Share& share, int64_t reportDay,
     if (occasion == autumn && random % 2 != 0)
         return never;
 
-    // If a company may lose money, analysts write nothing before the day after its report on the first quarter.
+    // Analysts write on the first trading day from the usual day on.
+    const auto usualDay = midnightOf (firstTradingDayFrom (usualDayOfForecast (occasion, reportDay, random)));
+    if (! share.mayLoseSomeYears)
+        return usualDay;
+
+    // If the company may lose money, analysts first wait for its report on the first quarter.
     constexpr int firstQuarter = 1;
-    const auto earliestDay = share.mayLoseSomeYears ? Company::publishedOn (share, yearOf (reportDay), firstQuarter) + secondsPerDay : 0;
+    const auto earliestDay = Company::publishedOn (share, yearOf (reportDay), firstQuarter) + secondsPerDay;
+    if (usualDay >= earliestDay)
+        return usualDay;
 
-    // The forecast of `weeksLater` is postponed if its usual day is before the earliest day.
-    auto day = usualDayOfForecast (occasion, reportDay, random);
-    if (occasion == weeksLater)
-        day = std::max (day, earliestDay);
-
-    // The forecasts of the other occasions are dropped if their day is before the earliest day.
-    const auto tradingDay = midnightOf (firstTradingDayFrom (day));
-    return tradingDay < earliestDay ? never : tradingDay;
+    // A forecast that would come too early is dropped. Only the one of `weeksLater` is postponed instead.
+    return occasion == weeksLater ? midnightOf (firstTradingDayFrom (earliestDay)) : never;
 }
 
 // By what part a profit or loss has grown. Between a profit and a loss, only the sizes are compared.
@@ -111,6 +112,7 @@ void ShareFigures::addPriceEarnings (const Share& share, const DayBar& bar, int6
 // over. The ratio is the price of all shares as a multiple of what the company earned in four quarters.
 std::vector<DayFigure> ShareFigures::priceEarningsOf (const Share& share, int first, int lastFinished) const
 {
+    // Today is needed, too, even if its trade isn't over yet.
     const int today = clock.present().day;
     const auto daysUntilToday = model.days (share, first, today);
     std::vector<DayFigure> ratios;
@@ -118,8 +120,8 @@ std::vector<DayFigure> ShareFigures::priceEarningsOf (const Share& share, int fi
         if (bar.day <= lastFinished)
             addPriceEarnings (share, bar, midnightOf (bar.day), ratios);
 
-    // Until today's trade is over, the last ratio is yesterday's, and charts estimate today's ratio from it. If the
-    // company has published a new profit since yesterday, yesterday's ratio must be computed with the new profit.
+    // Until today's trade is over, the list ends with yesterday, and charts estimate today's ratio from yesterday's.
+    // So if the company has published a new profit since then, yesterday's last price is compared with this profit.
     const bool endsWithYesterday = ! ratios.empty() && daysUntilToday.back().day > lastFinished;
     if (endsWithYesterday)
         if (const double ratioWithNewProfit = ratioBeforeOpening (share, daysUntilToday.back()); ratioWithNewProfit != 0)
@@ -283,7 +285,8 @@ std::vector<DayFigure> ShareFigures::priceEarningsBefore (int64_t time, const Sh
     std::vector<DayFigure> list;
     for (const auto& bar : model.days (share, firstDay, lastDay, DailyModel::Content::closesOnly))
     {
-        // The last ratio is the newest one at `time`, so it counts all reports that were known by then.
+        // The ratio of a day counts the reports that were published before this day. Only the last ratio also counts
+        // newer reports, up to `time`.
         const auto timeOfReports = bar.day == lastDay ? time : midnightOf (bar.day);
         addPriceEarnings (share, bar, timeOfReports, list);
     }
@@ -311,8 +314,8 @@ std::vector<DayHolding> ShareFigures::northbound (const std::string& code) const
     const int yesterday = clock.present().day - 1;
     const int firstDay = std::max (model.listedDay (*share), firstDayOf (mostDaysOfList, yesterday));
 
-    // Circulating shares are those that can be traded. All days are computed with their latest number: otherwise, new
-    // shares that the company gives to all its owners would look like purchases.
+    // Circulating shares can be traded. If a company doubles its shares by giving new ones to all owners,
+    // nobody has bought any. So the holdings of all days are computed with yesterday's number of circulating shares.
     const double circulatingShares = model.circulatingShares (*share, yesterday);
     std::vector<DayHolding> list;
     for (int day = firstDay; day <= yesterday; ++day)
@@ -341,8 +344,8 @@ std::optional<HoldingFigures> ShareFigures::newestHolding (const std::string& co
     if (share == nullptr || ! share->isInStockConnect || yesterday < model.listedDay (*share))
         return std::nullopt;
 
-    // Circulating shares are those that can be traded. A company may give new shares to all its owners. So that these
-    // don't look like purchases, earlier days are computed with yesterday's number of circulating shares, too.
+    // Circulating shares can be traded. If a company doubles its shares by giving new ones to all owners,
+    // nobody has bought any. So the holdings of all days are computed with yesterday's number of circulating shares.
     const double circulatingShares = model.circulatingShares (*share, yesterday);
     const auto newest = holdingOn (*share, yesterday, circulatingShares);
     const auto dayBefore = holdingOn (*share, yesterday - 1, circulatingShares);
@@ -415,8 +418,8 @@ static std::vector<DayBar> latestDays (const DailyModel& model, const Share& sha
     for (size_t i = 1; i < bars.size(); ++i)
         if (! bars[i].traded)
         {
-            // A day without trade becomes a copy of the day before, with nothing traded. The copy keeps the date of the
-            // day before: debts are made up from the date, and must not change on a day without trade.
+            // On a day without trade, debts stay as they were. They are made up from the date and the price of a day,
+            // so the day becomes a copy of the day before, with the same date and price, but with nothing traded.
             bars[i] = bars[i - 1];
             bars[i].lots = bars[i].amount = 0;
         }
@@ -485,20 +488,18 @@ MarginFigures ShareFigures::borrowedShares (const Share& share, const std::vecto
     const double owed = sharesOwed (lastDay.day, circulatingShares, model.seedOf (share));
     const double owedBefore = sharesOwed (dayBefore.day, circulatingShares, model.seedOf (share));
 
-    // If 500 shares are owed after 300 on the day before, 200 were sold and not returned yet.
-    const double soldAndStillOwed = std::max (owed - owedBefore, 0.0);
+    // If the number of owed shares grows from 300 to 500, 200 more were sold than returned. If it falls from 500 to
+    // 300, 200 more were returned than sold.
+    const double moreSold = std::max (owed - owedBefore, 0.0), moreReturned = std::max (owedBefore - owed, 0.0);
 
-    // If 300 shares are owed after 500 on the day before, 200 were returned that had been sold earlier.
-    const double soldEarlierAndReturned = std::max (owedBefore - owed, 0.0);
-
-    // Some more shares are sold and returned on the same day: up to 20 lots of 100 shares for each million traded.
+    // Some other shares are both sold and returned on this day: up to 20 lots of 100 shares for each million traded.
     const double tradedShares = static_cast<double> (lastDay.units.lotsToShares (lastDay.lots));
-    constexpr double mostLotsPerTradedShare = 0.00002;
+    constexpr double mostLotsPerTradedShare = 20.0 / 1000000;
     const double soldAndReturned = std::floor (tradedShares * mostLotsPerTradedShare * randomFraction (random)) * sharesPerLot;
 
     // "Covered" are the shares that were returned.
     return { .shortBalance = std::floor (owed * lastDay.units.priceToYuan (lastDay.close)),
-             .sold = soldAndReturned + soldAndStillOwed, .covered = soldAndReturned + soldEarlierAndReturned, .volume = tradedShares };
+             .sold = soldAndReturned + moreSold, .covered = soldAndReturned + moreReturned, .volume = tradedShares };
 }
 
 // What a company reported a year earlier on the quarter of its latest report; null if it hasn't published anything.
@@ -567,7 +568,8 @@ std::vector<YearFigures> ShareFigures::forecasts (const std::string& code) const
     if (share == nullptr || ! share->isForecast)
         return {};
 
-    // After the results of each year, analysts write what they expect of the next one.
+    // When a company has published the results of a year, analysts forecast the next year. So addForecasts() gets the
+    // results of 2025, for example, and adds the forecasts for 2026.
     std::vector<YearFigures> allForecasts;
     for (const auto& resultsOfYear : yearlyResults (code))
         addForecasts (*share, resultsOfYear, allForecasts);
