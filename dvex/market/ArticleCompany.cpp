@@ -236,18 +236,18 @@ void Reporter::describeGrowth (const std::string& period, const YearFigures& new
         describeProfitGrowth (newest, yearBefore);
 }
 
-// Finds what an article can say of a profit beside that of the year before, which was no loss either. The margin is the
-// part of the income that is left as profit. Flags choose the sentences of the article, and texts fill their gaps.
+// Tells in an article how much a company's profit has grown or shrunk since the year before. Both years brought a
+// profit. setFlag selects prepared sentences for the article, and setText fills the gaps in them.
 void Reporter::describeProfitGrowth (const YearFigures& newest, const YearFigures& yearBefore)
 {
     const double growth = 100 * (newest.profit / yearBefore.profit - 1);
     setText ("profitPercent", percentText (growth));
 
-    // A change of less than 2% is neither up nor down.
+    // Changes of less than 2% aren't worth telling.
     setFlag ("profitUp", growth >= 2);
     setFlag ("profitDown", growth <= -2);
 
-    // Margins are percentages themselves. A change by more than 0.2 points counts, such as from 10% to 10.3%.
+    // The margin is the percentage of the income that is left as profit. A change from 10% to 10.3% is worth telling.
     const double margin = 100 * newest.profit / newest.income;
     const double formerMargin = 100 * yearBefore.profit / yearBefore.income;
     setText ("margin", percentText (margin));
@@ -280,21 +280,21 @@ void Reporter::makeUpAnnouncement()
     return yearlyResults.empty() ? setFlag ("asUsual") : makeUpNews();   // flags choose the sentences of the announcement
 }
 
-// Makes up what a company in this simulated market has decided or run into, such as a large order, with its details
-// and, for most news, a sum of money.
+// The stock market is simulated, so the program invents the news on its companies. This function invents what an
+// article tells of a company, such as a large order, with details and, for most news, a sum of money.
 void Reporter::makeUpNews()
 {
-    // The news must suit the company's business. Nothing harmful is made up about companies that really exist.
+    // The news must suit the company's business. Nothing harmful is invented about companies that really exist.
     const auto possibleNews = newsThatFits (businesses(), exchange.isReal (security.code));
 
-    // The stories on a company are numbered, and take the possible news in turn.
+    // The stories on a company are numbered. The next story tells the next of the possible news.
     const auto& news = itemInTurn (possibleNews, numberOfStory (security, today, kind));
 
-    // This flag chooses the sentences of the article.
+    // Select the prepared sentences on the subject of the news, such as a large order.
     setFlag (news.subject);
     makeUpDetails();
 
-    // The sum is a part of the company's yearly income, which must be known.
+    // The sum is some percent of the company's yearly income. If the income isn't known, the article names no sum.
     if (tellsSumOfMoney (news) && ! yearlyResults.empty())
         makeUpSumOfMoney (news.leastPercentOfIncome, news.mostPercentOfIncome);
 }

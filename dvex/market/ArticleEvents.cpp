@@ -149,12 +149,14 @@ struct EventPlan
             }
     }
 
-    // Some companies must say ahead of their report what they expect to have earned. This plans the articles on that in
-    // one season, such as January: for the company `code` or, if `code` is empty, for all that must.
+    // Companies with unusual results, such as a loss, must announce their results ahead of the report. This plans the
+    // announcements of one season, such as January: for the company `code` or, if `code` is empty, for all companies.
     void addPreviewsOf (const PreviewSeason& season)
     {
         if (! code.empty())
             return addPreview (code, season);
+
+        // addPreview() plans nothing for companies with ordinary results.
         for (const auto& company : exchange.securities())
             addPreview (company.code, season);
     }
@@ -389,32 +391,33 @@ void Reporter::describePreview()
 // The step to which a sum of money is rounded so that two digits stay: 10 million for 123 million.
 static double stepOfTwoDigits (double money) { return std::pow (10, std::floor (std::log10 (std::max (money, 1e6))) - 1); }
 
-// Makes up between which two round sums a company expects its profit or loss, for an announcement: "a profit of 150 to
-// 170 million yuan, which is 50% to 70% more than last year".
+// Companies announce roughly what they have earned before their exact report appears. This invents the two round sums
+// for such an announcement: "a profit of 150 to 170 million yuan, which is 50% to 70% more than last year".
 void Reporter::describeRangeOfProfit (double profit, double profitYearBefore)
 {
-    // A loss, too, is written without a sign. The sums are rounded to multiples of `step`, so that two digits stay.
+    // The announcement says "loss" instead of writing a minus sign. The sums are rounded to multiples of `step`: of 10
+    // million yuan for sums such as 153 million.
     const double size = std::abs (profit), step = stepOfTwoDigits (size);
 
-    // 4% to 9% less, and 4% to 9% more, than the result that the report will have.
+    // The lower sum is 91% to 96% of the exact profit or loss, and the higher sum is 104% to 109%.
     const double exactLow = size * (0.96 - 0.05 * randomFraction (Choice::previewLow));
     const double exactHigh = size * (1.04 + 0.05 * randomFraction (Choice::previewHigh));
     const double low = std::floor (exactLow / step) * step, high = std::ceil (exactHigh / step) * step;
     setText ("low", moneyText (low));
     setText ("high", moneyText (high));
 
-    // The words before the sum say "net profit" or "net loss".
+    // Last year's result, with the words "net profit" or "net loss" before the sum.
     setText ("profitBefore", (profitYearBefore > 0 ? "净利润" : "净亏损") + moneyText (std::abs (profitYearBefore)));
 
     // If one of the two years brings a loss, a change in percent says nothing.
     if (profit <= 0 || profitYearBefore <= 0)
         return;
 
-    // By how many percent the profit rises or falls. From 100 million to 150 or 170 million, that is 50 and 70.
+    // By how many percent the profit rises or falls: from 100 million to 150 or 170 million, by 50% or 70%.
     const double changeToLow = std::abs (100 * (low / profitYearBefore - 1));
     const double changeToHigh = std::abs (100 * (high / profitYearBefore - 1));
 
-    // The smaller change is named first. If the profit falls, that is the change to `high`.
+    // The announcement names the smaller percentage first: "50% to 70%".
     setText ("least", fixedText (std::min (changeToLow, changeToHigh), 0) + "%");
     setText ("most", fixedText (std::max (changeToLow, changeToHigh), 0) + "%");
 }
@@ -526,7 +529,7 @@ void Reporter::describeSuspension()
     const auto firstDayWithoutTrade = isTradedAgain ? tradingDaysBefore (today, event->daysSuspended) : today;
     setFlag (isTradedAgain ? Flag ("resumes") : Flag ("halts"));
 
-    // Whether a plan has failed is made up from the company and the first day without trade.
+    // hasPlanFailed() decides at random, but always in the same way for the same company and day.
     setFlag ("planFailed", isTradedAgain && hasPlanFailed (security.code, firstDayWithoutTrade));
     describeStopOfTrade (firstDayWithoutTrade, event->daysSuspended);
 }

@@ -54,17 +54,19 @@ Flag Reporter::chooseKindOfNotice() const
     return suits (next, businesses()) ? next.kind : next.substitute;
 }
 
-// Makes up a notice that a company publishes, such as one on a new patent or on a buyback of its own shares.
+// The stock market is simulated, so the program invents what its companies publish. This function invents a notice,
+// such as one on a new patent, or on a buyback, in which a company buys its own shares.
 void Reporter::makeUpNotice()
 {
     // The notice must fit what the company earned in the last years
     lookUpYearlyResults();
 
-    // A company that buys back its own shares reports on that once a month. monthsOfBuyback() is 0 if no report is due
+    // During a buyback, the company reports once a month how many shares it has bought. On other days,
+    // monthsOfBuyback() is 0, and the notice is about something else
     const bool reportsOnBuyback = monthsOfBuyback() > 0;
     const Flag kindOfNotice = reportsOnBuyback ? Flag ("buyback") : chooseKindOfNotice();
 
-    // The notice is put together from prepared sentences. This flag selects the sentences for its kind
+    // Select the prepared sentences for this kind of notice, and invent the figures that fill their gaps
     setFlag (kindOfNotice);
     makeUpFiguresOf (kindOfNotice);
 }
@@ -309,19 +311,19 @@ static double sharesBoughtIn (int month, const std::string& codeOfCompany, doubl
     return 100 * std::floor (allShares * partBought / 100);
 }
 
-// Finds what a company announces of a buyback: how many of its own shares it has bought in the last months, what they
-// cost, and how low and high their price was. The purchases are made up.
+// Tells in an announcement how many of its own shares a company has bought back in the last months, what the shares
+// cost, and how low and high their price was. The program invents how many shares were bought.
 void Reporter::describeBuyback()
 {
-    // A buyback begins on the first day of a month. The announcement tells of it until the end of last month
+    // The announcement covers whole months: from the first day of the buyback to the end of last month
     const auto firstDay = firstDayOfMonth (monthNumber (today) - monthsOfBuyback());
     const auto startOfThisMonth = firstDayOfMonth (monthNumber (today));
 
-    // How many trading days the buyback has had so far: each trading day has a number
+    // Trading days are numbered. The difference of two numbers says how many trading days the announcement covers
     const int tradingDays = firstTradingDayFrom (startOfThisMonth) - firstTradingDayFrom (firstDay);
 
-    // Get the share's prices on these trading days. If the share wasn't traded on some of the days, dayBars() adds days
-    // from before the buyback, which are removed
+    // Get the share's prices on the trading days of the buyback. If the share wasn't traded on some of these days,
+    // dayBars() returns earlier days instead: remove what was before the buyback
     auto days = exchange.dayBars (security.code, static_cast<size_t> (tradingDays), startOfThisMonth);
     std::erase_if (days, [&] (const v1::HisQuote& day) { return day.time < firstDay; });
 
@@ -339,10 +341,9 @@ void Reporter::describeBuyback()
     setText ("highest", fixedText (std::ranges::max (days, {}, &v1::HisQuote::high).high, security.decimals));
 }
 
-// Makes up how many of its own shares a company has bought since its buyback began, and what it paid for them.
-// `days` has the prices of the share since the buyback began. `tradableShares` are a part of
-// `allShares`, the number of shares that the company has now.
-void Reporter::describeSharesBought (std::span<const v1::HisQuote> days, double allShares, double tradableShares)
+// Invents for an announcement how many of its own shares a company has bought since its buyback began, and what the
+// company paid. `days` has the share's prices since the buyback began. Only some of all shares are tradable.
+void Reporter::describeSharesBought (std::span<const v1::HisQuote> days, double allSharesNow, double tradableSharesNow)
 {
     double sharesBought = 0, moneyPaid = 0;
 
@@ -353,8 +354,9 @@ void Reporter::describeSharesBought (std::span<const v1::HisQuote> days, double 
         if (daysWithTrade.empty())
             continue;
 
-        // The company may have had fewer shares in that month than it has now
-        const double allSharesThen = estimateAllSharesIn (month, allShares, tradableShares);
+        // For earlier months, only the number of tradable shares is known. If 10% fewer shares were tradable than now,
+        // the company is taken to have had 10% fewer shares in all
+        const double allSharesThen = estimateAllSharesIn (month, allSharesNow, tradableSharesNow);
         const double boughtInMonth = sharesBoughtIn (month, security.code, allSharesThen);
         sharesBought += boughtInMonth;
         moneyPaid += costOf (boughtInMonth, daysWithTrade);
@@ -362,7 +364,7 @@ void Reporter::describeSharesBought (std::span<const v1::HisQuote> days, double 
 
     // The announcement counts shares in units of ten thousand
     setText ("boughtBack", fixedText (sharesBought / 1e4, 2));
-    setText ("boughtPart", percentText (100 * sharesBought / allShares));
+    setText ("boughtPart", percentText (100 * sharesBought / allSharesNow));
     setText ("boughtMoney", moneyText (moneyPaid));
 }
 } // namespace market

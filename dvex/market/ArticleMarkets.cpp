@@ -205,11 +205,12 @@ Exhibit Reporter::tableOfRisers() const
 // Where none fell, the table has those that rose least, and another title.
 Exhibit Reporter::tableOfFallers() const
 {
+    // If only three shares fell, the table has three. If none fell, the table has its usual length
     const auto fallers = std::ranges::count_if (members, falls);
+    const auto length = lengthOfTable (fallers, members.size());
 
     // `members` begins with the share that rose most
-    const std::span strongestFirst (members);
-    const auto weakest = strongestFirst.last (lengthOfTable (fallers, members.size()));
+    const auto weakest = std::span (members).last (length);
 
     // The table can also show for how much money each share was traded, which `members` doesn't tell
     auto quotes = pricesAndAmountsOf (codesOf (weakest));
@@ -255,8 +256,8 @@ void Reporter::describeRankOfSector()
     setText ("flowRank", std::to_string (sectorsAhead + 1));
 }
 
-// Finds what the headline of an article on the stock market can tell. Each of these articles belongs to an index, which
-// shows how the prices of many shares move. But the articles of two indices are about the whole market instead.
+// Finds what the headline of an article on the stock market can tell. Most of these articles are about an index, which
+// shows how the prices of many shares move. Others are about the whole market.
 void Reporter::describeMarket()
 {
     if (! isOnWholeMarket())
@@ -264,7 +265,8 @@ void Reporter::describeMarket()
     if (kind == ArticleKind::marketDuringTrade)
         return describeMarketDuringTrade();
 
-    // After trade, one tells what investors with large orders bought, the other what institutions (such as funds) did
+    // After trade, an article on the whole market tells what large investors have bought and sold: either all investors
+    // with large orders, or only institutions, such as funds
     return isAboutLargeOrders() ? describeLargeOrders() : describeInstitutions();
 }
 
@@ -380,7 +382,7 @@ void Reporter::describeIndustries()
     for (const auto* industry : exchange.sectorsOfType (v1::eBlockType::industry))
         codes.push_back (industry->code);
 
-    // The industry that rose most comes first
+    // pricesAndAmountsOf() sorts the industries: the one that rose most comes first
     auto industries = pricesAndAmountsOf (codes);
     keepFirstAndLastFive (industries);
     const auto &best = industries[0], &second = industries[1], &worst = industries.back();

@@ -52,8 +52,8 @@ Reporter::Reporter (const Exchange& itsExchange, const Article& itsArticle, uint
     : exchange (itsExchange), article (itsArticle), security (*exchange.find (article.code)), kind (kindOf (article)), seed (itsSeed),
       today (beijingMidnight (article.time)), session (exchange, security, timeOfSession())
 {
-    // `session` is the day of trade whose figures the article tells. In an article on a sector during trade, that is
-    // the trading day before, with the state `beforeOpening`
+    // How much of the trading day was over when the article appeared. An article on a sector during trade tells the
+    // figures of the day before, as if it had appeared before the opening
     setFlag ("beforeOpening", session.state == TradeAt::State::beforeOpening);
     setFlag ("atOpening", session.state == TradeAt::State::onlyOpeningKnown);
     setFlag ("duringTrade", session.state == TradeAt::State::duringTrade);
@@ -249,7 +249,7 @@ void Reporter::describeDaysAtLimit()
 // put in or took out in five days. setFlag selects sentences for the article, setText fills the placeholders in them.
 void Reporter::compareAmounts()
 {
-    // 2: twice as much as on an average one of the five days before
+    // Compare with the average of the five days before: if twice as much money was traded, `timesAverage` is 2
     const double timesAverage = trend->amountRatio;
     setText ("timesAverage", fixedText (timesAverage, 1));
     setFlag ("moreTrade", timesAverage >= 1.4);
@@ -265,7 +265,7 @@ void Reporter::compareAmounts()
     setText ("amountPercent", grownOrShrunk + fixedText (differenceInPercent, 0) + "%");
     setFlag ("amountChanged", difference >= 0.1 * amountOfDayBefore);
 
-    // 0: it isn't known what large investors did
+    // If it isn't known what large investors did, `mainForceNet5Days` is 0
     if (trend->mainForceNet5Days != 0)
         setText ("flow5", flowText (trend->mainForceNet5Days));
 }
@@ -274,10 +274,12 @@ void Reporter::compareAmounts()
 // tell. setFlag selects prepared sentences for the article, and setText fills the gaps in them.
 void Reporter::compareWithIndex (const char* code)
 {
+    // `session` has the figures of the share or sector at the time of the article. Get the same figures of the index
     const auto* index = exchange.find (code);
     const TradeAt indexSession (exchange, *index, article.time);
 
-    // Compare two opening prices, or two closing prices, but not the latest price of a share with an opening price
+    // The `state` tells whether a price is an opening price, a closing price or one in between. Only prices of the same
+    // moment can be compared
     const bool arePricesOfSameMoment = indexSession.state == session.state;
     if (! indexSession.hasTrade || ! arePricesOfSameMoment)
         return;

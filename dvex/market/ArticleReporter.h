@@ -154,7 +154,7 @@ private:
     double allSharesBefore (int64_t day) const;
     int  monthsOfBuyback() const { return monthsOfAnnouncedBuyback (security, PlannedDay (today)); }
     void describeBuyback();
-    void describeSharesBought (std::span<const v1::HisQuote> days, double allShares, double tradableShares);
+    void describeSharesBought (std::span<const v1::HisQuote> days, double allSharesNow, double tradableSharesNow);
     double estimateAllSharesIn (int month, double allSharesNow, double tradableSharesNow) const;
     // sectors and indices
     void describeClosedSector();

@@ -292,7 +292,8 @@ private:
     }
 
     // Tells in a research paper a company's income and profit in several periods, and how both have changed since the
-    // year before. Names in quotes, such as "income", are gaps in the paper's prepared sentences.
+    // year before. The paper's prepared sentences have gaps with names. describePeriod() fills four of these gaps: with
+    // the income, its change, the profit, and its change.
     void describeIncomeAndProfit()
     {
         // What the paper calls the year before: "上年同期" (the same period last year), or "2024年"
@@ -310,7 +311,7 @@ private:
         describePeriod (company.lastQuarter, samePeriodLastYear, "quarterIncome", "quarterIncomeMove", "quarterResult", "quarterMove");
         setText ("wholeYear", yearText (company.lastWholeYearNumber));
 
-        // The gap "result" now has "净利润1.25亿元" (a net profit of 125 million). "profit" gets only the sum: "1.25亿元"
+        // Some sentences need only the sum of a profit: "1.25亿元" (125 million)
         setText ("profit", moneyText (latestPeriod().profit));
         setText ("soFarProfit", moneyText (company.yearToDate.profit));
     }
@@ -340,8 +341,8 @@ private:
         addTopicsOfProfit();
     }
 
-    // Collects what a research paper can say about a company's profit: how fast it grows, and what part of the income
-    // it is (the margin). Growth is in percent since the year before. setFlag selects sentences for the paper.
+    // Collects what a research paper can say about a company's profit: how many percent it has grown since the year
+    // before, and what part of the income is left as profit (the margin). setFlag selects sentences for the paper.
     void describeProfit()
     {
         const double profitGrowth = latestPeriod().profitGrowth(), incomeGrowth = latestPeriod().incomeGrowth();
@@ -352,13 +353,17 @@ private:
         setFlag ("lagsIncome", profitGrowth <= incomeGrowth - noticeablePercent);
         describeProfitOfPeriodBefore();
 
-        // After a yearly report, the latest periods are years, not quarters
+        // A paper on a whole year tells if the profit grew much less in the last quarter than in the whole year.
+        // A paper on a quarter compares the last four quarters instead
         if (company.isReportAnnual())
-            setFlag ("weakLastQuarter", company.lastQuarter.profitGrowth() <= company.yearToDate.profitGrowth() - 10);
+        {
+            const double growthInYear = company.yearToDate.profitGrowth(), growthInLastQuarter = company.lastQuarter.profitGrowth();
+            setFlag ("weakLastQuarter", growthInLastQuarter <= growthInYear - 10);
+        }
         else
             describeGrowthInLastFourQuarters();
 
-        // Banks and insurers sell no goods, and have no such margins
+        // Banks and insurers sell no goods, so papers on them don't mention margins
         if (sellsGoods())
         {
             describeMargin();
@@ -377,8 +382,8 @@ private:
         if (! periodBefore().changedSign())
             return setText ("moveBefore", change);
 
-        // Between a loss and a profit, there is no percentage. Then `change` only tells the earlier result, such as
-        // "2023年为净亏损1.25亿元" (in 2023, a loss of 125 million). Put the later result before that text: "净利润2.00亿元，...".
+        // From a loss in 2023 to a profit in 2024, there is no percentage, and `change` only tells the loss of 2023:
+        // "2023年为净亏损1.25亿元". Put the profit of 2024 before that text: "净利润2.00亿元，2023年为净亏损1.25亿元".
         setText ("moveBefore", resultText (periodBefore().profit) + "，" + change);
     }
 
@@ -426,20 +431,22 @@ private:
     // since the year before, and why. One of the topics is chosen later.
     void addTopicsOfProfit()
     {
-        // Whether it grows faster or more slowly than before, for how long it has risen or fallen, and records
+        // Whether the profit grows faster or more slowly than before, how long it has risen or fallen, and records
         addChangesOfGrowth();
         addLongRuns();
         addRecords();
 
-        // Only the profit has changed, not the income, or the profit has hardly changed.
+        // The profit has changed, but the income hasn't.
         addTopicIf (hasOnlyProfitChanged(), "about_profitAlone");
+
+        // The profit has hardly changed.
         addTopicIf (isProfitSteady(), "about_steadyProfit");
 
-        // The profit of the year so far has grown. Was the latest quarter better than the one before, or worse?
+        // The profit has grown this year, and its growth was faster or slower in the latest quarter than before.
         addTopicIf (hasGrownThisYear() && isGrowthFaster(), "about_fasterQuarter");
         addTopicIf (hasGrownThisYear() && isProfitClearlyUp() && isGrowthSlower(), "about_slowerQuarter");
 
-        // The margin is the part of the income that is left as profit.
+        // The margin, which is the part of the income that is left as profit, has risen or fallen with the profit.
         addTopicIf (hasMarginChangedToo(), "about_margin");
         addTopicIfNoOther ("about_profit");
     }
@@ -889,23 +896,24 @@ private:
     double dealInPercentOfIncome() const { return std::stod (facts.textOf ("dealPart")); }               // the text is "12.50%"
 
     // Tells in a research paper what a deal in the news means for the company: an order, a sale of new shares or even a
-    // lawsuit. The sentences on each kind of deal use only those texts that suit it.
+    // lawsuit. Each kind of deal has prepared sentences with gaps. This function fills the gaps for all kinds, as the
+    // paper only contains the sentences on the deal in the news.
     void describeDeal (double percentOfIncome)
     {
         const auto& lastYear = company.lastWholeYear;
         const double dealMoney = lastYear.income * percentOfIncome / 100, companyValue = company.valuation().value;
         setText ("shortDealPart", shortPercent (percentOfIncome));
 
-        // For a sale of new shares: what part of the company their buyers will own
+        // For the sentences on a sale of new shares: what part of the company the buyers will own
         if (companyValue > 0)
             setText ("dilution", shortPercent (100 * dealMoney / (companyValue + dealMoney)));
         if (! hasSteadyProfit())
             return;
 
-        // For an order: its profit, if that is the same part of the income as last year
+        // For the sentences on an order: what the company earns with the order, if its margin stays as it was last year
         setText ("dealProfit", moneyText (dealMoney * lastYear.profit / lastYear.income));
 
-        // For a lawsuit: how much of a year's profit is at stake
+        // For the sentences on a lawsuit: how much of a year's profit the company can lose
         setText ("dealPartOfProfit", shortPercent (100 * dealMoney / lastYear.profit));
     }
 
@@ -1059,19 +1067,18 @@ private:
     }
 
     // Explains why a research paper rates a company higher or lower than the last paper did. A rating adds up points
-    // for growth, price and reports. If the rating fell, for example, whatever has lost points is a reason.
+    // for growth, price and reports. `companyBefore` has the company's figures on the day of the last paper.
     void explainNewRating (const AnalystView& companyBefore)
     {
         const bool isHigher = company.rating() > companyBefore.rating();
-
-        // `company` has the figures of today, and `companyBefore` those on the day of the last paper
-        const auto& whenRatedHigher = isHigher ? company : companyBefore;
-        const auto& whenRatedLower = isHigher ? companyBefore : company;
         setFlag ("upgraded", isHigher);
         setFlag ("downgraded", ! isHigher);
-        setFlag ("becauseOfGrowth", whenRatedHigher.growthPoints() > whenRatedLower.growthPoints());
-        setFlag ("becauseOfPrice", whenRatedHigher.pricePoints() > whenRatedLower.pricePoints());
-        setFlag ("becauseOfReport", whenRatedHigher.reportPoints() > whenRatedLower.reportPoints());
+
+        // If the rating rose, whatever has gained points is a reason. If the rating fell, whatever has lost points
+        const auto isReason = [&] (int pointsBefore, int pointsNow) { return isHigher ? pointsNow > pointsBefore : pointsNow < pointsBefore; };
+        setFlag ("becauseOfGrowth", isReason (companyBefore.growthPoints(), company.growthPoints()));
+        setFlag ("becauseOfPrice", isReason (companyBefore.pricePoints(), company.pricePoints()));
+        setFlag ("becauseOfReport", isReason (companyBefore.reportPoints(), company.reportPoints()));
         setText ("roseOrFell", isHigher ? "升" : "降");
 
         // The ratio of price to earnings (pe) at the time of the last paper, and its median in the industry

@@ -76,8 +76,9 @@ std::optional<Exhibit> chartOfRatios (const Exchange& exchange, const Article& a
                      .from = dateText (ratios.front().day), .to = dateText (ratios.back().day), .decimals = 1 };
 }
 
-// Makes a table for a research paper: the results of a company in each of the latest six quarters.
-// A report covers the whole year so far, so a quarter's results are the difference between two reports.
+// Makes a table for a research paper: the results of a company in each of the latest six quarters. A report covers the
+// whole year so far, so a quarter's results are the difference between two reports. Each report also has the results of
+// the year before, which show the growth.
 Exhibit resultsByQuarter (const AnalystView& company, const std::vector<Report>& newestFirst)
 {
     // The columns: quarter, profit, its growth since the year before, income, its growth.
@@ -89,8 +90,10 @@ Exhibit resultsByQuarter (const AnalystView& company, const std::vector<Report>&
         addPeriod (table, nameOfQuarter, lastQuarterOf (report, previousReport));
     }
 
-    // Bars show by how many percent the profit has grown. That can't be said of a loss, or of a profit after one.
+    // Bars show by how many percent the profit has grown. After a loss in the year before, that can't be said.
     table.hasBars = company.isProfitable() && company.yearToDate.isProfitGrowthKnown();
+
+    // If the company loses money, the table has no column for the growth of its profit.
     return company.isProfitable() ? table : withoutProfitGrowth (table);
 }
 
@@ -113,6 +116,8 @@ Exhibit resultsByYear (const AnalystView& company, const std::vector<Report>& re
     for (const auto& report : reports)
         if (report.quarter == 4)
             addPeriod (table, std::to_string (report.year), yearToDateOf (report));
+
+    // If the company loses money, the table has no column for the growth of its profit.
     return company.isProfitable() ? table : withoutProfitGrowth (table);
 }
 } // namespace

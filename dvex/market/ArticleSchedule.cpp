@@ -100,7 +100,7 @@ PlannedDay::PlannedDay (int64_t itsMidnight) : midnight (itsMidnight)
     tradingDay = tradingDayNumber (midnight);
     month = monthNumber (midnight);
 
-    // The same within the month, beginning with 1. A day without trade has the number of the trading day before it.
+    // The date, such as 31, and how many trading days the month has had up to this day, such as 21.
     const auto lastDayOfPreviousMonth = firstDayOfMonth (month) - secondsPerDay;
     dateOfMonth = static_cast<int> ((midnight - lastDayOfPreviousMonth) / secondsPerDay);
     tradingDayOfMonth = tradingDay - tradingDayNumber (lastDayOfPreviousMonth);
@@ -140,18 +140,20 @@ uint64_t numberOfNotice (const v1::ObjInfo& share, int64_t midnight)
 }
 
 // Finds the last day before `midnight` on which an article of some kind appeared on a share, or 0 if there was none.
-// Each kind has `intervals` of some days. An interval has one possible day for an article, and often no article at all.
-static int64_t lastDayWithArticle (int64_t midnight, const Interval& intervals, const v1::ObjInfo& share, uint64_t seed, uint64_t daysToSearch)
+// The calendar is cut into intervals of equal length, such as 16 days. One day of each interval is drawn at random, and
+// an article can appear only on the drawn day.
+static int64_t lastDayWithArticle (int64_t midnight, const Interval& interval, const v1::ObjInfo& share, uint64_t seed, uint64_t daysToSearch)
 {
+    // `shareHash` is a number made from the share's code. It gives each share other intervals and other random days.
     const auto shareHash = hashText (share.code), today = calendarDayOf (midnight);
-    const auto latestInterval = numberOfInterval (today, intervals, shareHash);
-    const auto earliestInterval = numberOfInterval (today - daysToSearch, intervals, shareHash);
+    const auto latestInterval = numberOfInterval (today, interval, shareHash);
+    const auto earliestInterval = numberOfInterval (today - daysToSearch, interval, shareHash);
 
     // Whole intervals are searched, so the result can be a little older than `daysToSearch`.
     for (auto intervalNumber = latestInterval; intervalNumber >= earliestInterval; --intervalNumber)
     {
-        const auto possibleDay = midnightOfCalendarDay (drawPossibleDay (intervals, intervalNumber, shareHash, seed));
-        if (possibleDay < midnight && appearsOn (PlannedDay (possibleDay), intervals, shareHash, seed))
+        const auto possibleDay = midnightOfCalendarDay (drawPossibleDay (interval, intervalNumber, shareHash, seed));
+        if (possibleDay < midnight && appearsOn (PlannedDay (possibleDay), interval, shareHash, seed))
             return possibleDay;
     }
     return 0;

@@ -196,7 +196,7 @@ const std::vector<PlannedArticle>& Articles::announcementsOn (int64_t midnight) 
 // The exchange publishes these traders for some shares, and calls them "seats": they are offices of brokers.
 static void planNewsOnEvents (const Exchange& exchange, const PlannedDay& day, std::vector<PlannedArticle>& plan)
 {
-    // Events are planned from one day to another: here, both are the same.
+    // planEvents() expects a first and a last day. For a single day, both are the same.
     planEvents (exchange, allCompanies, day.midnight, day.midnight, Subject::news, plan);
 
     // The seats of a day are published when its trade is over.
@@ -293,13 +293,14 @@ ArticleFacts Articles::factsOfNews (const v1::ObjInfo& company, int64_t day) con
 // last paper. `extent` says whether the facts are needed for the headline only, or for the whole text.
 ArticleFacts Articles::factsOfPaper (const Article& paper, Extent extent) const
 {
-    // The day of the latest news on the company, or 0 if there was none since its share was listed at the exchange.
+    // The days of news are drawn at random, also from the time before the company's share was listed at the exchange.
+    // A day from before the listing had no news: 0 stands for "no news".
     const auto& company = *exchange.find (paper.code);
-    const auto possibleNewsDay = dayOfNewsBefore (company, beijingMidnight (paper.time), seed);
-    const auto newsDay = exchange.wasListed (paper.code, possibleNewsDay) ? possibleNewsDay : 0;
+    const auto drawnDay = dayOfNewsBefore (company, beijingMidnight (paper.time), seed);
+    const auto newsDay = exchange.wasListed (paper.code, drawnDay) ? drawnDay : 0;
 
-    // To find what the news told takes long, and not every paper mentions the news. So the paper gets a function, which
-    // it only calls if it needs the news.
+    // It takes long to find what the news told. So findPaperFacts() gets the function `findNews`, and only calls this
+    // function if the paper mentions the news.
     const auto findNews = [&] { return factsOfNews (company, newsDay); };
     const Background background { .lastResearchDay = dayOfLastPaper (paper.code, paper.time), .newsDay = newsDay, .findNews = findNews };
     return findPaperFacts (exchange, paper, background, seedOf (paper), extent);
@@ -372,9 +373,10 @@ void Articles::addHeadline (Entry& entry) const
     article.name = nameInText (exchange, about);
     article.link = folders[static_cast<size_t> (article.subject)] + article.id + ".html";
 
-    // Announcements and research papers always have a headline, which follows the name of the company: "甲：...". Other
-    // articles begin with the headline itself. If they have none, their title stays empty, and they don't appear.
-    article.title = startOfHeadline (article, about) + headlineOf (article);
+    // Announcements and research papers begin with the name of the company: "甲：...". For other articles, `start`
+    // is empty. If their headline is empty as well, they have no title, and aren't shown.
+    const auto start = startOfHeadline (article, about);
+    article.title = start + headlineOf (article);
     findSource (article, exchange);
 }
 
@@ -403,17 +405,18 @@ static size_t countToLookFor (const std::vector<Subject>& subjects, size_t first
 Articles::Part Articles::latest (const std::vector<Subject>& subjects, size_t first, size_t count,
     const std::vector<std::string>& codes, int64_t since) const
 {
-    // To find articles can take long, so the search ends when there are enough for this page.
-    const auto enough = countToLookFor (subjects, first, count);
-
-    // The articles of the whole market are kept for all threads, so only one thread at a time may use them.
+    // On some subjects, it takes long to find articles: then only as many are looked for as this page needs.
+    const auto countNeeded = countToLookFor (subjects, first, count);
     if (codes.empty())
     {
+        // All threads share one list of the articles on the whole market. Only one thread at a time may use this list.
         const std::lock_guard lock (marketMutex);
-        return makePage (newestOfMarket (subjects, since, enough), first, count);
+        return makePage (newestOfMarket (subjects, since, countNeeded), first, count);
     }
+
+    // Find the articles on the securities with these codes.
     auto entries = entriesSince (codes, subjects, since);
-    return makePage (newestOf (entries, enough), first, count);
+    return makePage (newestOf (entries, countNeeded), first, count);
 }
 
 // Cuts one page out of a list of articles: `count` articles from the place `first` on, or fewer at the end of the list.
@@ -632,11 +635,11 @@ std::vector<Passage> Articles::passages (const Article& article) const
     if (article.subject == Subject::announcement)
         facts.tell ("number", numberOfAnnouncement (article));
 
-    // All articles on a subject, such as news, are written from the same templates.
+    // Each subject, such as news, has its templates. Many of them say the same in different words.
     const auto templates = textsOf (article.subject).sentences;
 
-    // A subject has several kinds of articles. Two kinds can appear about a company on one day, and shouldn't sound
-    // alike: another `version` makes say() choose other templates.
+    // Two kinds of news on a company can appear on one day, and shouldn't sound alike. So each kind of article has
+    // another `version`, by which say() chooses between templates that say the same.
     const auto version = static_cast<unsigned> (kindOf (article));
     std::vector<Passage> passages;
     for (auto& text : say (templates, facts, seedOf (article), version))
