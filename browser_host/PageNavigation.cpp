@@ -39,8 +39,8 @@ BrowserActions PageNavigation::open (const std::string& address, const std::stri
     // If the browser is still starting, it loads the wanted page as soon as it is ready.
     auto actions = state == State::browserStarts ? nothingToDo : loadWantedPage();
 
-    // The page may begin further down, for example at 700 pixels. This number is noted until the page has loaded. The
-    // browser also sends it to the main program, which may still have the number of the page before.
+    // The page may have to begin further down, for example at 700 pixels. This position is noted until the page has
+    // loaded. The main program is told as well, because it may still have the position in the page before.
     actions.push_back (noteAndTellScrollPosition());
     return actions;
 }
@@ -66,18 +66,21 @@ BrowserActions PageNavigation::loadAgain (const std::string& webKitAddress)
     if (state == State::browserStarts)
         return nothingToDo;
 
-    // `webKitAddress` is the address of the page on show. If that is an error page, getPresentAddress() returns the
-    // address of the page that failed.
+    // Unless the user is waiting for another page, he wants the page on show, whose address is `webKitAddress`. If that
+    // is an error page, getPresentAddress() returns the address of the page that failed.
     if (! isUserWaitingForNextPage())
         wantedPage = { getPresentAddress (webKitAddress) };
     restoresScrollPosition = true;
 
-    // The page on show is only reloaded if it is complete and the main program's own. Otherwise, for example while the
-    // user waits for another page, the wanted page is loaded by its address.
-    if (! canReloadPageOnShow())
-        return loadWantedPage();
-    state = State::waitsForWantedPage;
-    return { { BrowserAction::reload } };
+    // A complete page of the main program can simply be reloaded.
+    if (canReloadPageOnShow())
+    {
+        state = State::waitsForWantedPage;
+        return { { BrowserAction::reload } };
+    }
+
+    // In all other cases, the browser loads the wanted page by its address.
+    return loadWantedPage();
 }
 
 // A new trading day begins: the page that the main program opened gets new figures. An article to which the user has gone on stays.
@@ -194,8 +197,8 @@ BrowserActions PageNavigation::requestWantedPage()
 {
     state = State::waitsForWantedPage;
 
-    // The user wants to go back to this page, and a first attempt by goBackTo() hasn't led there. For another attempt,
-    // the browser remembers which page it was.
+    // The user wants to go back to a former page. goBackTo() makes the first attempt itself, and this function is only
+    // called for another one. The browser still knows which page it was.
     if (wantedPage.isFormerPage)
         return { { BrowserAction::retryGoingBack } };
 
@@ -258,8 +261,9 @@ void PageNavigation::serverSentFrame (const std::string& address)
 // or one to which the page on show leads, mostly because the user has chosen a link.
 BrowserActions PageNavigation::loadBegan()
 {
-    // If the main program has written the page itself, no server will answer, so the page is trusted at once. A link in
-    // this page may lead to a server. When the server answers, serverSentPage() sets the right kind.
+    // Whether the page is trusted is mostly unknown until its server answers. Then serverSentPage() notes this. But a
+    // page that the main program has written itself has no server, so it is trusted from the beginning. The same is
+    // noted for a link in that page, until the server of the link answers.
     const bool hasMainProgramSentContent = ! contentFromMainProgram.empty();
     kindOfLoadingPage = hasMainProgramSentContent ? PageKind::trusted : PageKind::unknown;
 
@@ -286,12 +290,12 @@ BrowserActions PageNavigation::wantedPageBegan()
 }
 
 // The first part of the page at `address` can be seen. Usually, this is the wanted page, which the main program or the
-// user has asked for. Then the main program is told, and ends its spinner. But another page may have come before.
+// user has asked for. Then the main program is told, and ends its spinner.
 BrowserActions PageNavigation::pageAppeared (const std::string& address)
 {
-    // The wanted page hasn't begun to load, so the page at `address` is an earlier one.
+    // The wanted page hasn't begun to load, so the page at `address` is one that was requested before it.
     if (! hasWantedPageBegun())
-        return earlierPageAppeared();
+        return outdatedPageAppeared();
 
     // Note whether the page at `address`, which is now on show, is blank, trusted or foreign.
     kindOnShow = address == blankPage ? PageKind::blank : kindOfLoadingPage;
@@ -300,11 +304,12 @@ BrowserActions PageNavigation::pageAppeared (const std::string& address)
     if (isLoadingStartOrErrorPage())
         return nothingToDo;
 
-    // A blank page may appear shortly before the wanted one.
+    // The browser may show a blank page shortly before the wanted one.
     if (kindOnShow == PageKind::blank)
         return blankPageAppeared();
 
-    // The page at `address` has come instead of the wanted page, which is now requested again.
+    // The user wanted page B, but page A, which was still on show, has opened page C at the last moment. Now C has
+    // appeared, and B is requested again.
     if (shouldRetryWantedPageAfter (address))
         return loadWantedPage();
 
@@ -313,7 +318,7 @@ BrowserActions PageNavigation::pageAppeared (const std::string& address)
 }
 
 // Notes that a page has appeared while the user waits for another one. If it is foreign, it is ended, and the wanted page loads.
-BrowserActions PageNavigation::earlierPageAppeared()
+BrowserActions PageNavigation::outdatedPageAppeared()
 {
     kindOnShow = kindOfLoadingPage;
     return kindOnShow == PageKind::foreign ? endPageAndLoadWanted() : nothingToDo;
@@ -331,8 +336,13 @@ BrowserActions PageNavigation::blankPageAppeared()
 // page gets a second attempt, but no third one.
 BrowserActions PageNavigation::loadInterrupted()
 {
-    // Only a wanted page gets a second attempt. A blank page on show has no script that could have stopped it.
-    if (state != State::wantedPageLoads || kindOnShow == PageKind::blank)
+    // The page that has stopped loading isn't the wanted one.
+    if (state != State::wantedPageLoads)
+        return nothingToDo;
+
+    // A blank page has no script. So the browser itself has stopped the wanted page, for example because its server led
+    // on to an address that stands for a command, not for a page. loadEnded() is called next, and sets the state.
+    if (kindOnShow == PageKind::blank)
         return nothingToDo;
 
     const bool wasInterruptedBefore = wantedPage.lastObstacle == "interruption";
@@ -360,8 +370,12 @@ BrowserActions PageNavigation::loadEnded (const std::string& address)
     if (state == State::wantedPageLoads)
         return wantedPageDidNotAppear();
 
-    // The page on show is complete. If a link was loading, its page has not appeared, and the page with the link stays.
-    if (state == State::linkLoads || state == State::partlyShown)
+    // The user has chosen a link, but its page hasn't appeared. So the page with the link stays on show.
+    const bool hasLinkLedNowhere = state == State::linkLoads;
+
+    // Part of the page on show could be seen already, and now the rest has loaded.
+    const bool hasRestLoaded = state == State::partlyShown;
+    if (hasLinkLedNowhere || hasRestLoaded)
         return finishVisiblePage (address);
 
     return nothingToDo;
@@ -415,8 +429,8 @@ BrowserActions PageNavigation::loadFailed (const std::string& failedAddress)
     if (isLoadingStartOrErrorPage() || hasUserLeft (failedAddress))
         return nothingToDo;
 
-    // The failed page isn't the wanted one, but one to which the page on show has led at the last moment. This has
-    // stopped the wanted page, which is now requested again.
+    // The user wanted page B, but page A, which is still on show, has opened page C at the last moment. Now C has
+    // failed, and B is requested again.
     if (shouldRetryWantedPageAfter (failedAddress))
         return loadWantedPage();
 

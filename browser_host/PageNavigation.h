@@ -92,7 +92,7 @@ private:
     BrowserActions endPageIfForeign(), endPage(), requestWantedPage(), loadWantedPage(), endPageAndLoadWanted();
     bool hasLeftPageOpenedByMainProgram (const std::string& presentAddress) const, shouldRetryWantedPageAfter (const std::string& address);
     BrowserActions showErrorPage (const std::string& address), finishVisiblePage (const std::string& address);
-    BrowserActions wantedPageBegan(), linkBegan(), earlierPageAppeared(), blankPageAppeared();
+    BrowserActions wantedPageBegan(), linkBegan(), outdatedPageAppeared(), blankPageAppeared();
     BrowserActions loadFirstPage(), stayOnSamePage(), wantedPageDidNotAppear();
 
     const TrustedPages& trustedPages;

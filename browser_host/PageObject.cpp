@@ -46,8 +46,9 @@ ScriptValue findMember (const ScriptValue& object, const char* name)
     return isThere ? std::move (member) : nullptr;
 }
 
-// Finds a value in what the main program has told about its user, for a web page that asks for it.
-// This is a JSON text: in {"user":{"token":"..."}}, "user" is a group and "token" a name. Null: there is no such value.
+// Finds a value that describes the user of the main program, for a web page that asks for it. The main program has sent
+// all these values as one JSON text. In {"user":{"token":"abc"}}, the group "user" and the name "token" lead to "abc".
+// Null: the text has no value for this group and name.
 ScriptValue findUserInfo (JSCContext* context, const char* group, const char* name)
 {
     const auto& userInfo = mainProgramData["userInfo"];
@@ -57,7 +58,7 @@ ScriptValue findUserInfo (JSCContext* context, const char* group, const char* na
     const ScriptValue groups (jsc_value_new_from_json (context, userInfo.c_str()));
     auto value = findMember (findMember (groups, group), name);
 
-    // If the text isn't JSON, this has caused an error in the page, which mustn't hear of it.
+    // If the text isn't valid JSON, reading it has caused an error in the page. The page mustn't notice this error.
     jsc_context_clear_exception (context);
     return value;
 }

@@ -188,16 +188,26 @@ void FuncParser::checkIsAllowed (const FormulaFunction& function)
         throwError (drawingNotAllowed);
 }
 
-// Completes the formula after its whole text has been compiled.
+// Completes a formula after its whole text has been compiled. Some of its variables are outputs: results that the user
+// gets to see, such as the lines in a chart. The others only hold intermediate results.
 void FuncParser::completeFormula()
 {
     placeVariablesBehindParameters();
     for (const auto& variable : variables)
-        variable.isOutput ? addOutput (variable) : addIntermediate (variable);
+    {
+        if (variable.isOutput)
+            addOutput (variable);
+        else
+            addIntermediate (variable);
+    }
     if (formula.outputs.empty())
         throwError (noOutput);
-    if (formula.outputs.size() > 1 && formula.formulaType == formula_types::selection)
+
+    // A selection formula finds the shares that meet a condition. The condition is its only output.
+    if (formula.formulaType == formula_types::selection && formula.outputs.size() > 1)
         throwError (severalConditions);
+
+    // Note which market data the formula needs.
     formula.usageFlags = neededData;
 }
 
@@ -228,7 +238,7 @@ void FuncParser::addIntermediate (const CVariableTable& variable)
     // variableSlots has an entry for each variable so far. Those that aren't outputs are numbered 0, 1, 2 and so on.
     const auto intermediateNumber = static_cast<int> (formula.variableSlots.size() - formula.outputs.size());
 
-    // Outputs are numbered from 0 on, too. The additional bit shows that this is none.
+    // Outputs are numbered 0, 1, 2 as well. An additional bit marks the number as that of an intermediate result.
     formula.variableSlots.push_back (intermediateNumber | CFormula::intermediateSlot);
 
     // All names are stored as one text, in which this byte ends each of them.

@@ -216,14 +216,16 @@ int FuncParser::compileName()
     if (meaning.is (Keyword::otherSecurity))
         return compileOtherSecurity();
 
-    // All other words, such as FOR, have no value.
-    if (meaning.kind != Meaning::parameter)
-        throwError (syntaxError);
+    // A parameter is a number that the user can change. The instruction names its place in the list of parameters.
+    if (meaning.kind == Meaning::parameter)
+    {
+        readNextToken();
+        emit ({ opLoadParameter, static_cast<uint32_t> (meaning.parameterIndex) });
+        return typeNumber;
+    }
 
-    // A parameter is a number that the user can change. The instruction has its place in the list of parameters.
-    readNextToken();
-    emit ({ opLoadParameter, static_cast<uint32_t> (meaning.parameterIndex) });
-    return typeNumber;
+    // Any other word, such as FOR, has no value.
+    throwError (syntaxError);
 }
 
 // A formula is a small program that computes with prices. Its text reads a variable here, as PRICE, or one element of
@@ -313,7 +315,7 @@ int FuncParser::compileArgument (int functionId, int allowedTypes)
 }
 
 // Compiles an argument for which a function needs the variable itself, not its value: SORT (X, 1, 10, 0) sorts elements
-// of X. The compiled formula counts its variables, and the function gets the number of this one.
+// of X. All variables of a formula are numbered, and the function gets the number of X as its argument.
 int FuncParser::compileArgumentVariable (int functionId)
 {
     if (token.kind != Token::name || getMeaning (token.word).kind != Meaning::variableOrUnknown)
@@ -326,6 +328,7 @@ int FuncParser::compileArgumentVariable (int functionId)
     if (isSingleValue && functionId != getFunctionId ("SETLBOUND"))
         throwError (wrongType);
 
+    // For the function, the variable's number is a constant, as if the formula had SORT (7, 1, 10, 0).
     emitVariable (opPushConstant, variableNumber);
     readNextToken();
     return typeNumber;
@@ -389,16 +392,19 @@ int FuncParser::compileReference()
     return typeSeries;
 }
 
-// Lets the formula read a result of another one, such as "MA.MA1", or data of a security (such as a share). The names
-// in this reference are kept in a list, where an instruction finds them by their index.
+// Adds the instruction for a reference. In a formula, "MA.MA1" (5, 10) is a reference to the result MA1 of the formula
+// MA, with two arguments. Other references are to data of a security (such as a share), for example its price.
 void FuncParser::emitReference (const Reference& reference, uint32_t argumentCount)
 {
-    // The instruction has only one byte for each of its numbers.
+    // The names in the reference are added to a list, and the instruction has their index there. It has only one byte
+    // for each of its numbers.
     constexpr uint32_t largestByte = 255;
     const auto index = static_cast<uint32_t> (formula.references.size());
     if (index > largestByte || argumentCount > largestByte)
         throwError (tooManyReferences);
     formula.references.push_back (reference.record);
+
+    // `fieldOrPeriod` tells which data of the security to read, or for which period, such as days, the formula MA runs.
     emit (Instruction::withBytes (opReference, index, reference.fieldOrPeriod, argumentCount, reference.kind));
 }
 
@@ -533,13 +539,16 @@ std::shared_ptr<CFormula> FuncParser::findReferenced (const std::string& name)
     throwError (unknownReference);
 }
 
-// Compiles the arguments behind a reference, by which a formula reads a result of another one: (5, 10) in
-// "MA.MA1" (5, 10). They set the parameters of the other formula. Gives how many arguments there are.
+// A formula can read a result of another formula: "MA.MA1" (5, 10) runs the formula MA with the parameters 5 and 10,
+// and reads its result MA1. This compiles the arguments in the brackets, and returns how many they are, here 2.
 int FuncParser::compileReferenceArguments (const Reference& reference)
 {
     // Without brackets, the parameters keep their usual values.
     if (token.kind != Token::openParenthesis)
         return 0;
+
+    // A reference can also be to other data, such as prices. Then arguments have no effect, and aren't checked.
+    const bool checksArguments = reference.isToFormula();
 
     readNextToken();
     int count = 0;
@@ -549,13 +558,14 @@ int FuncParser::compileReferenceArguments (const Reference& reference)
             skipExpected (Token::comma, wrongArgumentCount);
         const int type = compileExpression();
 
-        // Parameters are numbers. A reference can also read other data, such as prices: then its arguments have no
-        // effect, and neither their types nor their count matter.
-        if (reference.isToFormula() && type != typeNumber)
+        // All parameters of formulas are numbers.
+        if (checksArguments && type != typeNumber)
             throwError (wrongType);
         ++count;
     }
-    if (reference.isToFormula() && count != static_cast<int> (reference.formula->params.size()))
+
+    // Each parameter needs an argument.
+    if (checksArguments && count != static_cast<int> (reference.formula->params.size()))
         throwError (wrongArgumentCount);
     readNextToken();
     return count;

@@ -128,16 +128,19 @@ void FuncParser::setType (CVariableTable& variable, int type)
         throwError (wrongElementType);
 }
 
-// Notes the type of a variable in a formula when one of its elements gets a value, as in X[3] := 5. If X isn't an
-// array, the number makes it a series, which has one number for each step in time of a chart.
+// Notes the type of a variable in a formula when one of its elements gets a value, as in X[3] := 5. `elementType` is
+// the type of this value, here a number.
 void FuncParser::setTypeByElement (CVariableTable& variable, int elementType)
 {
     if (! isNumberOrText (elementType))
         throwError (wrongElementType);
 
-    // The type of an array is that of its elements. Any other variable that gets a text counts as a text.
-    const bool isSeries = ! variable.isArray && elementType == typeNumber;
-    setType (variable, isSeries ? typeSeries : elementType);
+    // If X isn't an array, a number makes it a series, which has one number for each step in time of a chart.
+    if (! variable.isArray && elementType == typeNumber)
+        return setType (variable, typeSeries);
+
+    // An array has the type of its elements. Without an array, a text makes X a text.
+    setType (variable, elementType);
 }
 
 // Makes a variable of a formula an output: a result that charts show, such as a line. This is possible only once.
@@ -338,8 +341,8 @@ void FuncParser::compileArrayLength()
     // Skip the opening bracket.
     readNextToken();
 
-    // A number at the beginning is mostly the whole length, so it's checked here. What is computed can only be checked
-    // when the formula runs.
+    // If a number comes first, it must be a valid length by itself. So [0] is refused, but also [0 + 5]. The result of
+    // a calculation is only checked when the formula runs.
     if (token.kind == Token::number && (token.value < 1 || token.value > maxArrayLength))
         throwError (syntaxError);
 

@@ -86,8 +86,8 @@ struct PrefixCodes
             const size_t byteCount = size_t { 1 } << bitsAfterCode;
             std::fill_n (&numberOfByte[firstByte], byteCount, number);
 
-            // All bytes of a number begin with its code, so take the code from the first byte. The number 1 has a code
-            // of 4 bits, and its first byte is 32, or 00100000. So the code is 0010.
+            // The number 1 has a code of 4 bits, and gets the 16 bytes from 32 to 47, or 00100000 to 00101111. What
+            // they have in common, 0010, is the code. It's the beginning of the first byte.
             codes[number] = static_cast<uint8_t> (firstByte >> bitsAfterCode);
             firstByte += byteCount;
         }
@@ -251,7 +251,8 @@ private:
     // All nodes are in a list sorted by frequency, and a parent refers to its children by their places in this list.
     void insertParentOf (unsigned firstChild, unsigned secondChild)
     {
-        // The parent is as frequent as both children together. So it's inserted behind them, and their places stay.
+        // The parent is as frequent as both children together, so it's inserted behind them. This only moves nodes that
+        // have no parent yet. So the places that parents have noted for their children stay right.
         const unsigned frequency = sortedNodes[firstChild].frequency + sortedNodes[secondChild].frequency;
         const auto place = std::ranges::upper_bound (sortedNodes, frequency, {}, &Node::frequency);
         sortedNodes.insert (place, { .frequency = frequency, .firstChild = firstChild, .secondChild = secondChild });
@@ -296,8 +297,9 @@ public:
         for (int i = 0; i < maxMatchLength; ++i)
             loadNextByte();
 
-        // Matches are looked up in a search tree. Add the last blanks, as many as a match can have. The blank next to
-        // the text comes first, as the order can decide which of several equally long matches is found.
+        // A search tree holds the places where a match can begin. Of the blanks, only the last 60 are added: a match
+        // has at most 60 bytes, so one that begins further back has nothing but the same blanks. The blank next to the
+        // text comes first, as the order can decide which of several equally long matches is found.
         for (int distance = 1; distance <= maxMatchLength; ++distance)
             addPlaceAndFindMatch (beginOfText - distance);
 
@@ -426,13 +428,16 @@ private:
         }
     }
 
-    // Removes the last node in the order of a binary search tree, and gives this node.
-    int takeLastNode (int root)
+    // Removes the last node of a binary search tree, and returns its number. The search begins at `node`, the root.
+    int takeLastNode (int node)
     {
-        if (nodes[root].right != none)
-            return takeLastNode (nodes[root].right);
-        removeFromTree (root);
-        return root;
+        // In the order of the tree, all nodes on the right come later.
+        while (nodes[node].right != none)
+            node = nodes[node].right;
+
+        // The node also knows what refers to it, so this corrects the link from its parent.
+        removeFromTree (node);
+        return node;
     }
 
     // Puts `replacement` in the place of `node`, which leaves the tree. This is the binary search tree in which the
@@ -514,16 +519,19 @@ void expandNext (SymbolTree& tree, BitReader& reader, std::string& text)
 // What a compressed text can repeat at its beginning, as the file format lays it down.
 std::string getPresetDictionary() { return std::string (maxMatchLength, '\0') + std::string (windowSize - maxMatchLength, ' '); }
 
-// Expands a compressed text of this length.
-std::string expandText (std::string_view source, size_t length)
+// Expands a compressed text. `expandedLength` is the number of bytes that the result has.
+std::string expandText (std::string_view compressedText, size_t expandedLength)
 {
+    // A compressed text refers to earlier bytes that are repeated. So that even its beginning can repeat something,
+    // some bytes that are always the same stand before it. They don't belong to the result.
     std::string text = getPresetDictionary();
     const size_t begin = text.size();
-    BitReader reader { source };
+
+    BitReader reader { compressedText };
     SymbolTree tree;
-    while (text.size() < begin + length)
+    while (text.size() < begin + expandedLength)
         expandNext (tree, reader, text);
-    return text.substr (begin, length);
+    return text.substr (begin, expandedLength);
 }
 
 }

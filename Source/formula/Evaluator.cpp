@@ -450,8 +450,9 @@ Evaluator::Series Evaluator::findUnusedSeries() const
     if (unusedSeries == seriesPool.end())
         return nullptr;
 
-    // Another thread may have read the series until a moment ago. The caller will write to the series, and lock() makes
-    // sure that those reads come first. Copying the shared_ptr wouldn't, so a weak_ptr is made, which has lock().
+    // Another thread may have read the series until a moment ago, and the caller will write to it. For the processor,
+    // the reads must be over before the writes begin. weak_ptr::lock() guarantees this, as it reads the count of owners
+    // with "acquire" order. Copying the shared_ptr would only raise the count, without any order.
     return std::weak_ptr (*unusedSeries).lock();
 }
 

@@ -127,7 +127,8 @@ static void computeOperator (const Calculation::Step& step, const Operand* opera
     if (step.kind == Calculation::ifThenElse)
         return chooseElements (operands[0], operands[1], operands[2], results, count);
 
-    // `values` is null for a single number. Else it points to the value of the first of these bars, as `results` does.
+    // applyElements() can skip some bars at the beginning. Here, all pointers already lead to the first bar to compute,
+    // so it begins at index 0. For an operand that is a single number, `values` is null.
     const Operand &left = operands[0], &right = operands[1];
     constexpr int firstIndex = 0;
     applyElements (step.opcode, left.values, left.number, right.values, right.number, results, firstIndex, count);
@@ -219,12 +220,13 @@ std::optional<Value> Evaluator::prepareRef (Arguments arguments)
     if (! shift)
         return {};
 
-    // The first bars have no result, as there is no value so far back. If this is true of all bars, nothing is put off.
+    // REF (CLOSE, 3) has no result for the first 3 bars of CLOSE, as no value is so far back. If the chart has no
+    // further bars, the caller deals with that.
     const int firstBarWithResult = source.series->firstValid + *shift;
     if (firstBarWithResult >= barCount)
         return {};
 
-    // A calculation whose only step is an operand just copies its values.
+    // The only step of the calculation is to copy: each bar gets the value that the source has `barsBack` bars earlier.
     Calculation result { .firstBar = firstBarWithResult };
     result.steps.push_back ({ .kind = Calculation::operand, .source = source.series, .barsBack = *shift });
     return computeLater (std::move (result));
@@ -253,8 +255,8 @@ Evaluator::Series Evaluator::computeNow (const Calculation& calculation)
         return series;
     }
 
-    // The bars are divided into blocks of a few hundred neighbours. A calculation has at most `mostSteps` operands and
-    // operators. Make room for the results of that many in one block.
+    // The bars are computed in blocks of a few hundred neighbours. In each block, every operator needs room for its
+    // results. `mostSteps` is the largest number of steps in a calculation, so there can't be more operators.
     intermediateResults.resize (mostSteps * blockLength);
 
     // Compute all operators for one block, then for the next. So the result of one operator is still in the processor's
@@ -283,8 +285,9 @@ void Evaluator::computeBlock (const Calculation& calculation, int firstBar, doub
         // The step is an operator. Its operands stay readable until the next push.
         const Operand* operands = operandStack.pop (step.countOperands());
 
-        // The last result belongs in the output. Any other result gets the room of the first operand, which may still
-        // hold that operand's values. This does no harm, as a bar's operands are read before its result is written.
+        // The last result belongs in the output. Any other result goes back on the stack, where each place has its own
+        // room for values. The first operand had the same place, and its values may still stand in this room. They can
+        // be overwritten, as for each bar, the operands are read before the result is written.
         double* result = calculation.isLast (step) ? output : operandStack.getRoomForResult (intermediateResults);
         computeOperator (step, operands, result, count);
 

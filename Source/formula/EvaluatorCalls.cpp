@@ -242,8 +242,9 @@ Value Evaluator::computeForAllBars (int id, Arguments arguments)
     if (kernel == nullptr)
         return Value::makeInvalidSeries();
 
-    // This is the part of `arguments` that has to be series, as the first argument of MA. A number there, as in
-    // MA (3, 5), is replaced in `arguments` by a series that has the number at each bar.
+    // Some arguments have to be series, as the first one of MA. `seriesArguments` is a view of this part of
+    // `arguments`, not a copy. So the loop changes `arguments`: in MA (3, 5), a series with a 3 at each bar replaces
+    // the 3.
     const Arguments seriesArguments = getSeriesArguments (kernel->shape, arguments);
     for (auto& argument : seriesArguments)
     {
@@ -267,13 +268,12 @@ const KernelRow* Evaluator::findKernelFor (int id, Arguments arguments)
 {
     using enum Shape;
 
-    // Some functions have an additional, faster kernel for a number as the second argument, as here the 5.
+    // Many functions have a kernel of their own for a number as the second argument, as here the 5.
     if (arguments.size() == 2 && arguments[1].isNumber())
-        if (const auto* fasterKernel = findKernel (id, seriesAndNumber))
-            return fasterKernel;
+        if (const auto* kernelForNumber = findKernel (id, seriesAndNumber))
+            return kernelForNumber;
 
-    // Apart from that, each function has only one kernel, which is used for all arguments. Its shape isn't known here,
-    // so try them all.
+    // Apart from that, each function has at most one kernel. Its shape isn't known here, so try one after the other.
     for (const auto shape : { series, twoSeries, threeSeries, twoSeriesAndNumber, seriesAndTwoNumbers, fourSeries })
         if (const auto* kernel = findKernel (id, shape))
             return kernel;

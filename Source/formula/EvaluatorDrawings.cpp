@@ -122,7 +122,8 @@ void Evaluator::copySeries (Value& argument, CDataArray& copy)
     const auto values = getValuesOfBars (argument.series);
     copy.values.assign (values.begin(), values.end());
 
-    // Note how many values the copy has, and from which bar on they are valid. The values stay as they are.
+    // The copy also stores how many values it has, and from which bar on they are valid. As its memory is large enough
+    // by now, setSize() only sets these two numbers.
     const int firstValidBar = argument.series->firstValid;
     copy.setSize (barCount, firstValidBar);
 }

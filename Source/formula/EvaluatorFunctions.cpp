@@ -67,12 +67,13 @@ OptionTerms getOptionTerms (std::span<const Value> arguments, size_t bar)
 // Until a bar meets the condition, the result is 0. This finds the first bar that has a result.
 int findStartOfValueWhen (const KernelInput& condition, const KernelInput& data)
 {
-    // If a bar meets the condition before there is any data, its result is unknown. So the results start with the data.
+    // Suppose that the condition is known from bar 2 on, and the data from bar 5 on. If bar 3 meets the condition, its
+    // result would be the data of bar 3, which is unknown. So the results only start at bar 5.
     for (int bar = condition.firstValid; bar < data.firstValid; ++bar)
         if (isConditionTrue (condition.values[bar]))
             return data.firstValid;
 
-    // Otherwise, all bars before the data have the result 0, so the results start with the condition.
+    // If none of the bars 2 to 4 meets the condition, they all have the result 0. So the results start at bar 2.
     return condition.firstValid;
 }
 
@@ -102,8 +103,9 @@ Evaluator::Series Evaluator::getBarField (int id)
     if (keptSeries != nullptr)
         return keptSeries;
 
+    // The new series has room for one value for each bar. `values` is a view of this room, which fillBarData() fills.
     auto series = makeSeries();
-    const auto values = getValuesOfBars (series);
+    const std::span<double> values = getValuesOfBars (series);
     fillBarData (id, period, *bars, values.data());
 
     // Old bars may lack a value, such as SUPERIN: the money that very large orders have brought in.
@@ -235,10 +237,17 @@ Value Evaluator::callCostOrWinner (int id, Arguments arguments)
     // Ends the formula's run if it computes too much. These values are slow, so each counts as many simple ones.
     countTowardsWorkLimit (barCount * workPerSlowValue);
 
-    const auto question = findFunction (id)->name == "COST" ? Winner_Calc::Question::cost : Winner_Calc::Question::winner;
+    // `id` is the function's number in the list of all functions, which also has its name.
+    const bool isCost = findFunction (id)->name == "COST";
+    const auto question = isCost ? Winner_Calc::Question::cost : Winner_Calc::Question::winner;
+
+    // The percentage or price can be one number for all bars, or a series with a number for each bar.
+    const KernelInput percentOrPrice = toKernelInput (arguments[0]);
+
+    // calculate() writes the results into the new series, and returns the first bar that has one.
     const double shareCount = security.capital;
     auto result = makeSeries();
-    const int firstBar = Winner_Calc().calculate (question, shareCount, *bars, toKernelInput (arguments[0]), result->values.data());
+    const int firstBar = Winner_Calc().calculate (question, shareCount, *bars, percentOrPrice, result->values.data());
     setFirstBarWithValue (*result, firstBar);
     return result;
 }
@@ -347,9 +356,9 @@ Value Evaluator::chooseForEachBar (int id, Arguments arguments)
         return Value::makeInvalidSeries();
     const KernelInput conditionInput = toKernelInput (condition);
 
-    // `yes` or `no` may be a series without any values. The kernel, the loop that chooses, is then told that the values
-    // begin after the last bar, so that it uses none. But the loop always reads both sides, so it needs some numbers to
-    // read. Any will do, such as those of the condition.
+    // The kernel is the loop that chooses. At each bar, it reads a number from both `yes` and `no`, even if it needs
+    // only one. If `yes` has no values, the kernel reads those of the condition instead. They count as valid only after
+    // the last bar, so none of them gets into the result.
     const KernelInput inputWithoutValues { .values = conditionInput.values, .firstValid = barCount };
     const KernelInput yesInput = yes.isValidSeries() ? toKernelInput (yes) : inputWithoutValues;
     const KernelInput noInput = no.isValidSeries() ? toKernelInput (no) : inputWithoutValues;
@@ -390,11 +399,11 @@ Value Evaluator::callTurning (int id, Arguments arguments)
     if (arguments[0].isNumber())
         return findTurnsOfChosenPrices (id, arguments);
 
-    // The second argument, here the 5, may only be below 1 for zigzag lines. All other functions can be told from these
-    // by their three arguments, as PEAK (CLOSE, 5, 1).
+    // Zigzag lines have two arguments. All other functions have three, as PEAK (CLOSE, 5, 1), and the second must be at
+    // least 1.
     const bool isZigzag = arguments.size() == 2;
-    const bool isBelowOne = toCount (arguments[1].number).value_or (0) < 1;
-    if (isBelowOne && ! isZigzag)
+    const bool isAtLeastOne = toCount (arguments[1].number).value_or (0) >= 1;
+    if (! isZigzag && ! isAtLeastOne)
         return Value::makeInvalidSeries();
     return computeForAllBars (id, arguments);
 }
@@ -442,9 +451,9 @@ Value Evaluator::callParabolic (int id, Arguments arguments)
     if (! std::ranges::all_of (arguments, &Value::isNumber) || barCount < 2)
         return Value::makeInvalidSeries();
 
-    // The kernel is the code that computes the function. It needs the highs and lows (the highest and lowest price of
-    // each bar) and three numbers, but a kernel has only four inputs. As each of them can hold prices and a number,
-    // the highs come with the length, and the lows with the step.
+    // The kernel is the code that computes the function. Each of its inputs can hold both prices and a number. This
+    // kernel expects the length with the highest price of each bar, the step with the lowest prices, and the limit
+    // alone.
     const KernelInput highsAndLength { .values = getPrices ("HIGH"), .number = arguments[0].number };
     const KernelInput lowsAndStep { .values = getPrices ("LOW"), .number = arguments[1].number };
     const KernelInput limit { .number = arguments[2].number };

@@ -64,11 +64,13 @@ void Connection::restore()
     connectIfPossible();
 }
 
-// Connects the program to the simulated servers, unless it is connected already or they can't be reached. As with real
-// servers, this takes a moment: finishConnecting() does it later, on another thread.
+// Connects the program to the simulated servers. As with real servers, this takes a moment: finishConnecting() does it
+// later, on another thread.
 void Connection::connectIfPossible()
 {
     std::lock_guard lock (mutex);
+
+    // canConnect() is false if there is a connection already, or if the servers can't be reached.
     if (isConnecting || ! canConnect())
         return;
     isConnecting = true;
@@ -93,12 +95,12 @@ void Connection::finishConnecting()
     sendNewData();
 }
 
-// The connection to the market has returned. All registrations, by which the program gets its data, send them anew.
-// Only after that do the monitors, which watch the connection, hear that it is back.
+// The connection to the market has returned. Each registration, a callback for data such as prices, now sends the
+// program the latest data. Only then do the monitors, callbacks that watch the connection, hear of its return.
 void Connection::sendNewData()
 {
-    // Each registration gets a copy of this pointer, and destroys the copy when it has sent its data. When all copies
-    // are gone, tellMonitorsOf() is called.
+    // Each registration gets a copy of this pointer, and destroys the copy after sending its data. When all copies are
+    // gone, tellMonitorsOf() is called.
     const auto heldUntilSent = startWhenLastCopyIsGone (executor, [this, connection = presentConnection] { tellMonitorsOf (connection); });
 
     for (const auto& registration : registrations.all())

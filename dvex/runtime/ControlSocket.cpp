@@ -95,7 +95,8 @@ static bool isFromSameUser (int connection)
     return getsockopt (connection, SOL_SOCKET, SO_PEERCRED, &peer, &size) == 0 && peer.uid == geteuid();
 }
 
-// What the other end sends until it stops sending. Nothing: it sent too much, or recv() failed or passed the time limit of the socket.
+// Receives a command from another program, until that program stops sending. Returns nullopt if the command is too
+// long, or if recv() fails, for example because nothing has come for too long.
 static std::optional<std::string> receiveAll (int connection)
 {
     constexpr size_t mostBytes = 20'000'000;
@@ -107,7 +108,7 @@ static std::optional<std::string> receiveAll (int connection)
         if (count == 0)
             return received;
         if (count < 0 || received.size() > mostBytes)
-            return {};
+            return std::nullopt;
         received.append (buffer, static_cast<size_t> (count));
     }
 }

@@ -94,8 +94,8 @@ void Registration::endCall()
 // This ends the registration. No further call begins, and the callback is destroyed as soon as it isn't running.
 void Registration::close()
 {
-    // Steps are work that waits for its turn, such as calls of the callback. The waiting steps are kept until this
-    // function ends, because destroying a step may use the registration.
+    // Steps are functions that wait for their turn, for example to call the callback. Those that still wait never run.
+    // They are destroyed at the end of this function, when the mutex is free, as the destructor of a step may lock it.
     const auto waitingSteps = forbidCallsAndTakeSteps();
 
     // If the callback itself is closing its registration, the callback is still running, and can't be destroyed yet.
@@ -109,14 +109,14 @@ void Registration::close()
     }
 }
 
-// A registration is a callback that the program has registered, for instance to hear of new prices. Its calls are steps
-// that run one after the other. This lets no further call begin, and takes the steps that are still waiting.
+// A registration is a callback that the program has registered, for instance to hear of new prices. Each call of the
+// callback waits in the queue `steps` for its turn. This forbids all further calls, and returns those that still wait.
 std::deque<std::function<void()>> Registration::forbidCallsAndTakeSteps()
 {
     std::lock_guard lock (mutex);
     closed = true;
 
-    // The caller destroys the steps after the lock is released, because their destructors may need it.
+    // The steps aren't destroyed here, but by the caller, who doesn't hold the lock: their destructors may need it.
     return std::exchange (steps, {});
 }
 }

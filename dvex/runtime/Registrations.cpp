@@ -12,8 +12,8 @@ void Registrations::add (const std::string& key, Pointer registration)
 {
     std::unique_lock lock (mutex);
 
-    // The program is ending, and takes no new registrations. The lock is released before close(), which waits for a
-    // running callback: this one may need the lock itself.
+    // The program is ending, and takes no new registrations. close() waits until the callback isn't running any more.
+    // As the callback may need the lock, the lock is released first.
     if (closedForGood)
     {
         lock.unlock();
@@ -25,6 +25,8 @@ void Registrations::add (const std::string& key, Pointer registration)
     // Each second, all registrations are checked for new data, as long as one of them needs that.
     if (registration->needsChecks() && ! isCheckScheduled)
         checkAfterOneSecond();
+
+    // The earlier callback may need the lock, too, while close() waits for it.
     lock.unlock();
     if (earlierRegistration != nullptr)
         earlierRegistration->close();
