@@ -25,12 +25,12 @@ int64_t getWeekFromSunday (int64_t daysSince1970) { constexpr int firstSunday = 
 // bar ends. Bars of two shares belong to the same time if they have the same number.
 int64_t getPeriodNumber (int64_t endOfBar, int period)
 {
-    // Times are in seconds, so this numbers the minutes.
+    // Times are in seconds. Bars of one minute are only compared with each other, so the minute of their end will do.
     if (period == minuteBars)
         return divideDown (endOfBar, 60);
 
-    // Bars of 5 to 60 minutes get the number of the five minutes in which they end. This suits longer bars, too: all
-    // that end at 10:30 get the same number. Minus 1, as 10:30 still belongs to the five minutes before.
+    // Bars of 5 to 60 minutes are also compared with shorter ones. So all that end at 10:26 to 10:30 get the number of
+    // the five minutes from 10:25 to 10:30. Without the minus 1, 10:30 would belong to the next five minutes.
     if (isWithinDay (period))
         return divideDown (endOfBar - 1, 300);
 
@@ -119,7 +119,7 @@ std::vector<double> readNumbers (std::string_view text)
 
 // Formulas for charts may compare two securities, such as a share and an index. Their prices come as bars: each bar
 // holds those of one `period`, such as a day. For each of `bars`, this finds the other security's bar from the same
-// time. If there is none, it takes the next one, or at the end the last one.
+// time. If there is none, it takes the next later one, or at the end the last one.
 std::vector<const v1::HisQuote*> findBarsOfSameTime (const std::vector<v1::HisQuote>& bars, const std::vector<v1::HisQuote>& otherBars, int period)
 {
     if (otherBars.empty())
@@ -134,8 +134,8 @@ std::vector<const v1::HisQuote*> findBarsOfSameTime (const std::vector<v1::HisQu
             ++other;
         found.push_back (other);
 
-        // Go on to the next other bar, as each is used only once. This matters if the data has two bars for one day,
-        // which it normally hasn't: the second bar then gets the second other bar.
+        // If the other bar is from the same time, it is done with. A later one stays, as its own time is still to come.
+        // By mistake, the data may have two bars for one day: then the second bar gets the second other bar.
         if (other != lastOther && getPeriodNumber (other->time, period) == periodNumber)
             ++other;
     }
@@ -153,19 +153,24 @@ int64_t getEndOfFirstPart (const v1::HisQuote& bar, int period, int otherPeriod)
 // week. For each of `bars`, this gives the index of the latest other bar that has begun by then, or -1 if none has.
 std::vector<int> findLatestBars (const std::vector<v1::HisQuote>& bars, int period, const std::vector<v1::HisQuote>& otherBars, int otherPeriod)
 {
-    // Bars that belong together get the same number: a day and its week, for example, that of the week.
+    // Times are compared by the numbers of the longer periods: with days and weeks, by the number of the week.
     const int longerPeriod = std::max (period, otherPeriod);
-    const auto getNumber = [longerPeriod] (int64_t endOfBar) { return getPeriodNumber (endOfBar, longerPeriod); };
 
     std::vector<int> latestIndices;
     size_t begunCount = 0;
     for (const auto& bar : bars)
     {
-        // Count the other bars that have begun when `bar` ends. Suppose that `bar` lasts five minutes, until 9:35, and
-        // an other bar lasts an hour, from 9:30 to 10:30. The hour has begun, as its first five minutes end at 9:35,
-        // too. If the other bar is the shorter one, its first part is the whole bar.
-        const int64_t periodNumber = getNumber (bar.time);
-        while (begunCount < otherBars.size() && getNumber (getEndOfFirstPart (otherBars[begunCount], otherPeriod, period)) <= periodNumber)
+        // An hour from 9:30 to 10:30 has begun for a five-minute bar that ends at 9:35, because the first five minutes
+        // of the hour end at 9:35, too. If the other bar is the shorter one, its first part is the whole other bar.
+        const int64_t periodNumber = getPeriodNumber (bar.time, longerPeriod);
+        const auto hasBegun = [=] (const v1::HisQuote& otherBar)
+        {
+            const int64_t endOfFirstPart = getEndOfFirstPart (otherBar, otherPeriod, period);
+            return getPeriodNumber (endOfFirstPart, longerPeriod) <= periodNumber;
+        };
+
+        // Both lists are sorted by time, so the count goes on from the bar before.
+        while (begunCount < otherBars.size() && hasBegun (otherBars[begunCount]))
             ++begunCount;
         latestIndices.push_back (static_cast<int> (begunCount) - 1);
     }
@@ -199,28 +204,31 @@ std::string correctFormulaName (const std::string& typed, const CFormulaMgr* for
 }
 
 // Carries out an instruction of a formula that reads something from elsewhere: prices of another security (a share or
-// an index), or values that another formula computes. The result goes on the stack, for the next instructions.
+// an index), or values that another formula computes. The result goes on the stack, where the next instruction finds
+// it.
 void Evaluator::loadReference (const Instruction& instruction)
 {
     // A damaged formula may ask for more than there is.
     if (stack.size() < instruction.argumentCount() || instruction.referenceIndex() >= formula->references.size())
         throw Failure { runFailed };
 
-    // Another formula may need parameters, such as the number of days for an average. Whatever the instruction reads,
-    // its parameters have to leave the stack.
+    // Remove the instruction's parameters from the stack. Only another formula needs them, such as the 20 for an
+    // average of 20 days.
     const auto parameters = takeParameters (stack, instruction.argumentCount());
-    const auto& source = formula->references[instruction.referenceIndex()];
 
     // A reference to anything else, such as a function from outside the program, never has values.
+    const auto& source = formula->references[instruction.referenceIndex()];
     Value result = Value::makeInvalidSeries();
     if (instruction.readsSecurity())
         result = getQuoteOrCapital (source.name, instruction.field());
     else if (instruction.readsFormula())
     {
-        // With readsBarBefore, the other formula's values come one bar later: each week, for example, has the value of
-        // the week before.
-        const Reference reference { .formula = source.name, .output = source.output, .code = code,
-                                    .period = getPeriodOfCode (instruction.periodCode(), period), .readsBarBefore = instruction.readsBarBefore() };
+        // The other formula runs for the same security, but perhaps for weeks instead of days.
+        Reference reference { .formula = source.name, .output = source.output, .code = code };
+        reference.period = getPeriodOfCode (instruction.periodCode(), period);
+
+        // Some instructions want each week, for example, to get the value of the week before.
+        reference.readsBarBefore = instruction.readsBarBefore();
         result = getFormulaOutput (reference, parameters);
     }
     push (std::move (result));

@@ -64,8 +64,8 @@ bool canBeDrawn (const Value& value) { return value.isNumber() ? value.number !=
 // variables that it wants to be shown, and then the drawings that its other variables hold.
 void Evaluator::collectResults()
 {
-    // A result can take over the list of numbers that a variable holds, unless something else holds the same list. Then
-    // the result needs a copy, which takes time. So let go of all that only the run needed, such as the stack.
+    // Let go of all values that only the run needed, such as those on the stack. This saves time: a list of numbers
+    // that only a variable still holds can go to the chart without being copied.
     clearTemporaryValues();
 
     // The formula marks its outputs by their places among its variables.

@@ -81,8 +81,9 @@ bool CFormulaMgr::loadFormulas()
 // chosen for formulas. Returns false if his formulas can't be read.
 bool CFormulaMgr::loadUserFiles()
 {
-    // Formulas are sorted into groups. The user may have deleted some of those that came with the program, so all are
-    // removed here: his file has those that are left.
+    // Empty the list of groups into which formulas are sorted. The user may have deleted some groups, and his file
+    // lists those that are left. The formulas themselves stay, and each still has the name of its group, so a user
+    // without a file misses nothing.
     for (auto& [type, groupsOfType] : groupTree)
         groupsOfType.items.clear();
     const auto readingOfFormulas = readArchive (pathOf (customFile), &CFormulaMgr::readFormulas);

@@ -118,7 +118,8 @@ CFormulaMgr::Formulas CFormulaMgr::searchFormulas (const std::string& keyword, b
     auto found = amongAllFormulas ? getAllFormulas() : collectCommonFormulas();
     std::erase_if (found, [&] (auto& formula) { return toUpperAscii (formula->getName()).find (keywordInCapitals) == std::string::npos; });
 
-    // House indicators are the formulas of the program's own services. Hidden ones are left out.
+    // House indicators are the formulas of the program's own services, which hide some of them. Leave out the hidden
+    // ones. Despite its name, getListedFormulas() returns only house indicators, and only the visible ones.
     const auto visibleHouseIndicators = getListedFormulas();
     const auto isVisible = [&] (auto& formula) { return std::ranges::find (visibleHouseIndicators, formula) != visibleHouseIndicators.end(); };
     std::erase_if (found, [&] (auto& formula) { return formula->isHouseIndicator() && ! isVisible (formula); });
@@ -210,28 +211,29 @@ bool CFormulaMgr::isMinuteChartFormula (const std::string& name)
 static std::string trimEnd (const std::string& text) { return text.substr (0, text.find_last_not_of (" \r\n\t") + 1); }
 
 // Whether two parameters have the same name, default value and limits. Their steps and the values chosen by the user may differ.
-static bool isSameParam (const FormulaParam& a, const FormulaParam& b)
+static bool isDeclaredAlike (const FormulaParam& a, const FormulaParam& b)
 {
     return a.name == b.name && a.defaultValue == b.defaultValue && a.minimum == b.minimum && a.maximum == b.maximum;         // NOLINT: exactly
 }
 
-// Whether a formula still has the text and the parameters with which it came with the program. Users can change both.
+// Whether a formula still has the text with which it came with the program, and the same parameters, such as a number
+// of days that is 20 by default and may be 2 to 300. A user who only chooses 30 days for his chart changes neither.
 bool CFormulaMgr::hasShippedText (const CFormula& formula) const
 {
     // isSystem means that the formula came with the program, and that the user has never changed it.
     if (formula.isSystem)
         return true;
 
-    // The user may only have changed something else, such as the formula's group. So compare the text and the
-    // parameters with those of the shipped formula that has the same name.
+    // The user may only have changed something else, such as the formula's group. So compare the formula with the
+    // shipped one that has the same name.
     const auto found = shippedFormulas.find (formula.getName());
     if (found == shippedFormulas.end())
         return false;
-
-    // Blanks at the end of the text don't matter, nor do the values that the user has chosen for the parameters.
     const CFormula& shipped = *found->second;
+
+    // Blanks at the end of the text don't matter.
     const bool hasSameText = trimEnd (formula.getSource()) == trimEnd (shipped.getSource());
-    return hasSameText && std::ranges::equal (formula.params, shipped.params, isSameParam);
+    return hasSameText && std::ranges::equal (formula.params, shipped.params, isDeclaredAlike);
 }
 
 // The named combinations of indicators. An empty catalogue changes nothing.

@@ -110,10 +110,12 @@ std::optional<std::vector<Declaration>> findDeclarations (const std::string& sou
     {
         if (isStatementStart && beginsInput (token, scanner))
         {
-            // Read up to the semicolon that ends the statement. The next turn of the loop reads the semicolon itself.
             found.push_back ({ .start = token.position });
             if (! readDeclaration (scanner, found.back()))
                 return {};
+
+            // Read the semicolon that ends the INPUT statement. Only at the end of the text, it may be missing.
+            token = scanner.next();
         }
 
         // After a semicolon, a new statement begins.
@@ -213,7 +215,8 @@ std::string formatParamValue (double stored)
 {
     const double typed = getNumberAsTyped (static_cast<float> (stored));
 
-    // std::to_string() writes six decimals. It would round 1.0000008 to 1.000001, so such a fraction is removed.
+    // A fraction below a millionth counts as nothing, so 1.0000008 is written as 1. std::to_string(), which rounds to
+    // six decimals, would make 1.000001 of it.
     std::string text = std::to_string (removeFractionBelowMillionth (typed));
 
     // Remove the zeros at the end, and the point if nothing is left behind it.

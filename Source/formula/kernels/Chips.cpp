@@ -110,7 +110,8 @@ double Winner_Calc::getWinner (double price) const
 {
     const double bucketOfPrice = (price - lowestPrice) / bucketWidth;
 
-    // As long as no shares were traded at all, the result is 1 for every price.
+    // If nothing was bought at a higher price, all shares were bought at this price or below. This also holds as long
+    // as no shares were traded at all.
     if (wasNothingBoughtAbove (bucketOfPrice))
         return 1;
 
@@ -152,10 +153,11 @@ double Winner_Calc::findPrice (double wantedSum, int firstBucket, int step) cons
         sum += holdingsHere;
         if (sum > wantedSum)
         {
-            // If the whole bucket were needed to reach wantedSum, the result would be getPrice (bucket). If a quarter
-            // of the bucket is too much, the search has gone a quarter of a bucket too far, and goes back by that.
+            // If a quarter of bucket 10 is too much, go back by a quarter of a bucket: to 9.75 if the search goes
+            // upwards, and to 10.25 if it goes downwards. getPrice() also takes such fractions.
             const double partTooMuch = (sum - wantedSum) / holdingsHere;
-            return getPrice (bucket - step * partTooMuch);
+            const double exactBucket = bucket - step * partTooMuch;
+            return getPrice (exactBucket);
         }
     }
 

@@ -123,8 +123,9 @@ inline int roundLength (double number) { return toLengthAfterAdding (0.5, number
 inline int cutToLength (double number) { return toLengthAfterAdding (0, number); }
 inline int toWholeLength (double number) { return toLengthAfterAdding (0.1, number); }                    // cut off, but 4.9999 counts as 5
 
-// MA (X, N) in formulas is the average of the last N values of X, at each bar (such as a day) of a chart. N can differ
-// from bar to bar. Such functions have no results at all if there are fewer bars than the first N asks for.
+// Whether a chart has enough bars (such as days) for a function like MA (X, N) of users' formulas, the average of the
+// last N values of X. N is a series, too, with a number for each bar. If its first number is 20, the function needs at
+// least 20 bars, or else it has no results at all.
 inline bool hasEnoughBars (const KernelCall& call)
 {
     // Only bars at which both X and N have a value count.

@@ -56,18 +56,20 @@ FirstResultBar filterAlternately (const KernelCall& call)
 }
 
 // IF (condition, A, B) in formulas chooses A or B at each bar (such as a day) of a chart. This finds the first bar with
-// a result. If A is chosen at a bar where A has no value yet, all results wait for A's first value. B is treated alike.
+// a result. If A is chosen at bar 2, for example, but has values only from bar 5 on, the results begin at bar 5, even
+// if B is chosen at bars 3 and 4. The same is true for B.
 FirstResultBar findFirstResultOfIf (const KernelCall& call)
 {
     const KernelInput &condition = call.argument1, &a = call.argument2, &b = call.argument3;
 
-    // From firstBarOfBoth on, both A and B have values, so only earlier bars can choose a missing value.
-    // If A or B has no values at all, firstBarOfBoth is barCount.
+    // Only before this bar can a chosen value be missing: from here on, both A and B have values.
+    // If A or B has no values at all, this is the end of the chart.
     const int firstBarOfBoth = std::min (std::max (a.firstValid, b.firstValid), call.barCount);
 
     int firstResult = condition.firstValid;
     for (int bar = condition.firstValid; bar < firstBarOfBoth; ++bar)
     {
+        // The results can't begin before the first value of the chosen series.
         const KernelInput& chosen = isConditionTrue (condition.values[bar]) ? a : b;
         firstResult = std::max (firstResult, chosen.firstValid);
     }
@@ -161,7 +163,7 @@ bool wasTrueBetween (double barA, double barB, const KernelCall& call, const Val
 }
 
 // LAST (X, A, B) in formulas: 1 at each bar (such as a day) of a chart if the condition X was true at all bars from
-// A bars ago to B bars ago, else 0. If B is 0, it stands for the first bar.
+// A bars ago to B bars ago, else 0. LAST (X, 5, 2), for example, checks the bars from 5 bars ago to 2 bars ago.
 FirstResultBar last (const KernelCall& call)
 {
     const KernelInput &x = call.argument1, &a = call.argument2, &b = call.argument3;
@@ -175,9 +177,11 @@ FirstResultBar last (const KernelCall& call)
     {
         // A and B can differ from bar to bar. Their fractions don't count.
         const double barsAgoA = std::trunc (a.values[bar]), barsAgoB = std::trunc (b.values[bar]);
-        const double oneEnd = bar - barsAgoA;
-        const double otherEnd = barsAgoB == 0 ? firstBar : bar - barsAgoB;
-        call.out[bar] = wasTrueBetween (oneEnd, otherEnd, call, falseValues) ? 1 : 0;
+
+        // If B is 0, it stands for the first bar.
+        const double barA = bar - barsAgoA;
+        const double barB = barsAgoB == 0 ? firstBar : bar - barsAgoB;
+        call.out[bar] = wasTrueBetween (barA, barB, call, falseValues) ? 1 : 0;
     }
     return firstBar;
 }
@@ -228,10 +232,10 @@ void removeEndedSignals (std::vector<int>& signalBars, const KernelCall& call, i
         signalBars.pop_back();
 }
 
-// For SETVAL (signals, A, N, V) in formulas. A signal is a bar (such as a day) of the chart where `signals` isn't 0.
-// The N bars after a signal get the signal's V, and all other bars get A. The signal's own bar gets A, too, unless N is
-// 0: then it gets V.
-void setBarsAfterSignals (const KernelCall& call, int firstResult)
+// SETVAL (signals, A, N, V) in formulas copies the series A, but sets some bars of the chart (days, for example) to V.
+// A signal is a bar where `signals` isn't 0. If its N is 3, the 3 bars after the signal get the signal's V. If its N is
+// 0, only the signal's own bar gets V. This copies A, and sets the bars for all signals whose N isn't negative.
+void copyAndSetBarsAfterSignals (const KernelCall& call, int firstResult)
 {
     const double *signals = call.argument1.values, *a = call.argument2.values, *v = call.argument4.values;
 
@@ -239,12 +243,14 @@ void setBarsAfterSignals (const KernelCall& call, int firstResult)
     std::vector<int> activeSignals;
     for (int bar = firstResult; bar < call.barCount; ++bar)
     {
-        // This also removes signals with a negative N, which set no bars after them.
+        // A signal with a negative N sets no bars after it, so it is removed at the next bar.
         removeEndedSignals (activeSignals, call, bar);
 
         if (isNonZero (signals[bar]))
         {
-            call.out[bar] = getN (call, bar) == 0 ? v[bar] : a[bar];
+            // The signal's own bar gets V only if N is 0.
+            const bool setsOwnBar = getN (call, bar) == 0;
+            call.out[bar] = setsOwnBar ? v[bar] : a[bar];
             activeSignals.push_back (bar);
         }
         else if (activeSignals.empty())
@@ -258,8 +264,9 @@ void setBarsAfterSignals (const KernelCall& call, int firstResult)
     }
 }
 
-// For SETVAL (signals, A, N, V) in formulas. A signal is a bar (such as a day) of the chart where `signals` isn't 0.
-// This handles signals with a negative N: if N is -3, the 3 bars before the signal get the signal's V.
+// SETVAL (signals, A, N, V) in formulas copies the series A, but sets some bars of the chart (days, for example) to V.
+// A signal is a bar where `signals` isn't 0. If its N is -3, the 3 bars before the signal get the signal's V. This sets
+// the bars for all signals with a negative N, after A was copied to call.out.
 void setBarsBeforeSignals (const KernelCall& call, int firstResult)
 {
     const double *signals = call.argument1.values, *v = call.argument4.values;
@@ -282,17 +289,13 @@ void setBarsBeforeSignals (const KernelCall& call, int firstResult)
     }
 }
 
-// SETVAL (signals, A, N, V) in a formula gives each bar of a chart, such as each day, its value of A.
-// But the N bars after a signal, which is a bar where `signals` isn't 0, get the signal's V instead.
-// If N is negative, the bars before the signal do.
+// SETVAL (signals, A, N, V) in formulas copies the series A, but sets some bars of the chart (days, for example) to V.
+// A signal is a bar where `signals` isn't 0, and has its own N and V. If its N is 3, the 3 bars after the signal get
+// its V. If its N is -3, the 3 bars before the signal do.
 FirstResultBar setValues (const KernelCall& call)
 {
     const int firstResult = getStart (call);
-
-    // This also gives all other bars their A, so it has to come first.
-    setBarsAfterSignals (call, firstResult);
-
-    // This only changes bars before signals with a negative N.
+    copyAndSetBarsAfterSignals (call, firstResult);
     setBarsBeforeSignals (call, firstResult);
     return firstResult;
 }

@@ -38,6 +38,11 @@ struct BlackScholes
     double getDelta() const { return (getProbabilityUpTo (d1) - (isPut ? 1 : 0)) * yieldFactor; }
     double getGamma() const { return getDensity (d1) / (deviation * assetPrice) * yieldFactor; }
 
+    // For theta: what the asset earns in a year, such as dividends, for the one who has it until the option is used.
+    // For a future (a contract to buy later), `yield` is the interest, not a dividend. But formulas expect that
+    // even this interest only counts if they give a dividend.
+    double getEarningsOfAsset() const { return paysDividend ? yield * assetPrice * getProbabilityUpTo (sign * d1) * yieldFactor : 0; }
+
     // An option is the right to buy an asset, such as a share, on a later day for a fixed price, the strike price (a
     // "call"), or to sell the asset for that price (a "put"). Theta is by how much the price of this right changes when
     // a day passes, by the formula of Black and Scholes, which computes two numbers d1 and d2 first.
@@ -46,18 +51,15 @@ struct BlackScholes
         // The less time is left, the less the asset's price can still move in favour of the option's owner.
         const double lostTimeValue = getDensity (d1) * assetPrice * volatility / (2 * rootOfYears) * yieldFactor;
 
-        // Until the strike price is paid, it earns interest for the one who has to pay it.
+        // Until the later day, the strike price earns interest for the one who will pay it, and the asset earns
+        // dividends for the one who will give it. `sign` is 1 for a call and -1 for a put, as the formula wants.
         const double interestOnStrike = interest * strikeToday * getProbabilityUpTo (sign * d2);
+        const double earningsOfAsset = getEarningsOfAsset();
 
-        // Until the asset is handed over, it earns dividends for the one who has to give it.
-        // For a future (a contract to buy later), `yield` is the interest, not a dividend. But formulas expect that
-        // even this interest only counts if they give a dividend.
-        const double earningsOfAsset = paysDividend ? yield * assetPrice * getProbabilityUpTo (sign * d1) * yieldFactor : 0;
-
-        // The owner of a call will pay the strike price and get the asset. Each day, less interest is left for him to
-        // earn, which lowers the option's price, and fewer dividends for him to miss, which raises it.
-        // With a put, both are the other way round, so `sign` is 1 for a call, and -1 for a put.
-        const double changePerYear = -lostTimeValue - sign * interestOnStrike + sign * earningsOfAsset;
+        // The owner of a call will pay the strike price. Each day, he has less interest left to earn, which lowers the
+        // option's price, and fewer dividends left to miss, which raises it. With a put, it is the other way round.
+        const double changePerYear = isPut ? -lostTimeValue + interestOnStrike - earningsOfAsset
+                                           : -lostTimeValue - interestOnStrike + earningsOfAsset;
         return changePerYear / 365;
     }
 

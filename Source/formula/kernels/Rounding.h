@@ -106,12 +106,12 @@ inline void removeRoundingErrors (double* sums, int count)
     multiplyAndRound (sums, count, 1, [] (int, double, double rounded) { return rounded; });
 }
 
-// Turns sums into averages: for sums of 5 values, the factor is 1.0 / 5. Formulas compare an average with the newest
-// of its values. So if only a tiny error of calculation tells them apart, the average becomes exactly that value.
+// Turns sums into averages: for sums of 5 values, the factor is 1.0 / 5. newestValues[i] is the newest of the values in
+// sums[i]. Formulas compare an average with this value. So if only a tiny error of calculation tells the two apart, the
+// average becomes exactly the newest value.
 inline void makeAverages (double* sums, int count, double factor, const double* newestValues)
 {
-    // multiplyAndRound calls this for each sum. It passes the sum times the factor, which is the average, and the same
-    // average rounded. What this returns takes the sum's place.
+    // Chooses what takes the place of sums[i]. `average` is sums[i] times the factor.
     const auto chooseResult = [newestValues] (int i, double average, double roundedAverage)
     {
         return isAlmostEqual (average, newestValues[i]) ? newestValues[i] : roundedAverage;

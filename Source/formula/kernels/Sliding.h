@@ -9,42 +9,44 @@
 #include <cmath>
 #include <vector>
 
-// Helps slideWindow to compute the sum of the last `length` values at each bar, or what else `combine` makes of them.
-// For each sum that contains the value at `bar`, this adds up the values up to `bar`. combineFrom adds the later ones.
-// If length is 3 and `bar` is 2, out[4] gets value 2, out[3] values 1 and 2, and out[2] values 0 to 2.
-template <typename Combine, typename GetValue> void combineUpTo (int bar, GetValue getValue, double* out, int count, int length, Combine combine)
+// Helps slideWindow to write at each bar the sum of the last `length` values, or what else `combine` makes of them.
+// Several sums contain the value at commonBar. This writes the first part of each: its values up to commonBar.
+// If length is 3 and commonBar is 2, out[4] gets value 2, out[3] values 1 and 2, and out[2] values 0 to 2.
+template <typename Combine, typename GetValue>
+void writeFirstParts (int commonBar, GetValue getValue, double* out, int count, int length, Combine combine)
 {
-    // Begin with the last sum that contains the value at `bar`. It has no earlier values.
-    double result = getValue (bar);
-    for (int resultBar = bar + length - 1; resultBar > bar; --resultBar)
+    // The latest of these sums begins at commonBar, so its first part is only the value there.
+    double firstPart = getValue (commonBar);
+    const int latestSumBar = commonBar + length - 1;
+
+    // The series may end before the latest sums.
+    if (latestSumBar < count)
+        out[latestSumBar] = firstPart;
+
+    // The sum before begins one bar earlier, so its first part has one more value, and so on.
+    for (int sumBar = latestSumBar - 1; sumBar >= commonBar; --sumBar)
     {
-        // The series may end before resultBar.
-        if (resultBar < count)
-            out[resultBar] = result;
-
-        // The sum for the bar before resultBar also begins one bar earlier, so add the value there.
-        const int newFirstBar = resultBar - length;
-        result = combine (result, getValue (newFirstBar));
+        const int firstBarOfSum = sumBar - length + 1;
+        firstPart = combine (firstPart, getValue (firstBarOfSum));
+        if (sumBar < count)
+            out[sumBar] = firstPart;
     }
-
-    // The sum for `bar` itself is now complete. Another turn of the loop would read a value that may not exist.
-    out[bar] = result;
 }
 
-// Helps slideWindow to compute the sum of the last few values at each bar, or what else `combine` makes of them.
-// combineUpTo has already written to out[] what the values before `start` contribute to each sum. This adds the values
-// from `start` up to each sum's own bar. If `start` is 3, out[3] gets value 3 added, and out[4] values 3 and 4.
-template <typename Combine, typename GetValue> void combineFrom (int start, int end, GetValue getValue, double* out, Combine combine)
+// Helps slideWindow to write at each bar the sum of the last few values, or what else `combine` makes of them. From the
+// bar `start` to the one before `end`, out[] has only the first part of each sum, without the values from `start` on.
+// This adds the missing values. If `start` is 3, out[3] gets value 3 added, and out[4] values 3 and 4.
+template <typename Combine, typename GetValue> void addSecondParts (int start, int end, GetValue getValue, double* out, Combine combine)
 {
     if (start >= end)
         return;
 
-    double valuesFromStart = getValue (start);
-    out[start] = combine (out[start], valuesFromStart);
+    double secondPart = getValue (start);
+    out[start] = combine (out[start], secondPart);
     for (int bar = start + 1; bar < end; ++bar)
     {
-        valuesFromStart = combine (valuesFromStart, getValue (bar));
-        out[bar] = combine (out[bar], valuesFromStart);
+        secondPart = combine (secondPart, getValue (bar));
+        out[bar] = combine (out[bar], secondPart);
     }
 }
 
@@ -53,15 +55,15 @@ template <typename Combine, typename GetValue> void combineFrom (int start, int 
 // would collect rounding errors.
 template <typename Combine, typename GetValue> void slideWindow (GetValue getValue, double* out, int first, int count, int length, Combine combine)
 {
-    // If length is 3, for example, and the values begin at bar 0, the sums at bars 2, 3 and 4 are made together.
-    // All three contain the value at bar 2, which is their common bar. The next common bar is bar 5.
+    // Each turn of the loop writes `length` sums, which all contain the value at commonBar. If length is 3 and the
+    // values begin at bar 0, the first turn writes the sums at bars 2, 3 and 4, and commonBar is 2.
     for (int commonBar = first + length - 1; commonBar < count; commonBar += length)
     {
-        // Add up the values up to the common bar: values 0 to 2 for bar 2, values 1 and 2 for bar 3, value 2 for bar 4.
-        combineUpTo (commonBar, getValue, out, count, length, combine);
+        // Begin each sum with its values up to commonBar: values 0 to 2 at bar 2, 1 and 2 at bar 3, and 2 at bar 4.
+        writeFirstParts (commonBar, getValue, out, count, length, combine);
 
-        // Add the values after the common bar: value 3 for bar 3, and values 3 and 4 for bar 4.
-        combineFrom (commonBar + 1, std::min (commonBar + length, count), getValue, out, combine);
+        // Add the values after commonBar: none at bar 2, value 3 at bar 3, and values 3 and 4 at bar 4.
+        addSecondParts (commonBar + 1, std::min (commonBar + length, count), getValue, out, combine);
     }
 }
 
@@ -74,9 +76,9 @@ inline auto getDifferences (const double* series, int bar)
     return [values = series + bar, valueAtBar = zeroIfMissing (series[bar])] (int distance) { return values[distance] - valueAtBar; };
 }
 
-// Helps slideSums to compute the sum of the last `length` values at several neighbouring bars, the first of which is
-// the base bar. Each sum is made of two parts: up to the base bar, and from the base bar on. If length is 3 and the
-// base bar is 10, the sum for bar 11 has the parts 9 to 10 and 10 to 11. Both are stored as element 1, as 11 is 10 + 1.
+// Helps slideSums to compute the sums of the last `length` values at several neighbouring bars. If length is 3 and the
+// base bar is 10, these are the sums of bars 8 to 10, 9 to 11, and 10 to 12. Each is made of two parts, which meet at
+// bar 10: sumsUpToBase gets the parts 8 to 10, 9 to 10, and 10, and sumsFromBase the parts 10, 10 to 11, and 10 to 12.
 template <typename Sums, typename... GetDifference>
 void addUpBothSides (Sums* sumsUpToBase, int length, Sums* sumsFromBase, int resultCount, GetDifference... getDifference)
 {
@@ -88,14 +90,13 @@ void addUpBothSides (Sums* sumsUpToBase, int length, Sums* sumsFromBase, int res
     double distance = 0;
     for (int step = 0; step < length; ++step, ++distance)
     {
-        // Add the bar that is `step` bars before the base bar. The sum that begins there ends some bars after the base
-        // bar: if length is 3, the sum that begins 2 bars before the base bar ends at the base bar itself.
-        const int barsAfterBase = length - 1 - step;
+        // Go back from the base bar. With the numbers above, the steps make the parts 10, 9 to 10, and 8 to 10. The
+        // shortest part belongs to the last sum, so the array is filled from its end.
         upToBase = upToBase + Sums::ofBar (-distance, getDifference (-step)...);
-        sumsUpToBase[barsAfterBase] = upToBase;
+        sumsUpToBase[length - 1 - step] = upToBase;
 
-        // Add the bar that is `step` bars after the base bar, unless the series ends before. The base bar itself is in
-        // both parts, but doesn't count twice, as its difference is 0.
+        // Go forward from the base bar, unless the series ends before. The base bar itself is in both parts, but
+        // doesn't count twice, as its difference is 0.
         if (step < resultCount)
         {
             fromBase = fromBase + Sums::ofBar (distance, getDifference (step)...);
@@ -110,17 +111,17 @@ void addUpBothSides (Sums* sumsUpToBase, int length, Sums* sumsFromBase, int res
 template <typename Sums, typename WriteResult, typename... Series>
 void slideSums (int start, int end, int length, WriteResult writeResult, const Series*... series)
 {
-    // Each sum is made of two parts: up to the base bar, and from it on.
     std::vector<Sums> sumsUpToBase (static_cast<size_t> (length)), sumsFromBase (sumsUpToBase);
 
-    // Neighbouring bars share a base bar. If length is 3 and start is 10, for example, bars 10 to 12 share bar 10.
+    // Each turn of the loop computes the sums for `length` bars. If length is 3 and start is 10, the first turn
+    // computes those for bars 10, 11 and 12. All three contain bar 10, the base bar.
     for (int baseBar = start; baseBar < end; baseBar += length)
     {
+        // Compute each sum in two parts. For bar 11, these are the sum of bars 9 to 10, and that of bars 10 to 11.
         const int resultCount = std::min (length, end - baseBar);
         addUpBothSides (sumsUpToBase.data(), length, sumsFromBase.data(), resultCount, getDifferences (series, baseBar)...);
 
-        // Put the two parts together. For bar 11 (i = 1), these are the sum over bars 9 to 10, and that over bars 10 to
-        // 11. Bar 10 doesn't count twice, as its value differs from itself by 0.
+        // Put the two parts together. Bar 10 doesn't count twice, as its value differs from itself by 0.
         VECTORISE_LOOP
         for (int i = 0; i < resultCount; ++i)
             writeResult (baseBar + i, sumsUpToBase.data()[i] + sumsFromBase.data()[i], baseBar);

@@ -212,15 +212,13 @@ template <bool wantsSlope> FirstResultBar regression (const KernelCall& call, in
     const int firstResult = call.argument1.firstValid + length - 1;
     const double inverseLength = 1.0 / length, barsToMiddle = (length - 1) / 2.0, squares = getSquaredBarDistances (length);
 
-    // slideSums calls writeResult for each bar. To keep rounding errors small, `differences` doesn't add up the last
-    // values themselves, but by how much they differ from the value at baseBar, which is one of them.
+    // slideSums calls this for each bar. To keep rounding errors small, `differences` doesn't add up the last values
+    // themselves, but by how much they differ from the value at baseBar, which is one of them.
     const auto writeResult = [=, out = call.out] (int bar, const LineSums& differences, int baseBar)
     {
-        // If the value at baseBar is missing, slideSums takes the differences from 0.
-        const double baseValue = zeroIfMissing (x[baseBar]);
-
-        // The line passes through the mean of the last values at their middle bar.
-        const double mean = baseValue + differences.sum * inverseLength;
+        // The line passes through the mean of the last values at their middle bar. The mean is the value at baseBar
+        // plus the mean difference from it. If the value at baseBar is missing, the differences are those from 0.
+        const double mean = zeroIfMissing (x[baseBar]) + differences.sum * inverseLength;
         const double middle = bar - barsToMiddle;
 
         // By the method of least squares, the slope is the sum of each value times its distance from the middle,
@@ -232,8 +230,9 @@ template <bool wantsSlope> FirstResultBar regression (const KernelCall& call, in
         const double endOfLine = mean + slope * barsToMiddle;
 
         // A missing value is stored as a huge number. If one of the last values is missing, the mean or the slope is so
-        // huge that its square is infinite, and the result becomes NaN (not a number).
-        out[bar] = nanIfInfinite (wantsSlope ? slope : endOfLine, mean * mean + slope * slope);
+        // huge that its square is infinite. Then the result becomes NaN (not a number).
+        const double infiniteIfMissing = mean * mean + slope * slope;
+        out[bar] = nanIfInfinite (wantsSlope ? slope : endOfLine, infiniteIfMissing);
     };
     slideSums<LineSums> (firstResult, call.barCount, length, writeResult, x);
     return firstResult;
@@ -300,12 +299,12 @@ template <auto compare> FirstResultBar compareInWindows (const KernelCall& call,
     const double *a = call.argument1.values, *b = call.argument2.values;
     const int firstResult = getFirstCommonBar (call) + length - 1;
 
-    // slideSums calls writeResult for each bar. `sums` has the sums of A, of B, and of the products A * A, B * B and
-    // A * B, over the last `length` values. To keep rounding errors small, slideSums subtracts a number from all values
-    // of A first, and another one from those of B. This doesn't change how much A and B vary.
+    // slideSums calls this for each bar. `sums` has the sums of A, of B, and of the products A * A, B * B and A * B,
+    // over the last `length` values.
     const auto writeResult = [out = call.out, length] (int bar, const PairSums& sums, int /*baseBar*/)
     {
-        // From the sums, compute how much A and B vary, each for itself and both together. `compare` needs only this.
+        // Compute how much A and B vary, each for itself and both together. To keep rounding errors small, slideSums
+        // has subtracted one number from all values of A, and one from all of B. They still vary as much as before.
         const Moments moments = getMoments (sums, length);
         out[bar] = hasMissingValue (moments) ? NAN : compare (moments);
     };

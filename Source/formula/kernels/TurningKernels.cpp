@@ -52,7 +52,8 @@ private:
     // Gives the highest price at a bar of the chart, such as a day.
     double getHigh (int bar) const
     {
-        // A series such as CLOSE has only one price for each bar. Then `highs` is null, and `lows` has the prices.
+        // A series such as CLOSE has only one price for each bar. Then `highs` is null, and `lows` has the prices. They
+        // stay as they are, even near 0, because the results of users' formulas must not change.
         if (highs == nullptr)
             return lows[bar];
 
@@ -85,13 +86,11 @@ private:
     }
 
     // A zigzag joins the points where a price turns, and leaves out moves that are smaller than a threshold. This looks
-    // for the first turning point, bar by bar. If the price is 100 at first, and the threshold is 10, the first turning
-    // point is where the price reaches 90 or 110.
+    // for the first turning point, bar by bar. If the price is 100 at first, and the threshold is 10, the search ends
+    // when the price reaches 90 or 110. Until then, each new low or high takes the place of the first turning point.
     void findFirstMove (int bar)
     {
         const double priceAtFirstBar = lows[firstBar], low = lows[bar], high = getHigh (bar);
-
-        // Until the price has moved by the threshold, its latest new low or high stands in for the first turning point.
         TurningPoint& firstTurningPoint = points.front();
         if (low < lowest)
         {
@@ -193,9 +192,10 @@ template <bool wantsBarsAgo> FirstResultBar writeNthLatest (int n, const std::ve
     const int firstResult = points[static_cast<size_t> (n) - 1].bar;
     for (int bar = firstResult; bar < barCount; ++bar)
     {
-        // Whenever a bar has a new point, the Nth latest moves on by one point, too.
-        const auto nextPoint = nthLatest + n;
-        if (nextPoint != points.end() && nextPoint->bar == bar)
+        // Whenever a bar has a new point, the Nth latest moves on by one point, too. If N is 2, and the 2nd latest is
+        // point 0, the latest is point 1, so the new one will be point 2.
+        const auto newPoint = nthLatest + n;
+        if (newPoint != points.end() && newPoint->bar == bar)
             ++nthLatest;
 
         out[bar] = wantsBarsAgo ? bar - nthLatest->bar : nthLatest->value;
@@ -203,10 +203,10 @@ template <bool wantsBarsAgo> FirstResultBar writeNthLatest (int n, const std::ve
     return firstResult;
 }
 
-// PEAK (X, T, N) in a formula gives each bar of a chart, such as each day, the price at the Nth
-// latest peak of X. Moves that are smaller than the threshold T make no peak. Similar functions
-// look for troughs, or tell how many bars ago the point was.
-template <bool isThresholdInPercent, bool wantsPeaks, bool wantsBarsAgo> FirstResultBar findTurningPoint (const KernelCall& call)
+// PEAK (X, T, N) in a formula gives each bar of a chart, such as each day, the price at the Nth latest peak of X. Moves
+// that are smaller than the threshold T make no peak. Similar functions look for troughs, or tell how many bars ago the
+// point was. This writes the results to call.out, and returns the first bar that has one.
+template <bool isThresholdInPercent, bool wantsPeaks, bool wantsBarsAgo> FirstResultBar writeTurningPoints (const KernelCall& call)
 {
     // An N that is negative or no number counts as 0, too.
     const double threshold = call.argument2.number;
@@ -233,9 +233,11 @@ public:
         : highs (getHighs (call)), lows (getLows (call)), length (lengthToUse)
         , firstSpeed (call.argument2.number / 100), highestSpeed (call.argument3.number / 100)
     {
-        // A bar is one period of the chart, such as a day. Unless the market price rises from the first bar to the
-        // second, the stop begins below the market, otherwise above. This is unusual, but formulas rely on it.
-        isBelowMarket = highs[0] + lows[0] >= highs[1] + lows[1];
+        // A bar is one period of the chart, such as a day. Its price is the middle between its high and its low. If the
+        // price falls from the first bar to the second, or stays the same, the stop begins below the market, and else
+        // above. This is unusual, but formulas rely on it.
+        const double twiceFirstPrice = highs[0] + lows[0], twiceSecondPrice = highs[1] + lows[1];
+        isBelowMarket = twiceFirstPrice >= twiceSecondPrice;
 
         // The first price of the stop is found from the market prices of the `length` bars before it.
         start (length);
@@ -320,14 +322,14 @@ constexpr KernelRow rows[] {
     { "FLATZIG", Shape::seriesAndNumber, drawZigzag<true, drawLineBetween0And1> },
     { "ZIGA", Shape::seriesAndNumber, drawZigzag<false, drawLine> },
     { "FLATZIGA", Shape::seriesAndNumber, drawZigzag<false, drawLineBetween0And1> },
-    { "PEAK", Shape::seriesAndTwoNumbers, findTurningPoint<true, true, false> },
-    { "PEAKBARS", Shape::seriesAndTwoNumbers, findTurningPoint<true, true, true> },
-    { "TROUGH", Shape::seriesAndTwoNumbers, findTurningPoint<true, false, false> },
-    { "TROUGHBARS", Shape::seriesAndTwoNumbers, findTurningPoint<true, false, true> },
-    { "PEAKA", Shape::seriesAndTwoNumbers, findTurningPoint<false, true, false> },
-    { "PEAKBARSA", Shape::seriesAndTwoNumbers, findTurningPoint<false, true, true> },
-    { "TROUGHA", Shape::seriesAndTwoNumbers, findTurningPoint<false, false, false> },
-    { "TROUGHBARSA", Shape::seriesAndTwoNumbers, findTurningPoint<false, false, true> },
+    { "PEAK", Shape::seriesAndTwoNumbers, writeTurningPoints<true, true, false> },
+    { "PEAKBARS", Shape::seriesAndTwoNumbers, writeTurningPoints<true, true, true> },
+    { "TROUGH", Shape::seriesAndTwoNumbers, writeTurningPoints<true, false, false> },
+    { "TROUGHBARS", Shape::seriesAndTwoNumbers, writeTurningPoints<true, false, true> },
+    { "PEAKA", Shape::seriesAndTwoNumbers, writeTurningPoints<false, true, false> },
+    { "PEAKBARSA", Shape::seriesAndTwoNumbers, writeTurningPoints<false, true, true> },
+    { "TROUGHA", Shape::seriesAndTwoNumbers, writeTurningPoints<false, false, false> },
+    { "TROUGHBARSA", Shape::seriesAndTwoNumbers, writeTurningPoints<false, false, true> },
     { "SAR", Shape::threeNumbers, parabolic<&ParabolicStop::getPrice>, true },
     { "SARTURN", Shape::threeNumbers, parabolic<&ParabolicStop::getSideChange>, true },
 };

@@ -126,9 +126,11 @@ template <auto chooseBetter> FirstResultBar extreme (const KernelCall& call)
     if (*length == 0)
         return extremeOfSeries<chooseBetter> (call);
 
-    // At the first bars, there are fewer than N values so far: the best of these counts. Then come all other bars.
+    // The first N - 1 bars have fewer than N values so far. They get the best of these.
     const int barsWithFewerValues = *length - 1;
     writeBestSoFar<chooseBetter> (call, barsWithFewerValues);
+
+    // slideWindow writes all later bars, beginning with the first that has N values.
     slideWindow (getValues (call), call.out, call.argument1.firstValid, call.barCount, *length, chooseBetter);
     return call.argument1.firstValid;
 }
@@ -178,21 +180,20 @@ WITH_AVX2_VERSION FirstResultBar weightedAverage (const KernelCall& call, int le
     const int firstResult = call.argument1.firstValid + length - 1;
     const double sumOfWeights = length * (length + 1.0) / 2, factor = 1 / sumOfWeights;
 
-    // slideSums calls writeAverage for each bar. To keep rounding errors small, `differences` doesn't add up the last N
-    // values themselves, but by how much they differ from the value at baseBar, which is one of them.
+    // slideSums calls this for each bar. To keep rounding errors small, `differences` doesn't add up the last N values
+    // themselves, but by how much they differ from the value at baseBar, which is one of them.
     const auto writeAverage = [=, out = call.out] (int bar, const LineSums& differences, int baseBar)
     {
-        // If the value at baseBar is missing, slideSums takes the differences from 0.
-        const double baseValue = zeroIfMissing (x[baseBar]);
-
         // A value's weight is its distance from the bar before the last N. If N is 3, for example, bars 8, 9 and 10
-        // have the weights 1, 2 and 3, which are their distances from bar 7.
+        // have the weights 1, 2 and 3, which are their distances from bar 7. `differences` wants bar 7 as a distance
+        // from baseBar.
         const int barWithWeight0 = bar - length;
-
-        // Multiply each difference by its weight, and add up the products. `differences` wants the bar with weight 0 as
-        // a distance from baseBar.
         const double weightedSum = differences.sumTimesDistanceFrom (barWithWeight0 - baseBar);
-        out[bar] = baseValue + weightedSum * factor;
+        const double averageDifference = weightedSum * factor;
+
+        // The average is the value at baseBar plus the average difference from it. If the value at baseBar is missing,
+        // the differences are those from 0.
+        out[bar] = zeroIfMissing (x[baseBar]) + averageDifference;
     };
     slideSums<LineSums> (firstResult, call.barCount, length, writeAverage, x);
     roundResults (call, firstResult);
@@ -218,7 +219,8 @@ double getAdaptiveWeight (double change, double sumOfSteps)
 // follows X quickly while X goes straight up or down, and slowly while X goes to and fro.
 FirstResultBar adaptiveAverage (const KernelCall& call, int length)
 {
-    // A step is how far X moves from one bar to the next. At first, call.out gets the sums of the last N steps.
+    // A step is how far X moves from one bar to the next. Write the sum of the last N steps to call.out, at each bar
+    // that has N steps. The sums stay there until the averages replace them one by one.
     const int barOfFirstStep = call.argument1.firstValid + 1;
     const int barOfFirstSum = writeSumsOfLastValues (call, barOfFirstStep, length, getSteps (call));
 
@@ -230,7 +232,7 @@ FirstResultBar adaptiveAverage (const KernelCall& call, int length)
 
     for (int bar = barOfFirstSum; bar < call.barCount; ++bar)
     {
-        // Until the average replaces it below, call.out[bar] is the sum of the last N steps.
+        // Read the sum of steps at this bar, and then put the average in its place.
         const double sumOfSteps = call.out[bar], change = x[bar] - x[bar - length];
         average += getAdaptiveWeight (change, sumOfSteps) * (x[bar] - average);
         call.out[bar] = average;
