@@ -294,11 +294,14 @@ std::optional<TradedDay> Signals::dayUntil (int64_t time, const Share& share, co
     if (! dayRecord.traded)
         return std::nullopt;
 
-    // The prices of some shares come from a file, which has a single record for each day. At noon of a simulated day,
-    // the record already has the prices of the afternoon. They can't be left out, so the whole day counts.
+    // How much of the day's trading hours is over at `time`?
     auto progress = progressAt (midnightOf (dayRecord.day), time);
+
+    // The prices of some shares come from a file. For each day, the file only has the prices and the volume of the
+    // whole day, so the day of such a share is treated as over.
     if (progress < wholeDay && model.isFromFile (share))
         progress = wholeDay;
+
     const auto trade = tradeUntil (progress, share, dayRecord, withMoneyFlows);
     if (! trade.opened)
         return std::nullopt;
@@ -448,13 +451,13 @@ std::vector<std::string> Signals::codesWithSignal (std::span<const std::string> 
     return signal.empty() ? std::vector (codes.begin(), codes.end()) : codesWithNewSignal (codes, signal, time, 0);
 }
 
-// Finds the days on which a search for signals, such as a strong rise, would have found each share. The search finds a
-// share if it gave every signal at least once in the latest `withinDays` days. A day is left out if the search would
-// already have found the share on one of the `quietDays` days before.
-std::vector<Signals::Pick> Signals::firstDays (std::span<const std::string> codes, const std::vector<std::string>& namesOfSignals,
+// Users search for shares by signals, such as a strong rise. The signals may come on different days: if `withinDays` is
+// 3, one on Monday and another on Wednesday are enough. Finds the days on which this search would have found a share
+// that it hadn't found on any of the `quietDays` days before.
+std::vector<Signals::Pick> Signals::findNewPicks (std::span<const std::string> codes, const std::vector<std::string>& namesOfSignals,
     int64_t firstMidnight, int64_t lastMidnight, int quietDays, int withinDays) const
 {
-    // Each signal is one bit of the set. If a name belongs to no signal, no share can have given all of them.
+    // Each signal is one bit of `wanted`. No share can give a signal that doesn't exist.
     SignalSet wanted = 0;
     for (const auto& name : namesOfSignals)
     {
@@ -464,7 +467,7 @@ std::vector<Signals::Pick> Signals::firstDays (std::span<const std::string> code
         wanted |= signal;
     }
 
-    // The last day counts until all trade is over.
+    // The search ends when all trade of the last day is over.
     const auto endTime = lastMidnight + clock_times::afterHoursEnd;
     return findPicks (codes, { .wanted = wanted, .firstDay = firstTradingDayFrom (firstMidnight), .endTime = endTime,
                                .quietDaysBefore = quietDays, .withinDays = withinDays });

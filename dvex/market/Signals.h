@@ -28,7 +28,7 @@ public:
     std::vector<std::string> codesWithNewSignal (std::span<const std::string> codes, std::string_view signal, int64_t time, int quietDays = 10) const;
 
     struct Pick { std::string code; int64_t day = 0; };
-    std::vector<Pick> firstDays (std::span<const std::string> codes, const std::vector<std::string>& names,
+    std::vector<Pick> findNewPicks (std::span<const std::string> codes, const std::vector<std::string>& names,
         int64_t firstMidnight, int64_t lastMidnight, int quietDays = 10, int withinDays = 1) const;    // by code and day
 
     // How far the price moved within 3, 10 and 20 trading days after a pick, in percent. Days after `newest` don't count.

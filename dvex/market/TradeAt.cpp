@@ -37,8 +37,8 @@ static v1::HisQuote tradeOfDayUntil (int64_t time, const std::vector<v1::HisQuot
     return latestMinute;
 }
 
-// Finds out whether an article was written before, during or after the trade of its day. An article tells the prices of
-// the moment at which it was written. It must read the same ever after, so it may only use prices that stay known.
+// Finds out whether an article was written before, during or after the trading hours of its day, which decides on the
+// prices in the article.
 static TradeAt::State stateAt (int64_t timeOfArticle, int64_t latestOpenedDay, const v1::ObjInfo& subject)
 {
     // Trade hadn't begun on the day of the article: the latest day with trade is an earlier one.
@@ -47,7 +47,9 @@ static TradeAt::State stateAt (int64_t timeOfArticle, int64_t latestOpenedDay, c
     if (timeOfArticle >= latestOpenedDay + clock_times::close)
         return TradeAt::State::closed;
 
-    // The prices of each minute stay known of a share. Of an index or a sector they don't: the opening price must do.
+    // During trade, an article on a share tells the price of its minute. The exchange still knows this price when the
+    // article is opened days later. For an index or a sector, the exchange only keeps the prices of whole days. So an
+    // article on an index or a sector tells the opening price, which doesn't change any more.
     const bool areMinutesKept = subject.type == securityTypes::share;
     return areMinutesKept ? TradeAt::State::duringTrade : TradeAt::State::onlyOpeningKnown;
 }
@@ -63,14 +65,15 @@ static v1::HisQuote latestDayBar (const Exchange& exchange, const std::string& c
 
 static int directionOf (double change) { return change > 0 ? 1 : change < 0 ? -1 : 0; }
 
-// Finds the price of a share, an index or a sector at the time of an article about it, and what had been traded on that
-// day. If trade hadn't begun yet, these are the figures of the trading day before.
+// Finds the price that an article tells of its subject (a share, an index or a sector), and how much was traded on that
+// day. An article that was written before the trading hours tells the figures of the trading day before.
 TradeAt::TradeAt (const Exchange& exchange, const v1::ObjInfo& subject, int64_t timeOfArticle)
 {
     day = findLatestOpenedDay (timeOfArticle);
     state = stateAt (timeOfArticle, day, subject);
 
-    // During trade, only the minutes up to the article count. Otherwise, the record of the whole day is used.
+    // The state `duringTrade` means a share in trading hours: only what was traded up to the article counts. In all
+    // other states, read the record of the whole day.
     const auto trade = state == State::duringTrade ? tradeOfDayUntil (timeOfArticle, exchange.minutes (subject.code, day).minutes)
                                                    : latestDayBar (exchange, subject.code, day);
 
@@ -79,8 +82,8 @@ TradeAt::TradeAt (const Exchange& exchange, const v1::ObjInfo& subject, int64_t 
     if (! hasTrade)
         return;
 
-    // An article on an index or a sector that was written during trade only tells the opening price. All other figures
-    // in the record of the whole day also count what was traded after the article.
+    // The state `onlyOpeningKnown` means an index or a sector in trading hours. The record of the whole day also counts
+    // what was traded after the article, so the article only tells the opening price.
     const bool tellsOnlyOpening = state == State::onlyOpeningKnown;
     setPrice (tellsOnlyOpening ? trade.open : trade.close, trade.previousClose);
     if (tellsOnlyOpening)
@@ -120,29 +123,28 @@ Trend::Trend (const Exchange& exchange, const v1::ObjInfo& subject, const TradeA
 // The close before a day, found from that of the day itself: comparable with it in spite of dividends.
 static double closeBefore (const v1::HisQuote& day, double close) { return close * day.previousClose / day.close; }
 
-// Collects the last price (the close) of up to 60 days. If the newest day isn't over, its latest price stands for its
-// close. A dividend lowers the price of a share. The closes before a dividend are lowered, too, to be comparable.
+// Collects the last price (the close) of up to 60 days, the oldest first. If the newest day isn't over, its latest
+// price stands for its close. When a dividend lowers the price of a share, the earlier closes are lowered, too.
 void Trend::findCloses (const std::vector<v1::HisQuote>& finishedDays, const TradeAt& latestTrade)
 {
     if (! latestTrade.isDayOver())
         closes.push_back (latestTrade.price);
     firstDay = latestTrade.day;
 
-    // Go back from the newest finished day. At the start of each round, `close` is the close of `day`.
-    double close = latestTrade.closeOfLastFinishedDay();
+    // Go back day by day, from the newest finished day. `closeToAdd` is the close of the day whose turn it is.
+    double closeToAdd = latestTrade.closeOfLastFinishedDay();
     for (const auto& day : finishedDays | std::views::reverse | std::views::take (mostDays - closes.size()))
     {
-        closes.push_back (close);
+        closes.push_back (closeToAdd);
         firstDay = day.time;
 
-        // The record of a day also tells by how much the price changed since the day before.
-        close = closeBefore (day, close);
+        // The record of a day also tells the change since the day before, and thus the close of the day before.
+        closeToAdd = closeBefore (day, closeToAdd);
     }
 
-    // Now `close` is that of the day before `firstDay`. It is added if there are fewer than 60 closes, but `firstDay`
-    // stays the earliest day with a record.
+    // The oldest record also gave the close of the day before `firstDay`. Add this close if there are fewer than 60.
     if (closes.size() < mostDays)
-        closes.push_back (close);
+        closes.push_back (closeToAdd);
 
     // Put the oldest close first.
     std::ranges::reverse (closes);

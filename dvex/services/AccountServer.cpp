@@ -267,8 +267,8 @@ json::Value changePassword (Library& library, const Fields& fields)
         throw Refusal { 401, "原密码错误" };
     library.accounts.setPassword (account.userid, newPassword);
 
-    // Each session belongs to a secret token that proves a sign-in. This device may have two, as its token is renewed
-    // now and then. Both have the time of the same sign-in.
+    // End the sessions of all other devices. This device may have two sessions: now and then, a new session replaces
+    // the old one, which stays valid for some minutes. Both have the time of the same sign-in.
     const auto thisSession = std::ranges::find (account.sessions, hashOf (fields.at ("token")), &Session::tokenHash);
     const auto isOnOtherDevice = [&] (const Session& session) { return session.signInTime != thisSession->signInTime; };
     library.accounts.changeSessions (account.userid, [&] (auto& sessions) { std::erase_if (sessions, isOnOtherDevice); });

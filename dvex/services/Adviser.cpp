@@ -180,18 +180,18 @@ struct Adviser::UserScreen
 Adviser::Adviser() = default;
 Adviser::~Adviser() { leave(); }
 
-// Opens a room where an adviser of customer service meets a user. In a demonstration, the user sees a screen there. For
-// remote control, the room shows nothing: the adviser only waits there until the user agrees.
+// Opens a "room": a connection on which an adviser of customer service waits for a user. There are two purposes. In a
+// demonstration, the user watches the adviser's screen. In remote control, the adviser controls the user's computer.
 bool Adviser::openRoom (RoomPurpose purpose, const Room& room, const std::string& displayOfAdviser)
 {
-    // Close the former room for the same user and purpose. A user is known by his phone number.
+    // Close the former room for the same purpose and the same user, who is known by his phone number.
     closeRooms (purpose, room.phone);
 
-    // The user's program comes in by a socket in this folder, which is closed to other users of the computer.
+    // The user's program connects to a socket in this folder. Other users of the computer can't open the folder.
     runtime::makeFolder (roomFolder, 0700);
 
-    // For remote control, openScreenForUser() gives an empty screen. For a demonstration, it gives the adviser's
-    // display (a screen of the window system X11, such as ":0"), or a made-up chart if no display is named.
+    // Wait for the user's program. In a demonstration, the server sends the program a picture of the adviser's screen,
+    // `displayOfAdviser`. In remote control, the user has nothing to watch, and the picture is empty.
     auto server = platform::ScreenServer::start ({ .socketPath = std::string (roomFolder) + "/" + room.id, .password = room.token,
                                                    .screen = openScreenForUser (purpose, displayOfAdviser) });
     if (server == nullptr)

@@ -49,9 +49,9 @@ struct JudgedShare
         : code (itsCode), bars (exchange.dayBars (code, threeMonths, lastDay + market::secondsPerDay, market::Adjustment::forward)),
           figures (exchange.financial (code))
     {
-        // A share is compared with the median of its industry. A few shares of the simulated exchange are examples of
-        // rare events, such as a stop of trade. Each start of the exchange changes the prices of these examples, so the
-        // median leaves them out.
+        // Each share is compared with the median of its industry. The median leaves out a few shares for which the
+        // simulated exchange makes up a rare event, such as a stop of trade, around the day of its start. With a start
+        // on another day, the median would change.
         countsInMedianOfIndustry = ! exchange.showsRareEvent (code);
 
         // The exchange marks a risky share by these letters in its name.
@@ -422,11 +422,12 @@ Diagnosis diagnose (const JudgedShare& share)
     return diagnosis;
 }
 
-// To judge whether a share is expensive, the program compares it with its industry. Finds the median of a ratio there,
-// such as the price of a company divided by its profit.
+// To judge whether a share is expensive, the program compares a ratio, such as the price of the company divided by its
+// profit, with the median of this ratio in the industry. Finds the median. `shares` are all shares of the industry.
 double medianOfIndustry (const std::vector<JudgedShare>& shares, double JudgedShare::*ratio)
 {
-    // Companies with a loss have a ratio below 0, and don't count. Nor do shares that are examples of a rare event.
+    // Leave out companies with a loss, whose ratio is below 0. Also leave out a few shares for which the simulated
+    // exchange makes up a rare event around the day of its start. With a start on another day, the median would change.
     std::vector<double> ratios;
     for (const auto& share : shares)
         if (share.countsInMedianOfIndustry && share.*ratio > 0)

@@ -122,36 +122,36 @@ private:
     // Whether the chart has to load all bars again. On each new day, the bar of a week, a month or a quarter gets another date.
     bool mustChartLoadAgain() const { return asked.period >= week || hasDividendChangedPrices(); }
 
-    // Whether a dividend has changed the prices that a chart has got so far. When a company pays a dividend, its share
-    // price drops by as much. To hide this drop, the chart can lower all earlier prices, too (`forward` adjustment).
+    // When a company pays a dividend, its share price drops by as much. To hide this drop, charts can show all earlier
+    // prices lowered, too (`forward` adjustment). Tells whether a new dividend has changed the prices in the chart.
     bool hasDividendChangedPrices() const
     {
-        // Nothing has been sent yet.
-        if (lastSent.time == 0)
+        const bool hasSentAnyBar = lastSent.time != 0;
+        if (! hasSentAnyBar)
             return false;
 
-        // Reads the bar that was sent last once more: it is the latest one before `end`.
+        // A bar has the prices of a period, such as a day. Read the bar that was sent last (`lastSent`) once more.
         constexpr size_t oneBar = 1;
         const auto end = lastSent.time + 1;
         const auto barNow = exchange.bars (upperCase (asked.code), asked.period, oneBar, end, market::Adjustment::forward);
         const bool isSameBar = ! barNow.empty() && barNow.back().time == lastSent.time;
 
-        // Trades may have changed the other prices of the bar since, but its opening price changes only by a dividend.
-        return isSameBar && barNow.back().open != lastSentForward.open;
+        // Only a dividend can change the opening price of a bar. The other prices also change while trade goes on.
+        return isSameBar && barNow.back().open != loweredOpenOfLastSent;
     }
 
-    // Sends bars to the chart of a security. A bar has the prices of a period, such as a day. The last one is
-    // remembered, as later messages only have the bars that are new or have changed since.
+    // Sends bars to the chart of a security. A bar has the prices of a period, such as a day. The last bar is
+    // remembered as `lastSent`, as later messages only have the bars that are new or have changed since.
     void deliverBars (const std::shared_ptr<norvek::KMessage>& message)
     {
         if (! message->unadjusted.empty())
         {
-            // The message has each bar with the prices that were really paid (`unadjusted`), and once more with prices
-            // that are lowered by all later dividends (`forward`).
+            // The message may have each bar twice: in `unadjusted` with the prices that were really paid, and in
+            // `forward` with prices that are lowered by all later dividends.
             lastSent = message->unadjusted.back();
 
-            // This is the same bar. If its `forward` prices are lower when it is read again, there was a new dividend.
-            lastSentForward = message->forward.empty() ? lastSent : message->forward.back();
+            // hasDividendChangedPrices() finds a new dividend by this opening price, which falls with each dividend.
+            loweredOpenOfLastSent = message->forward.empty() ? lastSent.open : message->forward.back().open;
         }
         send ({ message }, Status::data);
     }
@@ -159,7 +159,12 @@ private:
     uint64_t changeCount() const override { return exchange.changeCount (upperCase (asked.code)); }
 
     const LabelExK asked;
-    v1::HisQuote lastSent, lastSentForward;              // the same bar, unadjusted and adjusted to the newest price
+
+    // The last bar that the chart has got, with the prices that were really paid.
+    v1::HisQuote lastSent;
+
+    // The opening price of this bar, lowered by all dividends up to the moment when the bar was sent.
+    double loweredOpenOfLastSent = 0;
 };
 
 // Gives a chart the newest bars before a time. A bar shows the prices of a minute, a day or another period: the `label`

@@ -180,8 +180,8 @@ std::string AddGMonitor (std::function<void (bool)> monitor)
     return library ? library->connection.addMonitor (std::move (monitor)) : "ended";
 }
 
-// Connects the program to the simulated market in the name of a user. Later, the callback hears whether that succeeded
-// within the time for all attempts.
+// Connects the program to the simulated market in the name of a user. The callback is told later whether this
+// succeeded. With `timeoutSeconds` = 5 and `retries` = 3, the connection may take 15 seconds.
 void WaitForConnected (const std::string& useridOrToken, std::function<void (bool)> callback, int timeoutSeconds, int retries, bool backupNetwork)
 {
     // There is no library before dvx_init and after dvx_fini. The callback is then never called.
@@ -195,17 +195,17 @@ void WaitForConnected (const std::string& useridOrToken, std::function<void (boo
     library->calls.record ("WaitForConnected",
                            { service::masked (useridOrToken), std::to_string (timeoutSeconds), std::to_string (retries), network });
 
-    // Each attempt to connect may take `timeoutSeconds`.
+    // Senseless numbers are limited: to an hour for each attempt, and to 100 attempts.
     const std::chrono::seconds timeForAllAttempts { std::clamp (timeoutSeconds, 0, 3600) * std::clamp (retries, 1, 100) };
     const auto deadline = service::Clock::now() + timeForAllAttempts;
     if (! callback)
         callback = [] (bool) {};
 
-    // Each call is delayed by a random time, so the first of two calls may take effect last. By their numbers,
-    // setUserOfLatestCall() knows which call came last, and keeps the user of that call.
+    // Calls are numbered, as each takes effect after a random delay. If call 2 has already set its user when it is the
+    // turn of call 1, setUserOfLatestCall() keeps the user of call 2.
     const int numberOfCall = ++library->latestCallNumber;
 
-    // When the library ends, it drops all waiting tasks. So `accounts` and `connection` exist whenever this task runs.
+    // References to parts of the library are safe in this task: when the library ends, it drops all waiting tasks.
     library->executor.postAfter (library->simulatedDelay(), [=, &accounts = library->accounts, &connection = library->connection]
     {
         accounts.setUserOfLatestCall (useridOrToken, numberOfCall);

@@ -243,8 +243,8 @@ PoolItems itemsOf (const std::vector<std::string>& codes)
 // How much a forecast profit exceeds the last yearly one: 0.1 for 10%. It is unknown if one of them is a loss.
 static double profitGrowth (double last, double forecast) { return last > 0 && forecast > 0 ? forecast / last - 1 : dvex::unknown; }
 
-// Picks the forecasts for the year after this annual report, and puts the newest first. `forecasts` are all those on a
-// company, the oldest first. Each has the `lastDay` of the report before it, which is the end of the reported year.
+// Picks the forecasts for the year after an annual report, and puts the newest first. `forecasts` are all forecasts on
+// a company, the oldest first. The report on 2023 and all forecasts for 2024 have the same `lastDay`: the end of 2023.
 static std::vector<market::YearFigures> forecastsForYearAfter (const market::YearFigures& report, std::vector<market::YearFigures> forecasts)
 {
     std::erase_if (forecasts, [&] (const auto& forecast) { return forecast.lastDay != report.lastDay; });

@@ -36,17 +36,21 @@ static void post (const std::string& nameForLog, const std::string& base, unsign
     // The log doesn't get the query at the end of the path, nor the body: they may hold secrets.
     const Arguments argumentsForLog { base, runtime::withoutQuery (path) };
 
-    // `Library` is the part of this program that simulates servers.
+    // Simulated and real servers answer with a text. `textCallback` passes this text on to `callback` as JSON.
+    auto textCallback = toTextCallback (std::move (callback));
+
+    // The simulated server is a part of `Library`. answer() calls findAnswer() later, on another thread, and then calls
+    // textCallback() with the text that findAnswer() has returned.
     if (isSimulatedHost (base))
     {
         auto findAnswer = [path, body] (Library& library) { return answerAccountRequest (library, path, body); };
-        return answer (nameForLog, argumentsForLog, std::move (callback), std::move (findAnswer), Library::Server::account);
+        return answer (nameForLog, argumentsForLog, std::move (textCallback), std::move (findAnswer), Library::Server::account);
     }
 
     // For a real server, the body is either JSON or a form (name=value&...).
     const bool isJson = body.starts_with ('{');
     const HttpRequest request { .url = runtime::httpAddress (base, port, path), .body = body, .json = isJson, .limit = timeLimit };
-    sendToWebServer (nameForLog, argumentsForLog, request, toTextCallback (std::move (callback)));
+    sendToWebServer (nameForLog, argumentsForLog, request, std::move (textCallback));
 }
 
 // What a user may do with a function of the program, such as an indicator. "usable" and "gifted" (he got it as a gift)
@@ -67,7 +71,8 @@ std::string rightOf (const Account& account, const FunctionRight& function)
 // he can't use are disabled.
 static std::string listFunctions (const Account& account)
 {
-    constexpr int typeIndicator = 0, clickOpensLink = 1, boughtByUser = 1, givenByAdviser = 2;
+    // Numbers that the account server uses for the kind of a function, for a click on it, and for how the user got it.
+    constexpr int typeIndicator = 0, clickOpensLink = 1, notGiven = 1, givenByAdviser = 2;
     json::Array list;
     for (const auto& function : functionRights)
     {
@@ -79,7 +84,7 @@ static std::string listFunctions (const Account& account)
         // A user who can't use the function sees this page about it. "#addr#" stands for the program's web server.
         const auto link = "#addr#/function?code=" + std::string (function.code);
         list.add (json::Object { { "code", function.code }, { "name", function.name }, { "ptype", typeIndicator },
-                                 { "pfrom", isGift ? givenByAdviser : boughtByUser }, { "disabled", isDisabled }, { "clickType", clickOpensLink },
+                                 { "pfrom", isGift ? givenByAdviser : notGiven }, { "disabled", isDisabled }, { "clickType", clickOpensLink },
                                  { "link", link }, { "phone", "" } });
     }
     return dataAnswer (list);

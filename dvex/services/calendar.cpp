@@ -29,8 +29,10 @@ service::Feed tradingDays { "calendar", [] (service::Library& library, const ser
 // short delay, as from a real server, and again whenever it changes.
 void calendar::subscribe (JsonCallback callback)
 {
-    // `tradingDays` is the feed that brings its subscribers the list.
+    // The feed `tradingDays` sends the list whenever it changes. A new callback replaces the former one.
     tradingDays.subscribe (service::Arguments(), std::move (callback));
+
+    // Send the present list to the new callback.
     if (const auto library = service::Library::running())
     {
         const auto sendPresentList = [&exchange = library->exchange]

@@ -10,8 +10,8 @@ using service::Library;
 
 json::Object writeWeight (const market::PositionWeight& weight) { return { { "modifyTime", weight.time }, { "weightScore", weight.tenths } }; }
 
-// Lists which part of one's money is best held in shares now (the weight), and the reasons: scores of the market, which
-// are high if much speaks for shares. The program knows each entry by its name here.
+// Advises users which part of their money they should hold in shares now (the weight), and gives the reasons: scores of
+// the market, which are high if much speaks for shares. Each entry of the list is a name and its value.
 std::vector<std::pair<std::string, json::Value>> listAdvice (Library& library)
 {
     const auto scores = library.positionAdvice.scores();
@@ -22,10 +22,13 @@ std::vector<std::pair<std::string, json::Value>> listAdvice (Library& library)
     // latest day. The two volumes judge how much is traded in Shanghai and in Shenzhen.
     const json::Object money { { "balanceScores", scores.netOfFiveDays }, { "purchaseScores", scores.netOfDay },
                                { "shMeasuringVolScores", scores.shanghaiVolume }, { "szMeasuringVolScores", scores.shenzhenVolume } };
+
+    // The names are Chinese words in Latin letters: "dapanzoushi" is the trend of the market, "jibenmian" the
+    // fundamentals, "qingxumian" the sentiment and "zijinmian" the money.
     std::vector<std::pair<std::string, json::Value>> list {
         { "dapanzoushi", trend }, { "jibenmian", fundamentals }, { "qingxumian", sentiment }, { "zijinmian", money } };
 
-    // weights (1) has only the weight of the latest day. There is none if too few trading days are known.
+    // Add the weight of the latest day. The weight is unknown if the exchange knows too few trading days.
     const auto latestWeights = library.positionAdvice.weights (1);
     if (! latestWeights.empty())
         list.emplace_back ("weightScores", writeWeight (latestWeights.front()));

@@ -237,26 +237,25 @@ std::vector<std::string> readCodes (const rapidjson::Document& list)
 void filter::QZdata_f10Filter (std::string id, std::vector<std::string> blocks, Condi condition, std::vector<std::string> stocks,
                                const Callback& callback)
 {
-    // The first of two steps: find the shares, and write their codes as a text (JSON), as every answer is a text.
+    // service::answer() does the work in two steps, later and on another thread. First, findCodesAsJson() finds the
+    // shares. Every answer has to be a text, so the codes of the shares are written as JSON.
     const auto findCodesAsJson = [=] (Library& library)
     {
         const auto shares = sharesOf (library.exchange, blocks, stocks);
         return json::Array (Filter (library.exchange, shares, condition).chooseShares()).text();
     };
 
-    // The second step: read the codes from this text, and give them to the callback.
+    // Then giveCodesToCallback() reads the codes from this text (`codesAsJson`), and gives the codes to the callback.
     const service::TextCallback giveCodesToCallback = [callback, id] (const std::string& codesAsJson, dvex::getter_indicator status)
     {
         const auto codes = json::parse (codesAsJson);
 
-        // An empty text means that the request has failed, which `status` already tells. Any other text must be a list.
-        // If a test has replaced the list by something else, the request counts as failed, too.
+        // Testers can replace the text by one that isn't a list: the request then counts as failed. For an empty text,
+        // `status` already tells whether the request has failed.
         const bool isDamaged = ! codesAsJson.empty() && ! codes.IsArray();
         if (callback)
             callback (id, readCodes (codes), isDamaged ? dvex::getter_indicator::failed : status);
     };
-
-    // Both steps run later, on another thread.
     const service::Arguments argumentsForLog { runtime::joined (blocks, ","), condition.conditionText, std::to_string (stocks.size()) + " stocks" };
     service::answer ("filter::QZdata_f10Filter", argumentsForLog, giveCodesToCallback, findCodesAsJson);
 }

@@ -72,9 +72,9 @@ static std::optional<std::string> readWebFile (const std::string& host, const st
     return runtime::readFile (file + ending, mostBytes);
 }
 
-// Puts shared scripts or styles into a web page itself, in place of the references to their files. In the reference
-// <script src="/common.js"></script>, `beforeName` is <script src="/ and `afterName` is "></script>. The file's content
-// is put into a new `element` of the page, here "script".
+// Web pages refer to shared files, for instance by <script src="/common.js"></script>. Replaces each reference by the
+// content of the file: <script>...</script>. The name of the file stands between `beforeName` and `afterName`, here
+// <script src="/ and "></script>. `element` is "script".
 static void insertSharedFiles (std::string& page, const std::string& beforeName, const std::string& afterName, const std::string& element)
 {
     auto startOfReference = page.find (beforeName);
@@ -84,18 +84,21 @@ static void insertSharedFiles (std::string& page, const std::string& beforeName,
         if (endOfName == std::string::npos)
             return;
 
-        // If there is no such file, the reference stays, and the search goes on behind its beginning.
-        auto searchFrom = startOfName;
-        if (const auto file = readWebFile ("shared", { page.substr (startOfName, endOfName - startOfName) }))
+        // A reference to a file that doesn't exist stays in the page.
+        const auto file = readWebFile ("shared", { page.substr (startOfName, endOfName - startOfName) });
+        if (! file)
         {
-            const auto content = "<" + element + ">" + *file + "</" + element + ">";
-            const auto endOfReference = endOfName + afterName.size();
-            page.replace (startOfReference, endOfReference - startOfReference, content);
-
-            // The inserted text itself isn't searched.
-            searchFrom = startOfReference + content.size();
+            startOfReference = page.find (beforeName, startOfName);
+            continue;
         }
-        startOfReference = page.find (beforeName, searchFrom);
+
+        // Replace the whole reference.
+        const auto content = "<" + element + ">" + *file + "</" + element + ">";
+        const auto endOfReference = endOfName + afterName.size();
+        page.replace (startOfReference, endOfReference - startOfReference, content);
+
+        // Look for the next reference after the inserted content.
+        startOfReference = page.find (beforeName, startOfReference + content.size());
     }
 }
 
@@ -217,14 +220,15 @@ void dvex::QZdata_get (const std::string& base, unsigned port, const std::string
     // hold secrets, so it is left out.
     const service::Arguments argumentsForLog { base, runtime::withoutQuery (path) };
 
-    // Ask a real website. A path that doesn't begin with "/" isn't valid: sendToWebServer() answers it with a failure,
-    // even if the website is a simulated one.
+    // sendToWebServer() asks a real website, and reports a failure if the path doesn't begin with "/".
     const bool isValidPath = path.starts_with ('/');
-    if (! isValidPath || ! service::isSimulatedHost (base))
+    const bool canLibraryAnswer = isValidPath && service::isSimulatedHost (base);
+    if (! canLibraryAnswer)
         return service::sendToWebServer (name, argumentsForLog, { .url = runtime::httpAddress (base, port, path) },
                                          service::toTextCallback (std::move (callback)));
 
-    // Answer in place of a simulated website. With `Server::account`, this works without a connection to the market.
+    // Answer in place of a simulated website. `Server::account` stands for all servers that answer even while the
+    // connection to the market is lost. Websites do, too.
     const auto findAnswer = [=] (service::Library& library) { return service::answerGet (library, runtime::hostOf (base), path); };
     service::answer (name, argumentsForLog, std::move (callback), findAnswer, service::Library::Server::account);
 }

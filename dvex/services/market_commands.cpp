@@ -115,10 +115,11 @@ static json::Value describeSecurity (Library& library, const v1::ObjInfo& securi
     if (const auto company = exchange.financial (security.code))
         result.add ("figures", describeCompany (*company));
 
-    // isIndex() is true of sectors, too.
+    // isIndex() is true of indices and of sectors.
     const bool isShare = ! security.isIndex();
 
-    // A sector or an index consists of shares, its members. Of some indices, the members are unknown.
+    // Add what only some securities have. A sector or an index has members, the shares of which it consists. A share
+    // has signals and buyers. An index whose members are unknown has neither.
     if (const auto* group = exchange.findBlock (security.code))
         result.add ("members", json::Array (group->members));
     else if (isShare)

@@ -64,10 +64,12 @@ static json::Value recordOf (const market::Article& article)
 {
     const bool isPaper = article.subject == market::Subject::research;
 
-    // The program opens an announcement at its "link". For a paper, the program ignores the "link", and opens a page
-    // that shows the document named by "content".
+    // The address of a web page that shows the article. The program opens this page for an announcement.
     const std::string pageName = isPaper ? "info_3.0" : "info_gg_3.0";
     const std::string webPage = "http://news.tarnwick.test/soft_news/" + pageName + ".html?url=" + article.link;
+
+    // For a paper, the program ignores `webPage`, and only needs the name of the document.
+    const std::string documentOfPaper = isPaper ? article.link : "";
 
     // The list of papers writes "secName" before each title. These titles already begin with the name of the company.
     const std::string companyBeforeTitle = isPaper ? "" : article.name;
@@ -77,7 +79,7 @@ static json::Value recordOf (const market::Article& article)
                           { "title", article.title }, { "date", market::timeText (article.time) }, { "sources", article.source },
                           { "link", webPage }, { "abs", "" },
                           { "researcherName", article.author }, { "researchOrgShortName", isPaper ? article.source : "" },
-                          { "classiName", isPaper ? "个股研报" : "公司公告" }, { "content", isPaper ? article.link : "" } };
+                          { "classiName", isPaper ? "个股研报" : "公司公告" }, { "content", documentOfPaper } };
 }
 
 // Writes one page of a list of articles about some shares, or about all if `codes` is empty.
@@ -100,14 +102,15 @@ static std::string writePage (const market::Articles& articles, market::Subject 
 
 // Answers a request of the program for one page of a list: announcements of companies, or research papers on them, the
 // newest first. `codes` says which companies; if it is empty, all of them count.
-static void answerList (const std::string& call, market::Subject subject, const std::vector<std::string>& codes, int page,
+static void answerList (const std::string& call, market::Subject subject, const std::vector<std::string>& codes, int pageNumber,
                         CodesCallback callback, int pageSize)
 {
-    const Arguments argumentsForLog { runtime::joined (codes, ","), std::to_string (page), std::to_string (pageSize) };
+    const Arguments argumentsForLog { runtime::joined (codes, ","), std::to_string (pageNumber), std::to_string (pageSize) };
 
-    // The page is written later, on another thread. With it, the callback gets `codes` back, which tell what was asked.
+    // writePage() runs later, on another thread. The callback gets the text of the page, and also `codes`, so that the
+    // caller knows which of his requests this answers.
     answer (call, argumentsForLog, toTextCallback (std::move (callback), codes),
-            [=] (Library& library) { return writePage (library.articles, subject, codes, page, pageSize); });
+            [=] (Library& library) { return writePage (library.articles, subject, codes, pageNumber, pageSize); });
 }
 }
 

@@ -164,11 +164,13 @@ std::vector<double> leadsAfter (const std::vector<Paper>& papers, size_t days)
 // "lead"), 0, 1, 2 and more trading days after their papers. The index shows how the whole market did.
 json::Object averageLeadsOverIndex (const std::vector<Paper>& papers)
 {
-    // An average of too few papers would only show chance.
-    const auto fewestPapers = std::max<int64_t> (4, std::ranges::count_if (papers, &Paper::hasResult) / 2);
+    // A paper has a result as soon as its share was traded again. Each average must cover at least half of the papers
+    // with a result, and at least 4 papers: an average of fewer would only show chance.
+    const auto papersWithResult = std::ranges::count_if (papers, &Paper::hasResult);
+    const auto fewestPapers = std::max<int64_t> (4, papersWithResult / 2);
 
-    // Find the average for 0 days, then for 1 day, and so on. Fewer and fewer papers are old enough for that. End when
-    // they are fewer than `fewestPapers`.
+    // Find the average for 0 days, then for 1 day, and so on. The average for 20 days only counts papers that are at
+    // least 20 days old. End when fewer than `fewestPapers` are old enough.
     json::Array averages, counts;
     size_t days = 0;
     auto leads = leadsAfter (papers, days);
@@ -252,6 +254,18 @@ static std::string reasonOf (const Paper& paper)
          + "，同期沪深300" + market::moveText (paper.indexChange) + "。";
 }
 
+// The figures above a table of research papers, each on one share: the number of papers, the average changes of their
+// shares and of an index, and how many percent of the shares rose, or did better than the index.
+static std::vector<FigureTable::Fact> factsOn (const std::vector<Paper>& papers, int tradingDays)
+{
+    // A fact is a title, a figure and a note, such as "papers", "12", "in the latest 20 trading days".
+    const auto average = averageResultOf (papers);
+    return { { "研报", std::to_string (average.countedPapers) + "篇", "近" + std::to_string (tradingDays) + "个交易日" },
+             percentFact ("平均涨跌", average.change), percentFact ("同期沪深300", average.indexChange),
+             { "上涨", market::fixedText (average.percentThatRose, 0) + "%", "的研报" },
+             { "跑赢沪深300", market::fixedText (average.percentAheadOfIndex, 0) + "%", "的研报" } };
+}
+
 // Fills the table of "picks": the shares on which research houses have written a paper lately, and how their prices
 // have changed since. The newest papers come first. The unused parameter is the name of the table.
 void listPicks (Library& library, const std::string&, FigureTable& table)
@@ -259,11 +273,13 @@ void listPicks (Library& library, const std::string&, FigureTable& table)
     constexpr int tradingDays = 20;
     const auto papers = latestPapers (library, tradingDays);
 
-    // Each share is compared with "沪深300", an index of 300 large companies. The cells below have the same order.
+    // The columns: date of the paper, research house, analyst, industry, first and latest price, change of the price,
+    // change of an index of 300 large companies ("沪深300"), and by how much the share did better than this index.
     table.columns = { { "研报日期" }, { "机构" }, { "研究员" }, { "行业" }, { "起计价", Kind::price }, { "最新价", Kind::price }, { "至今涨跌", Kind::percent },
                       { "沪深300", Kind::percent }, { "相对沪深300", Kind::percent } };
 
-    // Changes count from the first close of trade after a paper. Until the next trading day, there is no result yet.
+    // Add a row for each paper, with its cells in the order of the columns. Changes count from the first close of trade
+    // after a paper, so a paper has no result until the next trading day.
     for (const auto& paper : papers | std::views::filter (&Paper::hasResult))
     {
         const auto& article = paper.article;
@@ -272,15 +288,9 @@ void listPicks (Library& library, const std::string&, FigureTable& table)
         table.rows.push_back ({ article.code, article.name, article.link, std::move (cells), reasonOf (paper) });
     }
 
-    // Above the table stand the number of papers, the average changes of their shares and of the index, and how many
-    // percent of the shares rose, or did better than the index.
-    const auto average = averageResultOf (papers);
-    table.facts = { { "研报", std::to_string (average.countedPapers) + "篇", "近" + std::to_string (tradingDays) + "个交易日" },
-                    percentFact ("平均涨跌", average.change), percentFact ("同期沪深300", average.indexChange),
-                    { "上涨", market::fixedText (average.percentThatRose, 0) + "%", "的研报" },
-                    { "跑赢沪深300", market::fixedText (average.percentAheadOfIndex, 0) + "%", "的研报" } };
+    table.facts = factsOn (papers, tradingDays);
 
-    // Tells readers how the changes are counted, and that past ones promise nothing.
+    // Tells readers how the changes are counted, and that past changes promise nothing.
     table.note = "每篇研报自发布后首个收盘价计至今，前复权，下跌的同样计入。过往表现不预示未来。";
 }
 

@@ -50,8 +50,8 @@ std::vector<std::string> sharesForSummary (const Exchange& exchange)
 {
     auto codes = allShareCodes (exchange);
 
-    // A few shares show a rare event, such as a stop of their trade, on whatever day the program is started. So their
-    // past changes, while the summary of a past day has to stay the same.
+    // Leave out a few shares for which the simulated exchange makes up a rare event, such as a stop of trade, around
+    // the day of its start. With a start on another day, the summary of past days would change.
     std::erase_if (codes, [&] (const std::string& code) { return exchange.showsRareEvent (code); });
     return codes;
 }

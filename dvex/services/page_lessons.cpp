@@ -76,20 +76,20 @@ json::Value makeBars (Library& library, const std::string& code, int64_t day, in
     if (info == nullptr)
         return json::Object();
 
-    // Bars, and the figures that belong to them, are read for the latest days, up to today. To reach the first day of
-    // the chart, read as many days as have passed from this first day until today.
+    // The exchange only gives the latest days, up to today. Read enough days to reach the first day of the chart.
     const int dayNumber = market::tradingDayNumber (day), today = market::tradingDayNumber (exchange.now());
-    const int daysUntilToday = barsUntilDay + (today - dayNumber);
+    const int daysToRead = barsUntilDay + (today - dayNumber);
 
     // A dividend lowers the price of a share. `forward` lowers the earlier prices, too, so that no fall appears.
-    auto bars = exchange.dayBars (info->code, static_cast<size_t> (daysUntilToday), exchange.now(), market::Adjustment::forward);
+    auto bars = exchange.dayBars (info->code, static_cast<size_t> (daysToRead), exchange.now(), market::Adjustment::forward);
 
     // Drop the bars after the end of the chart.
     const int lastDayNumber = dayNumber + daysAfter;
     std::erase_if (bars, [=] (const v1::HisQuote& bar) { return market::tradingDayNumber (bar.time) > lastDayNumber; });
 
-    // barsWithFigures() also reads figures up to today, but only writes those of the days that still have a bar.
-    return codeAndName (*info).add ("bars", barsWithFigures (exchange, *info, bars, daysUntilToday));
+    // Add figures such as the price-earnings ratio to each bar. The exchange gives these figures, too, only for the
+    // latest days up to today, so barsWithFigures() has to read `daysToRead` days again.
+    return codeAndName (*info).add ("bars", barsWithFigures (exchange, *info, bars, daysToRead));
 }
 
 // For a chart: what a company took in (`income`) and what it kept of that (`profit`) in each of the latest years, and
@@ -290,8 +290,8 @@ Group findGroupWithOutsider (const Exchange& exchange, int64_t day)
 
 static int64_t tradingDayBefore (int64_t day, int count) { return market::midnightOf (market::tradingDayNumber (day) - count); }
 
-// One of several shares that a lesson compares in a chart: its closing prices on the latest days up to `lastDay`, and
-// by how many percent it changed on the day of `quote`, which may be an earlier one.
+// A lesson compares how several shares moved on a certain day. Describes one of the shares: its change on that day,
+// from `quote`, and its closing prices for a chart. The chart ends on `lastDay`, some days later.
 static json::Object shareWithCloses (const Exchange& exchange, const v1::Dyna& quote, int64_t lastDay, size_t shownDays)
 {
     // A dividend lowers the price of a share. `forward` lowers the earlier prices, too, so that no fall appears.

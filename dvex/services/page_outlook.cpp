@@ -38,15 +38,17 @@ bool wasAboveAverage (Bars bars, size_t daysAgo)
 // it has done so. `bars` has one entry for each trading day, and always more than 20.
 std::string sideText (Bars bars, const std::string& nameOfLastDay)
 {
-    // Go back day by day until the price stood on the other side. The first 20 days only serve to form the average.
-    const bool isAbove = wasAboveAverage (bars, 0);
+    // The oldest 20 days (`daysPerMonth`) only serve to form the average.
     const size_t comparedDays = bars.size() - daysPerMonth;
+
+    // Go back day by day until the price stood on the other side of the average.
+    const bool isAbove = wasAboveAverage (bars, 0);
     size_t days = 1;
     while (days < comparedDays && wasAboveAverage (bars, days) == isAbove)
         ++days;
     const std::string side = isAbove ? "在20日均线上方" : "在20日均线下方";
 
-    // It was on this side on all compared days: "for more than ... days".
+    // The price was on this side on all compared days: "for more than ... days".
     if (days == comparedDays)
         return side + "已超过" + std::to_string (days) + "天。";
 
@@ -66,12 +68,15 @@ std::string trendText (Bars bars, const v1::Dyna& quote, const std::string& dayN
     if (bars.size() <= daysPerMonth)
         return "上市仅" + std::to_string (bars.size()) + "个交易日，走势尚未形成。";
 
-    // If there was trade today, take the change that the program's lists show (a fraction), so that both agree.
-    const bool isTradedToday = quote.last > 0;
-    const double change5Days = isTradedToday ? 100 * quote.change5Days : changeSince (bars, daysPerWeek);
+    // `quote` only has the change in 5 days, so the change in 20 days is computed from the bars.
     const double change20Days = changeSince (bars, daysPerMonth);
 
-    // Without trade today, the latest price is older, and the text names no day.
+    // The program's lists show the change in 5 days from `quote`, as a fraction. Take the same, so that text and lists
+    // agree. Without trade today, `quote` has no change.
+    const bool isTradedToday = quote.last > 0;
+    const double change5Days = isTradedToday ? 100 * quote.change5Days : changeSince (bars, daysPerWeek);
+
+    // Without trade today, the latest price is from an earlier day, and the text names no day.
     const auto sideOfAverage = sideText (bars, isTradedToday ? dayName : "");
     return "5日" + moveText (change5Days) + "，20日" + moveText (change20Days) + "。" + sideOfAverage;
 }
@@ -82,17 +87,20 @@ struct Level { const char* meaning; double price; };
 // trading days, which are a month and a quarter. `bars` has one entry for each trading day.
 std::vector<Level> levelsOf (Bars bars)
 {
-    // The highs and lows of a month take 21 days: the latest day, and the 20 before it. Newer securities have none.
+    // A security with 20 days or fewer is too new for such prices.
     if (bars.size() <= daysPerMonth)
         return {};
 
-    // The latest day doesn't count for highs and lows: its price may turn at those of earlier days, not at its own.
+    // The latest day is left out of highs and lows: a price can only turn at the highs and lows of earlier days.
     const auto daysBefore = bars.first (bars.size() - 1);
-    const auto month = daysBefore.last (daysPerMonth), quarter = daysBefore.last (std::min (daysPerQuarter, daysBefore.size()));
+    const auto month = daysBefore.last (daysPerMonth);
+
+    // If a security is newer than a quarter, the highs and lows of the quarter are those of all its days.
+    const auto quarter = daysBefore.last (std::min (daysPerQuarter, daysBefore.size()));
     const auto highest = [] (Bars days) { return std::ranges::max (days, {}, &v1::HisQuote::high).high; };
     const auto lowest = [] (Bars days) { return std::ranges::min (days, {}, &v1::HisQuote::low).low; };
 
-    // An average includes the latest day, so the average of a quarter only takes 60 days. Newer securities have none.
+    // The average of 60 days is unknown if there are fewer days. The latest day counts in averages.
     const double averageOfQuarter = bars.size() < daysPerQuarter ? dvex::unknown : averageClose (bars, daysPerQuarter);
     return { { "20日均线", averageClose (bars, daysPerMonth) }, { "60日均线", averageOfQuarter },
              { "20日最高", highest (month) }, { "20日最低", lowest (month) }, { "60日最高", highest (quarter) }, { "60日最低", lowest (quarter) } };

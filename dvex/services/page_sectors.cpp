@@ -79,10 +79,12 @@ struct TradeFigures { json::Value change, change5Days, changeSinceLowest, lowest
 // how much was traded (`turnover`), and for how much large investors bought, less what they sold (`netPurchases`).
 TradeFigures tradeFiguresOf (const Exchange& exchange, const Sector& sector)
 {
-    // Without trade, all figures are unknown. The empty text is `lowestDay`.
+    // Without trade, all figures are unknown.
     const auto none = json::null();
     if (! sector.isTraded())
-        return { none, none, none, "", none, none, none };
+        return { .change = none, .change5Days = none, .changeSinceLowest = none, .lowestDay = "", .netPurchases = none,
+                 .netPurchases5Days = none, .turnover = none };
+
     const auto [change, change5Days] = changesOf (exchange, sector);
 
     // How far the sector has risen since its lowest close of the latest weeks.
@@ -243,13 +245,13 @@ json::Value makeRotation (const Exchange& exchange, const std::string& kind)
 // such as an industry. `strongestByDay` ranks the sectors on each of the latest 20 days.
 static FigureTable::Row hotspotRow (const Sector& sector, const SectorsByDay& strongestByDay, const char* kindOfSector)
 {
-    // For how many days in a row the sector has risen, and by how many percent in all.
+    // For how many days in a row the sector has risen, and by how many percent in all. If the sector hasn't risen, the
+    // cell for the percent stays empty.
     const auto rise = latestRiseOf (sector);
+    const auto percentRise = valueIf (rise.days > 0, rise.percent);
     const int daysInTopFive = countDaysInTopFive (sector, strongestByDay);
 
-    // Net purchases are what large investors paid for the sector's shares, less what they got by selling. valueIf()
-    // leaves a cell empty if there is nothing to tell: the sector didn't rise, or wasn't traded.
-    const auto percentRise = valueIf (rise.days > 0, rise.percent);
+    // What large investors paid for the sector's shares, less what they got by selling. Empty without trade.
     const auto netPurchases = valueIf (sector.isTraded(), sector.netPurchases());
 
     // The cells follow the columns of the table. breadthOf() counts the sector's rising and falling shares, and

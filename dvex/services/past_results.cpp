@@ -182,7 +182,7 @@ Picks northboundPicks (const Library& library, const Days& days)
 Picks signalPicks (const Library& library, const std::vector<std::string>& codes, const std::vector<std::string>& signals, int withinDays,
                    const Days& days)
 {
-    return library.exchange.signals().firstDays (codes, signals, days.first, days.last, quietDaysBeforePick, withinDays);
+    return library.exchange.signals().findNewPicks (codes, signals, days.first, days.last, quietDaysBeforePick, withinDays);
 }
 
 // A strategy is one of the program's ways to pick shares for its users. This finds the shares from which it picks:

@@ -127,7 +127,7 @@ TEST (MarketPicks, PastPicksAreThoseOfTheirDays)
 {
     const Exchange exchange (settingsAt ("2024-05-10 10:30:00"));
     const auto& all = allShareCodes (exchange);
-    const auto picks = exchange.signals().firstDays (all, { "趋势共振" }, parseTime ("2024-04-08"), parseTime ("2024-05-09"));
+    const auto picks = exchange.signals().findNewPicks (all, { "趋势共振" }, parseTime ("2024-04-08"), parseTime ("2024-05-09"));
     EXPECT_GT (picks.size(), 195u);
     for (const char* date : { "2024-04-08", "2024-05-09" })
     {
