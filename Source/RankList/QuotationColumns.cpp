@@ -110,6 +110,15 @@ void CQuotationViewBase::sortByColumn (int columnId, bool descending)
 
 void CQuotationViewBase::setStageColumnVisible (bool visible) { table.getView().setColumnVisible (table.getView().findMoneyColumn(), visible); }
 
+// Sorts the list by the money that flowed into each share in the period that the user has chosen, if it has this column.
+void CQuotationViewBase::sortByStageColumn()
+{
+    const int column = table.getView().findMoneyColumn();
+    if (column != -1 && getColumnFieldId (column) != model->getRequest().sortField)
+        sortOrderChanged (column, /*descending*/ true);
+    markSortColumn();
+}
+
 // The user has dragged a column to another place: the order is kept for all tables of this type.
 void CQuotationViewBase::columnsMoved()
 {

@@ -71,7 +71,7 @@ void CQuotationViewBase::applyListSettings (const juce::var& settings)
 
     // The row is selected as soon as the shares have arrived.
     const bool selectsFirstRow = settings.getProperty ("defaultRowSelection", true);
-    rowToSelectNext = selectsFirstRow ? 0 : noRow;
+    selectedRow = selectsFirstRow ? 0 : noRow;
 
     // So many columns at the left stay in their place while the others scroll sideways.
     table.getView().freezeColumns (settings.getProperty ("columnIdStartScroll", 3));
@@ -299,7 +299,7 @@ void CQuotationViewBase::resetToTop (const juce::String& codeToSelect, int rowTo
 {
     selectedCode = codeToSelect;
     allSelectedCodes = codeToSelect.isNotEmpty() ? juce::StringArray (codeToSelect) : juce::StringArray();
-    rowToSelectNext = rowToSelect;
+    selectedRow = rowToSelect;
     mustScrollToSelection = codeToSelect.isNotEmpty();
 
     // Until then, no row is selected.
@@ -410,7 +410,7 @@ void CQuotationViewBase::deselect()
 {
     selectedCode = {};
     allSelectedCodes.clear();
-    rowToSelectNext = noRow;
+    selectedRow = noRow;
     table.getView().restoreSelection ({}, noRow);
 }
 
@@ -468,11 +468,11 @@ juce::SparseSet<int> CQuotationViewBase::findRowsOf (const juce::StringArray& co
     return rows;
 }
 
-// Selects the row `rowToSelectNext` as soon as its security, such as a share, has loaded.
+// Selects the row `selectedRow` as soon as its security, such as a share, has loaded.
 // It is the first row of a new list, or a row that the user clicked while it was still empty.
 void CQuotationViewBase::selectFirstOrClickedRow()
 {
-    if (! hasLoaded (rowToSelectNext))
+    if (! hasLoaded (selectedRow))
         return;
 
     // A click selects a row at once, even if it is still empty. In a new list, no row is selected yet.
@@ -480,7 +480,7 @@ void CQuotationViewBase::selectFirstOrClickedRow()
 
     // Selecting a row also shows its security in other panels, such as a chart, and sets isSelectedByUser to true. But
     // the first row of a new list is selected by the program.
-    selectRowWithoutScrolling (rowToSelectNext);
+    selectRowWithoutScrolling (selectedRow);
     isSelectedByUser = wasClickedByUser;
 }
 
@@ -537,7 +537,7 @@ void CQuotationViewBase::rememberSelection (int row, const juce::String& code)
     shiftAnchorCode = getCellCode (table.getView().getAnchorRow());
 
     // A row is empty until its security has loaded. If the user has clicked such a row, it is selected again then.
-    rowToSelectNext = code.isEmpty() ? row : noRow;
+    selectedRow = code.isEmpty() ? row : noRow;
 
     // The list doesn't scroll to the selected security when the rows move later.
     mustScrollToSelection = false;
@@ -687,7 +687,7 @@ juce::String CQuotationViewBase::findShareToOpen() const
 bool CQuotationViewBase::willSelectShare() const
 {
     const bool hasRows = model->getNumRows() > 0;
-    return hasRows ? rowToSelectNext != noRow : std::ranges::any_of (questions, &LibraryQuestion::isWaiting);
+    return hasRows ? selectedRow != noRow : std::ranges::any_of (questions, &LibraryQuestion::isWaiting);
 }
 
 bool CQuotationViewBase::selectPreviousTab() { return tabBar != nullptr && tabBar->selectPreviousTab(); }

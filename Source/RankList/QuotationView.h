@@ -51,6 +51,7 @@ public:
     void setSortField (int field);                                               // for the next request: the largest values first
     virtual void sortByColumn (int columnId, bool descending);
     void setStageColumnVisible (bool visible);                                   // "JieduanZiJiLiJingE"
+    void sortByStageColumn();                                                    // the largest amounts first
     virtual void prepareTitles (std::vector<stTableColumn>& columns);            // the last chance to change the columns before they are shown
 
     // Menu and commands
@@ -126,7 +127,7 @@ protected:
     void setRowCount (int count);
     void placeTable (juce::Rectangle<int> area);                                 // with the notice of a failure below it
     juce::String getShownBlock() const { return juce::String (model->getRequest().blockId); }       // whose members are listed
-    void showInitialList() { showBlockAsUserLeftIt (getShownBlock(), rowToSelectNext); }            // or of the last visit
+    void showInitialList() { showBlockAsUserLeftIt (getShownBlock(), selectedRow); }                // or of the last visit
     void showBlockAsUserLeftIt (const juce::String& block, int rowIfNoneWasSelected = 0);
     void selectTabOfList();
     void setNextOrder (int field, bool descending);
@@ -139,7 +140,7 @@ protected:
     juce::StringArray allSelectedCodes;
     juce::String shiftAnchorCode;                                                // where a choice with Shift begins
     bool mustScrollToSelection = false;
-    int  rowToSelectNext = 0;                                                    // is selected when the list has loaded, if there is no selectedCode
+    int  selectedRow = 0;                                                        // is selected when the list has loaded, if there is no selectedCode
     int  tableType = 0;
     int  maximumRowCount = 0;                                                    // the list has only so many members of its block; 0: all
     int  gap = 1;                                                                // between the table and its label or tabs

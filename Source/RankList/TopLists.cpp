@@ -51,9 +51,9 @@ void CTopCountComponent::applyLayoutParams (const juce::var& settings)
         tabBar->selectTabByName (sector);
 
     // If the user hasn't selected a member before, the file says whether the first row or none is selected. The base
-    // class has read that into rowToSelectNext.
+    // class has read that into selectedRow.
     const auto codeSelectedBefore = takePlaceToRestore (sector).code;
-    const int rowIfNoneWasSelected = rowToSelectNext;
+    const int rowIfNoneWasSelected = selectedRow;
     setBlock (sector, codeSelectedBefore, rowIfNoneWasSelected);
 }
 

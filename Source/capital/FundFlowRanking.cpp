@@ -78,7 +78,7 @@ void CFundFlowView::setPeriod (const FlowPeriod& newPeriod)
     periodAmounts.request (period, getTypeOfRows());
 
     // Until then, the column is empty. It is already marked as the one by which the list is ranked.
-    setPeriodColumnVisible (true);
+    setStageColumnVisible (true);
     rankBy (inflowOfPeriodField);
     scrollSidewaysToAmounts();
     updateVisibleRows();
@@ -91,7 +91,7 @@ void CFundFlowView::clearPeriod()
     const bool wasRankedByPeriod = isRankedByPeriod();
     period = {};
     periodAmounts.clear();
-    setPeriodColumnVisible (false);
+    setStageColumnVisible (false);
 
     // When the list is filled the next time, today's amounts decide the order.
     if (wasRankedByPeriod)
@@ -212,9 +212,9 @@ CFundFlowListComplex::CFundFlowListComplex (const PanelContext& context)
     searchBar.noticeArea = this;                         // In the short search bar, the notice "nothing found" would cover the text.
     addAndMakeVisible (searchBar);
 
-    timeLabel.setText ("自定义时间"_s, juce::dontSendNotification);
+    customTimeLabel.setText ("自定义时间"_s, juce::dontSendNotification);
     toLabel.setText ("至"_s, juce::dontSendNotification);
-    for (auto* label : { &timeLabel, &toLabel })
+    for (auto* label : { &customTimeLabel, &toLabel })
     {
         label->setFont (makeYaHeiFont (18.0f));
         label->setBorderSize ({});
@@ -242,7 +242,7 @@ CFundFlowListComplex::CFundFlowListComplex (const PanelContext& context)
 void CFundFlowListComplex::applySkinColours()
 {
     const auto text = findColour (skin::window::flat);
-    for (auto* label : { &timeLabel, &toLabel })
+    for (auto* label : { &customTimeLabel, &toLabel })
         label->setColour (juce::Label::textColourId, text);
     restoreLink.setColour (juce::HyperlinkButton::textColourId, text.withAlpha (0.6f));
     for (auto* bar : { &startDateBar, &endDateBar })
@@ -276,9 +276,9 @@ void CFundFlowListComplex::layOutTopRow (juce::Rectangle<int> row)
     };
 
     // Before the dates stands a label, if there is room for the label beside a search field of full width.
-    const Part timeLabelPart { timeLabel, 14, getTextWidth (timeLabel.getFont(), timeLabel.getText()) };
+    const Part timeLabelPart { customTimeLabel, 14, getTextWidth (customTimeLabel.getFont(), customTimeLabel.getText()) };
     const bool hasRoomForTimeLabel = remainingWidth >= maxSearchWidth + timeLabelPart.gapBefore + timeLabelPart.width;
-    timeLabel.setVisible (hasRoomForTimeLabel);
+    customTimeLabel.setVisible (hasRoomForTimeLabel);
     if (hasRoomForTimeLabel)
         placeNext (timeLabelPart);
     for (const auto& part : fixedParts)

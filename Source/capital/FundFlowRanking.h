@@ -61,7 +61,6 @@ private:
     bool isRankedByPeriod() const;
     void askForAmountsAgainIfFailed() { if (hasFailed()) periodAmounts.retry(); }
     dvex::SecType getTypeOfRows() const { return getComponentName().contains ("_sectors") ? dvex::SecType::sectors : dvex::SecType::stocks; }
-    void setPeriodColumnVisible (bool isVisible) { setStageColumnVisible (isVisible); }
     void rankBy (int field) { constexpr bool largestFirst = true; model->prepareOrder (field, largestFirst); markSortColumn(); }
     void sortWhenAmountsArrive (bool descending);
     void sortSearchResult (int columnId, bool descending) { CQuotationViewWithResult::sortByColumn (columnId, descending); }
@@ -100,7 +99,7 @@ private:
     void restoreDefaults();                              // also empties the search field and the days
 
     CSearchBar searchBar { false };
-    juce::Label timeLabel, toLabel;
+    juce::Label customTimeLabel, toLabel;
     CDateBar startDateBar { "yyyy-mm-dd" }, endDateBar { "yyyy-mm-dd" };
     CHvButton computeButton;
     CFormulaHyperlinkButton restoreLink;

@@ -25,18 +25,16 @@ bool CBasicSelectStockHead::isTimeOnRight() const
 
 // Adds or removes the switch 资金Top. While it is on, the list below begins with the shares that were bought for the most
 // money.
-void CBasicSelectStockHead::setShowOrderSwitch (bool show)
+void CBasicSelectStockHead::setShowFundsTop (bool show)
 {
     orderSwitch = nullptr;
     if (show)
     {
         orderSwitch = std::make_unique<CToggleButton> ("资金Top"_s);
         orderSwitch->setFont (font);
-        orderSwitch->onClick = [this] { runCallback (onOrderSwitched); };
+        orderSwitch->onClick = [this] { runCallback (onFundsTopChanged, areLargestPurchasesFirst()); };
         addAndMakeVisible (*orderSwitch);
-
-        // Gives the switch its colour.
-        lookAndFeelChanged();
+        lookAndFeelChanged();                            // gives the switch its colour
     }
     resized();
 }

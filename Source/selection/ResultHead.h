@@ -19,11 +19,11 @@ public:
     void setNotice (const juce::String& text) { setAndLayOut (notice, text); }                   // why the list is not the newest; empty: it is
     const juce::String& getNotice() const { return notice; }
 
-    void setShowOrderSwitch (bool show);                 // "资金Top": those with the largest amounts first
+    void setShowFundsTop (bool show);                    // "资金Top": those with the largest amounts first
     bool hasOrderSwitch() const { return orderSwitch != nullptr; }
     bool areLargestPurchasesFirst() const { return orderSwitch != nullptr && orderSwitch->getToggleState(); }
     void setLargestPurchasesFirst (bool on);             // reports nothing
-    std::function<void()> onOrderSwitched;               // by the user
+    std::function<void (bool isOn)> onFundsTopChanged;   // by the user
 
     // The button at the right end, which opens past results, and links behind the count
     void setHistoryButton (const juce::String& text, std::function<void()> onClick);

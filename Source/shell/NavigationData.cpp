@@ -250,7 +250,7 @@ stMenuItem CNavigationData::findParentById (int id) const
 
 // The navigation bar consists of groups, whose entries stand in columns. A group is about to change. This tells whether
 // the bar still has room for all columns then.
-bool CNavigationData::fitsIntoBar (const stMenuItem& changedGroup) const
+bool CNavigationData::fitsTotalLimit (const stMenuItem& changedGroup) const
 {
     // This is only a copy of the bar, in which the changed group takes the place of the present one.
     auto navigation = current;
@@ -274,7 +274,7 @@ bool CNavigationData::editGroup (const juce::String& groupName, const MenuItems&
 
     auto editedGroup = *group;
     editedGroup.children = arrangeAll (group->children, choice);
-    if (! fitsIntoBar (editedGroup))
+    if (! fitsTotalLimit (editedGroup))
         return false;
 
     if (! areArrangedAlike (editedGroup.children, group->children))
@@ -410,7 +410,7 @@ bool CNavigationData::hasRoomFor (const stMenuItem& entry, const stMenuItem& gro
 
     // If the user has arranged the bar himself, a group may grow as long as all groups together fit into the bar.
     if (isArrangedByUser)
-        return fitsIntoBar (groupWithEntry);
+        return fitsTotalLimit (groupWithEntry);
 
     // Otherwise, some groups have a limit of their own.
     return isWithinLimitOfGroup (groupWithEntry);

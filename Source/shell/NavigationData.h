@@ -15,7 +15,7 @@ public:
     const MenuItems& getNavigationToRestore() const { return navigationBeforeChanges; }
     stMenuItem findParentById (int id) const;            // id -1: none, or a top entry
 
-    bool fitsIntoBar (const stMenuItem& changedGroup) const;
+    bool fitsTotalLimit (const stMenuItem& changedGroup) const;
     bool editGroup (const juce::String& groupName, const MenuItems& choice);     // saved at once; false: too many columns
 
     std::function<void()> onChanged;                     // the rights have changed the navigation

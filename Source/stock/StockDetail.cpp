@@ -335,7 +335,7 @@ void Stock_Detail::updateAnalysisButton()
 }
 
 // The analysis panel at the left wants another width.
-void Stock_Detail::setPanelWidth (int width) { analysisWidth = width; resized(); }
+void Stock_Detail::onPanelWidthChanged (int width) { analysisWidth = width; resized(); }
 
 // Another user has signed in, or the present one may use other functions now. All parts of the page are told.
 void Stock_Detail::onLoginChanged()

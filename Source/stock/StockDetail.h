@@ -50,7 +50,7 @@ private:
     BaseComponent* getMainInnerPanel() const override { return view.getContent().findActiveComponent(); }
 
     void onPanelLayoutChanged() override { resized(); }
-    void setPanelWidth (int width) override;
+    void onPanelWidthChanged (int width) override;
 
     std::unique_ptr<SidebarComponent> sidebar;
     PageArea view;

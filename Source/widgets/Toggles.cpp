@@ -314,7 +314,7 @@ COffButton::COffButton (const juce::String& caption, juce::Colour textColour) : 
         setUnscaledPictures (cross, picture, picture);
         crossWidth = picture.getWidth();
     }
-    cross.onClick = [this] { runCallback (onCrossClick, captionButton.getButtonText()); };
+    cross.onClick = [this] { runCallback (onOff, captionButton.getButtonText()); };
 
     // Unlike addAndMakeVisible, this leaves the cross hidden at first.
     addChildComponent (cross);

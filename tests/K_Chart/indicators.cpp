@@ -727,7 +727,7 @@ TEST_F (IndicatorTest, averagesOverTheCandlesHaveTheDecimalsOfThePrice)
     CCalc_MaxMinValue range;
     CFormula_Data data (bars, &range);
     addFormula ("MA");
-    ASSERT_TRUE (data.setFormula (CFormulaMgr::getInstance()->getFormula ("MA")) && data.calculate());
+    ASSERT_TRUE (data.setFormulaByName ("MA") && data.calculate());
     const auto title = readTitle (data);
     EXPECT_EQ (title.fromLastOccurrenceOf (".", false, false).length(), 3) << title;
 }

@@ -484,7 +484,7 @@ TEST_F (Selections, TheBoxOfAConditionStandsBesideItsRow)
     panel.setBounds (50, 50, 200, 600);
     panel.addToDesktop (0);
     panel.setVisible (true);
-    panel.restoreMarkedEntry ({ "盈利"_s, true, "每股收益"_s });
+    panel.restoreSelection ({ "盈利"_s, true, "每股收益"_s });
     runMessageLoop (50);                                 // until the rows have their places
     auto& tree = getChild<CTreeList> (panel);
     const auto row = panel.getLocalArea (&tree, tree.getSelectedItem (0)->getItemPosition (true)).getCentre();
@@ -510,7 +510,7 @@ TEST_F (Selections, ReturnOpensTheMarkedCondition)
 {
     auto panel = std::make_unique<CConditionStock> (store);
     panel->setSize (200, 300);
-    panel->restoreMarkedEntry ({ "盈利"_s, true, "每股收益"_s });
+    panel->restoreSelection ({ "盈利"_s, true, "每股收益"_s });
     EXPECT_TRUE (panel->keyPressed (juce::KeyPress (juce::KeyPress::returnKey))) << "the page would open a share of the result";
     auto* box = juce::ModalComponentManager::getInstance()->getModalComponent (0);
     ASSERT_NE (box, nullptr);

@@ -63,7 +63,7 @@ TEST_F (Indicators, AChoiceOfFundsAsksOnce)
     auto& signals = getChild<CSelectStockCondition> (*page);
     signals.setSelectedSignal ("趋势共振"_s);
     auto& upper = getChild<CExtendSelectStockResult> (*page);
-    getChild<CExtendSelectStockResult> (*page, [&] (auto& list) { return &list != &upper; }).getHead().onOrderSwitched();
+    getChild<CExtendSelectStockResult> (*page, [&] (auto& list) { return &list != &upper; }).getHead().onFundsTopChanged (true);
     EXPECT_EQ (asked(), 1);
     EXPECT_EQ (signals.getSelectedSignal(), "") << "it wasn't confirmed";
 }

@@ -223,6 +223,8 @@ void CFormula_Data::updatePriceAxis (const std::optional<juce::Range<double>>& v
 
 void CFormula_Data::removeFromPriceAxis() { if (isOverCandles() && formula != nullptr) pricePaneRange->removeSeries (getRangeName()); }
 
+bool CFormula_Data::setFormulaByName (const juce::String& name) { return setFormula (CFormulaMgr::getInstance()->getFormula (name.toStdString())); }
+
 // Chooses the indicator to calculate. Its formula turns the prices of a security into lines for the chart. False:
 // newFormula is null, and the former one stays.
 bool CFormula_Data::setFormula (const std::shared_ptr<CFormula>& newFormula)

@@ -32,6 +32,7 @@ public:
     ~CFormula_Data() override;
 
     bool setFormula (const std::shared_ptr<CFormula>& newFormula);
+    bool setFormulaByName (const juce::String& name);    // false: unknown, the present one stays
     bool calculate();                                    // false: nothing to run
     void syncVisibleRange() { findValueRange(); }        // after scrolling: without running the formula
     bool dependsOnScrolling() const;                     // its formula asks which bars are on show

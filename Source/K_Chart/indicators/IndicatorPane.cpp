@@ -190,9 +190,7 @@ void CFormulaBlock::recordUsage (bool isShownNow)
 bool CFormulaBlock::setIndicatorName (const juce::String& name)
 {
     const auto formula = CFormulaMgr::getInstance()->getFormula (name.toStdString());
-
-    // Null changes nothing.
-    setFormula (formula);
+    setFormula (formula);                                // null changes nothing
     return formula != nullptr;
 }
 

@@ -42,7 +42,7 @@ CBasicSelectStock::CBasicSelectStock (const PanelContext& context, combine_condi
 
     // If the user has come back to the page, this panel looks as he left it.
     const auto statesOfPanels = getStateToRestore()["Panels"];
-    restoreState (statesOfPanels[juce::Identifier (getComponentName())]);
+    restorePageState (statesOfPanels[juce::Identifier (getComponentName())]);
 }
 
 CBasicSelectStock::~CBasicSelectStock() { closeBox (nameBox); }
@@ -69,7 +69,7 @@ juce::var CBasicSelectStock::getPageState() const
 
 // When the user comes back to this page, the panel shows again what he had chosen for his search: the range of shares
 // to look through, and the conditions that the shares must fulfil. Then the search is repeated.
-void CBasicSelectStock::restoreState (const juce::var& state)
+void CBasicSelectStock::restorePageState (const juce::var& state)
 {
     // On his first visit, there is no state yet.
     const auto markedEntry = state[markedEntryKey];
@@ -85,7 +85,7 @@ void CBasicSelectStock::restoreState (const juce::var& state)
         rangePanel.setRanges (std::move (ranges));
 
     // The user chooses conditions from a tree, in which the entry that he had clicked last is marked again.
-    conditionTree.restoreMarkedEntry ({ readText (markedEntry, "conditionParentName"), readBool (markedEntry, "isOpen"),
+    conditionTree.restoreSelection ({ readText (markedEntry, "conditionParentName"), readBool (markedEntry, "isOpen"),
                                         readText (markedEntry, "conditionName") });
 
     // Restores the conditions that he had chosen, and whether risky shares (ST) are included.

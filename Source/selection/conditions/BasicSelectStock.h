@@ -22,7 +22,7 @@ public:
     void lookAndFeelChanged() override;
 
 private:
-    void restoreState (const juce::var& state);
+    void restorePageState (const juce::var& state);
     void onExecuteClicked();
     void executeSelection (bool isPageReopened = false);
     void sendResult();

@@ -13,7 +13,7 @@ static constexpr int rowHeight = 60, optionsHeight = 80;
 CSelectedListItem::CSelectedListItem (const st_condition& condition, juce::Colour textColour)
     : groupChip (std::make_unique<COffButton> (condition.getGroupText(), juce::Colours::red)), description (condition.getDescription())
 {
-    groupChip->onCrossClick = [this] (const juce::String&) { runCallback (onDelete); };
+    groupChip->onOff = [this] (const juce::String&) { runCallback (onDelete); };
     description.setFont (makeYaHeiFont (20.0f));
     description.setJustification (juce::Justification::centredLeft);
     for (const int id : { skin::button::fill, skin::button::fillHover })

@@ -108,7 +108,7 @@ TreeSelection CConditionStock::getSelection() const
 
 // The user has come back to the page. In the tree of conditions, this marks the entry or the group of entries that was
 // marked when he left.
-void CConditionStock::restoreMarkedEntry (const TreeSelection& marked)
+void CConditionStock::restoreSelection (const TreeSelection& marked)
 {
     // Groups are directly below the root of the tree. A marked group may be closed, but that of a marked entry is open.
     const bool isGroup = marked.parentText == rootText;

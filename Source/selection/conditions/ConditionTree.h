@@ -25,7 +25,7 @@ public:
 
     void showCombinations (const juce::String& savedCombination = {});           // after the store has changed
     TreeSelection getSelection() const;
-    void restoreMarkedEntry (const TreeSelection& marked);
+    void restoreSelection (const TreeSelection& marked);
 
     bool keyPressed (const juce::KeyPress& key) override;
     void resized() override;

@@ -83,7 +83,7 @@ void CFundsRevealed::createLists()
 
     // A switch above the lower list puts the largest purchases first. The server sorts the shares, and sends them anew.
     lowerList->getHead().setCaption (lowerTitle);
-    lowerList->getHead().onOrderSwitched = [this]
+    lowerList->getHead().onFundsTopChanged = [this] (bool /*isOn*/)
     {
         // If the user has marked a signal, but not confirmed it, updateButtons() removes the mark.
         updateButtons();
@@ -170,7 +170,7 @@ void CFundsRevealed::applyLayoutParams (const juce::var& settings)
         UsageRecords::getInstance()->enterPage (title);
 
     // Whether the lower list has a switch that puts those shares first that were bought for the most money.
-    lowerList->getHead().setShowOrderSwitch (readBool (settings, "ShowFundsTop"));
+    lowerList->getHead().setShowFundsTop (readBool (settings, "ShowFundsTop"));
 
     const auto lastVisit = getStateToRestore();
     restoreChoice (lastVisit);

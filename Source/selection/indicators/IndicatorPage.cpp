@@ -116,11 +116,11 @@ void CFormulaSelectStock::createButtons()
     addChildComponent (promotionButton);
 }
 
-CFormulaSelectStock::~CFormulaSelectStock() { recordLeavingIndicator(); }
+CFormulaSelectStock::~CFormulaSelectStock() { leaveUsagePage(); }
 
 // The user leaves the page, or goes on to another indicator, a rule that finds shares. The usage statistics learn that
 // his visit is over, and which share he looked at last.
-void CFormulaSelectStock::recordLeavingIndicator()
+void CFormulaSelectStock::leaveUsagePage()
 {
     // When the program ends, the records may be gone before the page.
     auto* records = UsageRecords::getInstance();
@@ -244,7 +244,7 @@ void CFormulaSelectStock::chooseIndicator (const juce::String& indicator)
 void CFormulaSelectStock::showIndicator (const juce::String& indicator)
 {
     // The usage statistics count each indicator as a page of its own.
-    recordLeavingIndicator();
+    leaveUsagePage();
     shownIndicator = indicator;
     UsageRecords::getInstance()->enterPage (shownIndicator);
     showExplanation();
@@ -278,7 +278,7 @@ void CFormulaSelectStock::showExplanation()
 void CFormulaSelectStock::showNoIndicator()
 {
     stateOfLastVisit = getPageState();
-    recordLeavingIndicator();
+    leaveUsagePage();
     shownIndicator.clear();
     sharesFromServer.cancelRequest();
     results->clearResults();

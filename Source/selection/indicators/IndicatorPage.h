@@ -37,7 +37,7 @@ private:
     void showNoIndicator();
     void requestShares();
     void showOrHidePromotion();
-    void recordLeavingIndicator();
+    void leaveUsagePage();
 
     const juce::String eventId;                          // of a promotion for trial users, to which the page may lead
     std::vector<IndicatorGroup> indicatorGroups;         // all there are, whatever the rights

@@ -114,7 +114,7 @@ void AnalysisComponent::replacePanel (const juce::String& kind, const PanelConte
 
     // All these panels have the same width, for which the page around makes room.
     if (container != nullptr)
-        container->setPanelWidth (panelWidth);
+        container->onPanelWidthChanged (panelWidth);
     resized();
 }
 

@@ -99,7 +99,7 @@ struct ClicksMoveKeyboard : juce::MouseListener
 
 // The main window consists of panels, such as lists and charts. This is the base of all of them. A panel begins as the
 // user left it last time, which `stateToRestore` describes.
-BaseComponent::BaseComponent (const PanelContext& context) : componentName (context.componentName), titleOfPage (context.pageTitle)
+BaseComponent::BaseComponent (const PanelContext& context) : componentName (context.componentName), groupName (context.pageTitle)
 {
     setStateToRestore (context.stateToRestore);
     setOpaque (true);

@@ -24,14 +24,14 @@ public:
         virtual ~Listener() = default;
         virtual void onPanelVisibilityChanged (bool /*visible*/) {}              // show or hide the panel's place
         virtual void onPanelLayoutChanged() {}                                   // lay out again, e.g. minimised
-        virtual void setPanelWidth (int /*width*/) {}                            // the panel wants this width
+        virtual void onPanelWidthChanged (int /*width*/) {}                      // the panel wants this width
     };
 
     explicit BaseComponent (const PanelContext& context);
     ~BaseComponent() override;
 
     const juce::String& getComponentName() const { return componentName; }       // in the hub
-    const juce::String& getPageTitle() const { return titleOfPage; }             // of the page around this panel
+    const juce::String& getPageTitle() const { return groupName; }               // of the page around this panel
 
     void subscribe (int commandNumber, const juce::String& sender);              // follows that sender's broadcasts
     bool isSubscribed (int commandNumber, const juce::String& sender) const;     // exact name
@@ -113,7 +113,7 @@ private:
     void copyListOfSender (const ComponentCommand& stockChosen);
     void forEachPanelInside (const std::function<void (BaseComponent&)>& visit) const;
 
-    const juce::String componentName, titleOfPage;
+    const juce::String componentName, groupName;
     std::vector<InnerPanel*> innerPanels;                                        // each enters itself
     bool isShownByPage = false, isHiddenWithoutStock = false;
     std::map<int, std::set<juce::String>> subscriptions;                         // by command number: the senders

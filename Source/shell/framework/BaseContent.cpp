@@ -137,11 +137,11 @@ bool hasKeyboard (const BaseComponent& panel) { return panel.findParentBaseConte
 bool canReturnTo (BaseComponent* panel) { return panel != nullptr && panel->findPanelForKeyboard().getPageState().isObject(); }
 }
 
-BaseContent* BaseContent::partForKeys = nullptr;
+BaseContent* BaseContent::keyboardContainer = nullptr;
 
 // Makes an empty page of the main window, or a part of a page. `openedFrom` names the menu entries that have led the
 // user here, for statistics. The last of them is the title of the page, which is empty if there are none.
-BaseContent::BaseContent (const juce::StringArray& openedFrom) : RecordedPageView (openedFrom), pageTitle (openedFrom[openedFrom.size() - 1])
+BaseContent::BaseContent (const juce::StringArray& openedFrom) : RecordedPageView (openedFrom), groupName (openedFrom[openedFrom.size() - 1])
 {
     setOpaque (true);
 
@@ -155,8 +155,8 @@ BaseContent::BaseContent (const juce::StringArray& openedFrom) : RecordedPageVie
 BaseContent::~BaseContent()
 {
     giveAwayKeyboardFocus();                             // Otherwise the toolkit would offer the keyboard to panels that are half destroyed.
-    if (partForKeys == this)
-        partForKeys = nullptr;
+    if (keyboardContainer == this)
+        keyboardContainer = nullptr;
 }
 
 // Reads from a page file how a page is divided into two parts, one of which may have a fixed size.
@@ -167,11 +167,11 @@ void BaseContent::readDivision (const juce::var& layout)
     isStacked = static_cast<int> (layout["RESIZEBAR"]) == oneAboveTheOther;
 
     // In spite of its name, "RESIZEDCOMPONENT" is the part that keeps its size.
-    partOfFixedSize = static_cast<Part> (static_cast<int> (layout["RESIZEDCOMPONENT"]));
+    sizedPart = static_cast<Part> (static_cast<int> (layout["RESIZEDCOMPONENT"]));
 
     // If neither part has a fixed size, the first one gets this fraction of the width or height.
-    widthFraction = readShare (layout, "WIDTHPERCENT");
-    heightFraction = readShare (layout, "HIGHTPERCENT");
+    widthPercent = readShare (layout, "WIDTHPERCENT");
+    heightPercent = readShare (layout, "HIGHTPERCENT");
 }
 
 // Builds a page of the main window from its description in a file (`layout`). A page has a single panel, such as a
@@ -212,8 +212,8 @@ std::unique_ptr<BaseContent> BaseContent::buildPart (Part part, const juce::var&
 {
     auto content = std::make_unique<BaseContent>();
     content->setPageName (pageName);
-    content->setPageTitle (pageTitle);
-    content->changeAddress = changeAddress;
+    content->setGroupName (groupName);
+    content->urlFilter = urlFilter;
 
     // The user may have folded this part away, by the button between the two.
     const bool isPartFolded = isFolded && foldablePart == part;
@@ -247,9 +247,9 @@ juce::var BaseContent::makePanelSettings (const juce::var& layout, const Compone
     if (kindOfPanel == "WebBrowser")
     {
         // The address in the page file may have gaps. Whoever opened the page has given what fills them: either a
-        // function, which is the member `changeAddress`, or a value in the openingOptions.
+        // function, which is the member `urlFilter`, or a value in the openingOptions.
         const auto addressInPageFile = settings["url"].toString();
-        prepareWebPanel (settings, completeAddress (addressInPageFile, changeAddress, openingOptions), params);
+        prepareWebPanel (settings, completeAddress (addressInPageFile, urlFilter, openingOptions), params);
     }
     else if (kindOfPanel == "CombineComponent")
         preparePanelWithTabs (settings, params);
@@ -294,7 +294,7 @@ void BaseContent::buildPanel (const juce::var& layout, ComponentParams params, c
 
 std::unique_ptr<BaseComponent> BaseContent::makePanel (const juce::String& name, const ComponentParams& params, const juce::var& formerState) const
 {
-    return PanelFactory::getInstance()->create ({ .componentName = name, .pageTitle = pageTitle.isNotEmpty() ? pageTitle : pageTitleOf (pageName),
+    return PanelFactory::getInstance()->create ({ .componentName = name, .pageTitle = groupName.isNotEmpty() ? groupName : pageTitleOf (pageName),
                                                   .eventId = formerState["eventId"].toString(), .stateToRestore = formerState, .params = params });
 }
 
@@ -402,20 +402,20 @@ void BaseContent::setFolded (bool shouldBeFolded)
 // The user has folded a part of the page away. If the keyboard was there, this larger part around it takes over.
 void BaseContent::takeKeyboardFrom (const BaseContent& foldedPart)
 {
-    const bool wasThere = partForKeys == &foldedPart || foldedPart.isParentOf (partForKeys);
+    const bool wasThere = keyboardContainer == &foldedPart || foldedPart.isParentOf (keyboardContainer);
     if (! wasThere)
         return;
 
     // The former part gets the keyboard back when the user opens the folded part again.
-    formerPartForKeys = partForKeys;
+    formerKeyboardContainer = keyboardContainer;
     takeKeyboard();
 }
 
 // Gives the keyboard back to the part from which it was taken, unless the user has moved it elsewhere.
 void BaseContent::returnKeyboard()
 {
-    if (partForKeys == this && formerPartForKeys != nullptr)
-        formerPartForKeys->takeKeyboard();
+    if (keyboardContainer == this && formerKeyboardContainer != nullptr)
+        formerKeyboardContainer->takeKeyboard();
 }
 
 BaseContent* BaseContent::getFoldablePart() const { return (foldablePart == Part::first ? firstContent : secondContent).get(); }
@@ -442,10 +442,10 @@ static bool isUserTypingText()
     return field != nullptr && ! field->isEmpty();
 }
 
-// A page is divided into parts. From now on, the user's keys are offered to this part first (`partForKeys`).
+// A page is divided into parts. From now on, the user's keys are offered to this part first (`keyboardContainer`).
 void BaseContent::takeKeyboard()
 {
-    partForKeys = this;
+    keyboardContainer = this;
 
     // The focus stays where it is if this part is out of sight or has it already, or if the user is typing a text.
     if (! isShowing() || hasKeyboardFocus (true) || isUserTypingText())
@@ -657,7 +657,7 @@ bool BaseContent::isFoldedAway() const
     return outer != nullptr && outer->isFolded && outer->getFoldablePart() == this;
 }
 
-void BaseContent::setPanelWidth (int width)
+void BaseContent::onPanelWidthChanged (int width)
 {
     fixedWidth = width;
     layOutParent();
@@ -706,11 +706,11 @@ int BaseContent::getLeftWidth (int wholeWidth) const
         return foldButton != nullptr ? wholeWidth - foldButtonWidth : wholeWidth;
 
     // If both parts are visible, the button takes its room from the right part, so it doesn't count here.
-    if (partOfFixedSize == Part::first)
+    if (sizedPart == Part::first)
         return firstContent->fixedWidth;
-    if (partOfFixedSize == Part::second)
+    if (sizedPart == Part::second)
         return wholeWidth - secondContent->fixedWidth;
-    return static_cast<int> (static_cast<float> (wholeWidth) * widthFraction);
+    return static_cast<int> (static_cast<float> (wholeWidth) * widthPercent);
 }
 
 // The line between the parts has room for the fold button, which must cover nothing of them.
@@ -735,9 +735,9 @@ void BaseContent::layOutStacked (juce::Rectangle<int> area)
         const auto& otherPart = firstContent->isVisible() ? firstContent : secondContent;
         otherPart->setBounds (area);
     }
-    else if (partOfFixedSize == Part::none)
+    else if (sizedPart == Part::none)
         divideHeight (area);
-    else if (partOfFixedSize == Part::first)
+    else if (sizedPart == Part::first)
         stackBelowFixedPart (area);
     else
         stackAboveFixedPart (area);
@@ -772,7 +772,7 @@ int BaseContent::getUpperHeight (int wholeHeight) const
         return *minimized;
     if (const auto minimized = secondContent->getMinimizedHeight())
         return wholeHeight - *minimized;
-    return static_cast<int> (static_cast<float> (wholeHeight) * heightFraction);
+    return static_cast<int> (static_cast<float> (wholeHeight) * heightPercent);
 }
 
 // Places two parts of the page one above the other. The upper one has a fixed height, and the lower one gets the rest.

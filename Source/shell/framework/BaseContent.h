@@ -14,7 +14,7 @@ public:
     ~BaseContent() override;
 
     void setPageName (const juce::String& file) { pageName = file; }             // before building
-    void setPageTitle (const juce::String& title) { pageTitle = title; }         // before building
+    void setGroupName (const juce::String& title) { groupName = title; }         // before building
     // Called once. openingOptions: what the opener of the page asks for, such as the view to begin with
     void buildFromLayout (const juce::var& layout, const ComponentParams& params, const juce::var& openingOptions);
 
@@ -25,14 +25,14 @@ public:
 
     bool dispatchToActive (const juce::KeyPress& key);                           // offers a key to the panels
     void takeKeyboard();                                                         // the page's keys go to this part first
-    static BaseContent* getPartWithKeyboard() { return partForKeys; }            // the part that has the keys, or null
+    static BaseContent* getPartWithKeyboard() { return keyboardContainer; }      // the part that has the keys, or null
     BaseComponent* getPanel() const { return panel.get(); }                      // null: this part is split in two
 
     bool showFormula (const std::shared_ptr<CFormula>& formula);                 // on every panel, like the next two functions
     void reloadData();
     void onLoginChanged();
 
-    std::function<void (juce::String& url)> changeAddress;                       // may change the address of a web panel before it loads
+    std::function<void (juce::String& url)> urlFilter;                           // may change the address of a web panel before it loads
 
     void setVisible (bool shouldBeVisible) override;
     void lookAndFeelChanged() override { updateFoldButton(); }
@@ -42,7 +42,7 @@ public:
 
     void onPanelVisibilityChanged (bool visible) override;
     void onPanelLayoutChanged() override { layOutParent(); }
-    void setPanelWidth (int width) override;
+    void onPanelWidthChanged (int width) override;
 
 private:
     enum class Part { none, first, second };
@@ -87,22 +87,22 @@ private:
     BaseComponent* findPanelWhere (const std::function<bool (BaseComponent&)>& accept) const;
     void forEachPanel (const std::function<void (BaseComponent&)>& visit) const;
 
-    static BaseContent* partForKeys;
+    static BaseContent* keyboardContainer;
 
-    juce::String pageName, pageTitle, archiveName;
+    juce::String pageName, groupName, archiveName;
     std::unique_ptr<BaseContent> firstContent, secondContent;
     std::unique_ptr<BaseComponent> panel;
 
     bool isStacked = false;                                                      // else side by side
-    Part partOfFixedSize = Part::none;                                           // has its fixed size; none: the first part gets a share of the room
+    Part sizedPart = Part::none;                                                 // has its fixed size; none: the first part gets a share of the room
     int fixedWidth = 0, fixedHeight = 0;
-    float widthFraction = 0, heightFraction = 0;                                 // of the first part, from 0 to 1
+    float widthPercent = 0, heightPercent = 0;                                   // of the first part, from 0 to 1
 
     std::unique_ptr<juce::ImageButton> foldButton;
     Part foldablePart = Part::none;                                              // the one that the button folds
     juce::var defaultSettings;                                                   // whether the part begins folded, until the user folds or opens it
     bool isFolded = false;
-    SafePointer<BaseContent> formerPartForKeys;                                  // had the keys before it was folded away
+    SafePointer<BaseContent> formerKeyboardContainer;                            // had the keys before it was folded away
     bool needsReload = false;                                                    // missed reloadData while it was hidden
     bool hasContent = true;                                                      // false: its panel has nothing to show
 

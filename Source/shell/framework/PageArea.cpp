@@ -31,10 +31,10 @@ bool PageArea::showPage (const PageFile& page)
     // A page that stands inside another page has the title of the outer one.
     content->setPageName (page.fileName);
     if (page.titleOfOuterPage.isNotEmpty())
-        content->setPageTitle (page.titleOfOuterPage);
+        content->setGroupName (page.titleOfOuterPage);
 
-    // If the page contains a web page, `changeAddress` is called before the web page loads, and may change its address.
-    content->changeAddress = page.changeAddress;
+    // If the page contains a web page, `urlFilter` is called before the web page loads, and may change its address.
+    content->urlFilter = page.changeAddress;
 
     // "Archive" holds the settings of the page. If the user has opened the page by an entry of a side bar, `realName`
     // tells the page the title of this entry. Some pages show a list of shares with this title.

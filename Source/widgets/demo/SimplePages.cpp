@@ -183,7 +183,7 @@ void addToggles (FlowPage& page)
         {
             for (auto* button : radioButtons)
                 button->addToParent (this);
-            removableCaption.onCrossClick = [this] (const juce::String&) { removableCaption.setVisible (false); };
+            removableCaption.onOff = [this] (const juce::String&) { removableCaption.setVisible (false); };
             addAndMakeVisible (removableCaption);
         }
         void resized() override
