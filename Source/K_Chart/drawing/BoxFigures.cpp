@@ -254,16 +254,19 @@ Bubble makeBubbleAboveOrBelow (Point tip, Point pointerBase, float width, float 
 }
 
 // Makes the speech bubble of a note on the chart: a box with a pointer, whose tip touches what the note is about.
-// This box stands left or right of the tip. The pointer is a triangle, and its base is a part of the box's near side,
-// which faces the tip. `pointerBase` is the middle of this base.
+// This box stands left or right of the tip. The pointer is a triangle. Its base lies on the side of the box that faces
+// the tip (the near side), and `pointerBase` is the middle of the base.
 Bubble makeBubbleBeside (Point tip, Point pointerBase, float width, float height)
 {
-    const bool isLeftOfTip = pointerBase.x < tip.x, isAboveTip = pointerBase.y < tip.y;
+    // From the near side, the box reaches away from the tip.
+    const bool isLeftOfTip = pointerBase.x < tip.x;
     const float nearSideX = pointerBase.x, farSideX = isLeftOfTip ? nearSideX - width : nearSideX + width;
-    const float topOfBase = pointerBase.y - halfPointer, bottomOfBase = pointerBase.y + halfPointer;
 
-    // If the box is above the tip, the pointer joins it at the lower corner, and otherwise at the upper corner.
-    const float top = isAboveTip ? bottomOfBase - height : topOfBase, bottom = top + height;
+    // If the pointer leads down to the tip, its base is at the lower end of the near side, and the box reaches up from
+    // there. Otherwise, the base is at the upper end, and the box reaches down.
+    const bool leadsDown = pointerBase.y < tip.y;
+    const float topOfBase = pointerBase.y - halfPointer, bottomOfBase = pointerBase.y + halfPointer;
+    const float top = leadsDown ? bottomOfBase - height : topOfBase, bottom = top + height;
     const juce::Rectangle<float> box (std::min (nearSideX, farSideX), top, width, height);
 
     // The outline leads from the top of the pointer's base around the box to the bottom of the base.
@@ -287,8 +290,8 @@ void keepOnChart (Bubble& bubble, const FigureChart& figureChart)
         point += shift;
 }
 
-// Makes the speech bubble of a note on the chart, large enough for the lines of its text. A pointer leads from the box,
-// which it joins at `pointerBase`, to `tip`, which touches what the note is about.
+// Makes the speech bubble of a note on the chart: a box, large enough for the lines of the text, with a pointer. The
+// pointer begins at the edge of the box, at `pointerBase`. It ends at `tip`, the place that the note is about.
 Bubble makeBubble (Point tip, Point pointerBase, const juce::StringArray& lines, const juce::Font& font, float lineHeight)
 {
     // This is the size of a note without text.
@@ -301,11 +304,10 @@ Bubble makeBubble (Point tip, Point pointerBase, const juce::StringArray& lines,
         height = lineHeight * static_cast<float> (lines.size()) + 2 * margin;
     }
 
-    // If the pointer leads to the side by less than half the width of the box, the box stands above or below the tip.
-    // Otherwise, the box stands left or right of the tip.
+    // If the pointer is nearly upright, the box stands above or below the tip, and otherwise left or right of the tip.
     const float sidewaysDistance = std::abs (pointerBase.x - tip.x);
-    const bool isAboveOrBelowTip = sidewaysDistance < width / 2;
-    return isAboveOrBelowTip ? makeBubbleAboveOrBelow (tip, pointerBase, width, height) : makeBubbleBeside (tip, pointerBase, width, height);
+    const bool isNearlyUpright = sidewaysDistance < width / 2;
+    return isNearlyUpright ? makeBubbleAboveOrBelow (tip, pointerBase, width, height) : makeBubbleBeside (tip, pointerBase, width, height);
 }
 }
 

@@ -140,6 +140,8 @@ static std::vector<std::vector<PaletteEntry>> getEntriesOfButtons()
     return buttons;
 }
 
+// Makes the palette in which the user chooses a tool to draw on the chart. Similar tools share a button: the `entries`
+// of a button are its tools.
 CDrawLineTools::CDrawLineTools()
 {
     setAlwaysOnTop (true);
@@ -148,8 +150,13 @@ CDrawLineTools::CDrawLineTools()
     closeButton.onClick = [this] { setVisible (false); };
     closeButton.setWantsKeyboardFocus (false);
     addAndMakeVisible (closeButton);
-    constexpr int wholePalette = 0xffff;
-    constrainer.setMinimumOnscreenAmounts (wholePalette, wholePalette, wholePalette, wholePalette);
+
+    // The user can drag the palette, but no part of it may go out of view. So the number of pixels that must stay in
+    // view is larger than the palette.
+    constexpr int allPixels = 0xffff;
+    constrainer.setMinimumOnscreenAmounts (allPixels, allPixels, allPixels, allPixels);
+
+    // Give the palette its look and its size.
     lookAndFeelChanged();
     setSize (getPreferredWidth(), getPreferredHeight());
 }

@@ -25,13 +25,15 @@ Point mirrorAtHeight (float height, Point point) { return { point.x, 2 * height 
 bool isShorterThanPixel (Point way) { return way.getDotProduct (way) < 1; }
 float measureInSteps (Point from, Point to, Point step) { return (to - from).getDotProduct (step) / step.getDotProduct (step); }
 
-// Numbers the parallels of a line, and finds the lowest and the highest number on the chart. The parallels stand 1, 2,
-// 3 ... steps from the line, and -1, -2, -3 ... on its other side.
+// A line on the chart gets parallels at equal distances. They are numbered 1, 2, 3 ... on one side of the line, and -1,
+// -2, -3 ... on the other. This finds the lowest and the highest number on the chart. `step` is the way from each
+// parallel to the next one.
 std::pair<int, int> findParallelsOnChart (const Line& line, Point step, const FigureChart& chart)
 {
     const Point start = line.getStart(), topLeft, topRight (chart.width, 0), bottomLeft (0, chart.height), bottomRight (chart.width, chart.height);
 
-    // No point on the chart has a lower or a higher number than all corners. Parallels stand only at whole numbers.
+    // Measure how many steps each corner of the chart is away from the line: 2.4, for instance, is between the
+    // parallels 2 and 3. The rest of the chart lies between the lowest and the highest of these four numbers.
     const auto numbersOfCorners = { measureInSteps (start, topLeft, step), measureInSteps (start, topRight, step),
                                     measureInSteps (start, bottomLeft, step), measureInSteps (start, bottomRight, step) };
     const float lowest = std::min (numbersOfCorners), highest = std::max (numbersOfCorners);
@@ -165,20 +167,21 @@ Figure fence (const FigureInput& input)
 // its upper or lower corner (`second`). Gann was a trader who expected prices to follow such lines.
 Figure gannGrid (const FigureInput& input)
 {
-    // If `second` is the upper corner, `mirrored` is the lower one, and the other way round.
+    // `mirrored` is the corner opposite to `second`: the lower one if `second` is the upper one, and the other way
+    // round. Two sides of the diamond begin at `first`. One leads to `second`, and the other to `mirrored`.
     const auto first = input.at (0), second = input.at (1), mirrored = mirrorAtHeight (first.y, second);
     const Line sideToSecond (first, second), sideToMirrored (first, mirrored);
 
-    // If this side isn't slanted, the diamond has no width or no height.
+    // If a side isn't slanted, the diamond has no width or no height, and only one line is drawn.
     Figure figure (extendToBounds (sideToSecond, input.chart));
     if (! isSlanted (sideToSecond))
         return figure;
 
-    // Fill the chart with parallels of this side. The nearest one passes through `mirrored`, and all others follow at
-    // the same distance.
+    // Fill the chart with parallels of the side to `second`. The nearest one is the opposite side of the diamond, which
+    // begins at `mirrored`. All others follow at the same distance.
     addParallels (figure, sideToSecond, mirrored, input.chart);
 
-    // Do the same with the other side. Here, the nearest parallel passes through `second`.
+    // Do the same with the side to `mirrored`. Its opposite side begins at `second`.
     figure.addLine (extendToBounds (sideToMirrored, input.chart));
     addParallels (figure, sideToMirrored, second, input.chart);
     return figure;

@@ -62,11 +62,12 @@ Line extendToStartOfPattern (const Line& visiblePart, const Line& line, float le
     if (isSolid)
         return visiblePart;
 
-    // The pattern runs on from line to line. `lengthBeforeLine` is the length of all lines before this one.
+    // A drawing may have several lines, one after the other, and `lengthBeforeLine` is the length of those before this
+    // one. The pattern is counted from the start of the first line.
     const float visibleStart = line.getStart().getDistanceFrom (visiblePart.getStart());
     const float lengthOfBegunPattern = std::fmod (lengthBeforeLine + visibleStart, patternLength);
 
-    // If the pattern began on the line before this one, the dashes begin anew at the start of this line, at 0.
+    // If the pattern began on an earlier line, the visible part is only extended to the start of this line, which is 0.
     const float patternStart = std::max (visibleStart - lengthOfBegunPattern, 0.0f);
     return { line.getPointAlongLine (patternStart), visiblePart.getEnd() };
 }
@@ -75,8 +76,8 @@ Line extendToStartOfPattern (const Line& visiblePart, const Line& line, float le
 // `patternLength` is the length after which the dashes of the lines repeat, or 0 if the lines are solid.
 void addVisibleParts (juce::Path& path, const std::vector<Point>& points, juce::Rectangle<float> visibleArea, float patternLength)
 {
-    // The path is still empty. No line begins as far away as this.
-    Point endOfPath (FLT_MAX, FLT_MAX);
+    // This is where the path ends so far. An empty path has no end.
+    std::optional<Point> endOfPath;
 
     // The dashes run on from line to line, also out of view.
     float lengthBeforeLine = 0;

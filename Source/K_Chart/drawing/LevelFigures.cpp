@@ -55,7 +55,8 @@ Figure wideLevelsOfPoints (const FigureInput& input)
     return figure;
 }
 
-// Price levels at both points, from the first point's bar to the second point's.
+// Draws two short horizontal lines on the chart, each labelled with its price. The user has placed two points: one line
+// is at the price of the first point, and the other at the price of the second. Both lines reach from point to point.
 Figure shortLevelsOfPoints (const FigureInput& input)
 {
     Figure figure;

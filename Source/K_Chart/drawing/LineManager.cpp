@@ -193,8 +193,8 @@ FigureChart CLine_Manager::getChart() const
     // Drawings divide by the distance of the bars, so it is never 0.
     constexpr float narrowestStep = 0.01f;
 
-    // Drawings call this to find the height of a price on the screen. The chart needs a time, too, to place the price.
-    // So a drawing also passes one of its points, which has a time.
+    // Drawings call this to find the height of a price on the screen. The chart can only place a price together with a
+    // time, so a drawing also passes one of its points, whose time is used.
     const auto findYOfPrice = [this] (const KeyPoint& pointWithTime, double price) { return findY (pointWithTime, price); };
 
     // Drawings call this to find the price at a place on the screen.
@@ -487,7 +487,8 @@ void CLine_Manager::moveDraft (juce::Point<float> mouse, bool mustBeOnBar)
 // Places the next point of an unfinished drawing (`draft`) where the user has released the mouse on the chart.
 void CLine_Manager::placeDraftPoint (juce::Point<float> place)
 {
-    // The chart may still have to load the bars (the prices of each day, for instance) on which the other points stand.
+    // Find out where the points that are already placed stand on the screen now. If the chart hasn't loaded their bars
+    // yet (the prices of each day, for instance), the drawing can't go on.
     layOut();
     if (! areOnLoadedBars (draft->points))
         return;
@@ -636,8 +637,8 @@ const DrawingTool& CLine_Manager::getToolOfMovedLine() const { return draft ? *d
 // Moves a drawing on the chart with the mouse: an unfinished one (`draft`), or else the selected one.
 void CLine_Manager::followMouse (juce::Point<float> from, juce::Point<float> to)
 {
-    // Some drawings must stay on the bars, which show the prices of each day, for instance. They go in small steps, so
-    // that even a fast mouse takes them as far as the last bar.
+    // Some drawings must stay on the bars, which show the prices of each day, for instance. A move that ends beside the
+    // bars is refused. So a long move is made in small steps: the drawing then goes as far as the last bar.
     constexpr int pixelsPerStep = 4;
     const auto way = to - from;
     const bool mustStayOnBars = getToolOfMovedLine().staysOnVisibleBarsWhileDragged();

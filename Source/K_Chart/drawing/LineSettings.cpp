@@ -265,7 +265,7 @@ public:
     // drawings of a tool change together. Only notes change one by one, because each has a text of its own.
     explicit CSet_Line (CLine_Manager& linesOnChart) : manager (&linesOnChart)
     {
-        // Of all notes, only the selected one can be changed here.
+        // Collect the drawings that can be changed here. Notes are left out, except for the selected one.
         const auto selected = linesOnChart.getSelectedLine();
         for (const auto& drawing : linesOnChart.getCurrentLines())
         {
@@ -274,8 +274,8 @@ public:
                 addEditableLine (drawing);
         }
 
-        // Each row of the list is a tool. The user changes the style of one drawing of the tool, and the tool's other
-        // drawings follow. If he has selected a drawing on the chart, this drawing stands for its tool.
+        // The list has a row for each tool with which these drawings were made. For each row, choose the drawing whose
+        // style is shown: the selected one if it was made with this tool, and otherwise the tool's first drawing.
         drawingOfEachTool = chooseDrawingOfEachTool (selected);
 
         // Make the list and the buttons.
@@ -405,8 +405,8 @@ private:
         stylePanel = makeStylePanel (*drawing);
         stylePanel->onChange = [this, drawing] { showChange (drawing); };
 
-        // The user can also hide the drawing or show it again. If he does, the drawing is added to a set, by which
-        // showChange() knows that the tool's other drawings must be hidden or shown, too.
+        // The user can also hide the drawing or show it again. Then this set remembers the drawing, and showChange() hides
+        // or shows the tool's other drawings, too. After a change of colour alone, hidden drawings stay hidden.
         stylePanel->onHideOrShow = [this, drawing] { hiddenOrShownDrawings.insert (drawing); };
         addAndMakeVisible (*stylePanel);
 
@@ -446,10 +446,11 @@ private:
     // with the same tool.
     void changeAllLike (const std::shared_ptr<Line_Data>& edited)
     {
-        // When the user confirms, drawings of this tool that the chart doesn't show now get the look, too.
+        // The tool may also have drawings that this chart can't show at present, such as those for weekly prices. They
+        // get the new look only when the user presses OK. Until then, this set remembers the drawing with the new look.
         changedDrawings.insert (edited);
 
-        // The others are only hidden or shown, too, if the user has hidden or shown this one.
+        // The drawings on the chart change at once. If the user has hidden or shown `edited`, they are hidden or shown, too.
         const bool copiesVisibility = hiddenOrShownDrawings.contains (edited);
         for (const auto& line : editableLines)
             if (line->hasSameTool (*edited))

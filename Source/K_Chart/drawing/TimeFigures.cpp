@@ -73,14 +73,15 @@ static float skipRepetitionsBeforeChart (float start, float distance, const Figu
     return start + numberOfRepetition * distance;
 }
 
-static bool isBeforeLastEdge (float x, float distance, const FigureChart& chart) { return distance > 0 ? x < chart.width : x > 0; }
+static bool hasNotPassedChart (float x, float distance, const FigureChart& chart) { return distance > 0 ? x < chart.width : x > 0; }
 
 // Repeats a vertical line at equal distances up to the edge of the chart: to the right, or to the left if `distance` is
 // negative. `start` is the x of the line itself, which may be out of view.
 static void repeatLine (Figure& figure, float start, float distance, const juce::String& label, const FigureChart& chart)
 {
-    // The first x may still lie just before the chart. No line is drawn there.
-    for (float x = skipRepetitionsBeforeChart (start, distance, chart); isBeforeLastEdge (x, distance, chart); x += distance)
+    // The first x may be that of the last repetition before the chart, where no line is drawn. The loop ends when x has
+    // passed the chart: at the right edge, or at the left edge if `distance` is negative.
+    for (float x = skipRepetitionsBeforeChart (start, distance, chart); hasNotPassedChart (x, distance, chart); x += distance)
         if (isOnChart (x, chart))
             addVerticalLine (figure, x, label, chart);
 }
@@ -210,11 +211,12 @@ static void addPeriod (Figure& figure, Point from, Point to, const FigureChart& 
     figure.addLine ({ from, to });
 }
 
-// The user has marked a period on the chart, and the `start` of the next one. This adds dashed lines where the next one
-// may end. Periods are counted in bars, each of which stands for a day, for instance.
+// The user has marked a period on the chart, and the `start` of a second one. This adds dashed lines where the second
+// period may end. Periods are counted in bars, each of which stands for a day, for instance.
 static void addForecast (Figure& figure, Point start, int barsOfFirstPeriod, const FigureChart& chart)
 {
-    // It may last 0.382 to 2.618 times as long as the first. If the number of bars is negative, both go to the left.
+    // The second period may last 0.382 to 2.618 times as long as the first. If the user has marked the first period
+    // from right to left, its number of bars is negative, and the second period leads to the left, too.
     auto possibleEnd = start;
     for (const float ratio : { 0.382f, 0.618f, 1.0f, 1.382f, 1.618f, 2.0f, 2.382f, 2.618f })
     {
@@ -223,7 +225,7 @@ static void addForecast (Figure& figure, Point start, int barsOfFirstPeriod, con
         addLineDownFrom (figure, possibleEnd, juce::String (std::abs (bars)), chart, Figure::Stroke::dashed);
     }
 
-    // A horizontal line joins them. It leads to the last possible end, which is the farthest.
+    // A horizontal line joins the dashed lines. It leads from `start` to the farthest possible end, the last one above.
     figure.addLine ({ start, possibleEnd }, Figure::Stroke::dashed);
 }
 

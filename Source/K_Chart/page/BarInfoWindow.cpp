@@ -113,7 +113,8 @@ void CQZ_ReticleView::update()
     const auto bar = series.getBar (number);
 
     // When the user scrolls to older bars, the bar with the cross-hair may leave the chart at the right edge.
-    const bool isScrolledOut = number > series.getLastIndex();
+    const int lastBarOnShow = series.getLastIndex();
+    const bool isScrolledOut = number > lastBarOnShow;
 
     // Without a bar to show, the window keeps its former figures, unless the chart now shows another share.
     const bool isNewSecurity = series.getCode() != shownCode;

@@ -112,9 +112,9 @@ void ChartCursor::moveCrossHair (int numBars)
         bars.scrollBy (numBars);
     }
 
-    // If the slot has no bar, the cross-hair stays at its present position.
-    const auto positionWithoutBar = getCrossHairPosition();
-    placeCrossHair (stopAtEdge (wantedSlot), positionWithoutBar);
+    // Put the cross-hair on the bar in this slot. If the slot has no bar, the cross-hair stays at its present position.
+    const auto presentPosition = getCrossHairPosition();
+    placeCrossHair (stopAtEdge (wantedSlot), presentPosition);
 }
 
 // Moves the cross-hair, which marks one bar of the chart. Left and Right lead to other bars, and also bring the
@@ -142,11 +142,13 @@ bool ChartCursor::keyPressed (const juce::KeyPress& key)
 // A bar stands for a day, for instance. If the cross-hair is hidden, the key makes it appear.
 void ChartCursor::stepCrossHair (int numBars)
 {
-    // A hidden cross-hair appears on the day whose minutes the user has opened in a small window, if there is one.
+    // The user may have opened a small window with the minutes of a day. Then a hidden cross-hair appears on this day,
+    // and makes its step from there.
     if (! isCrossHairOn())
         showCrossHairOnDayOfMinuteWindow();
 
-    // If the cross-hair is still hidden, it appears at an edge of the chart: for a step to the left, at the right edge.
+    // Without this window, or if its day is out of view, a hidden cross-hair appears at an edge of the chart, and makes
+    // no step yet. For a step to the left, it appears at the right edge.
     const int slotAtEdge = numBars < 0 ? getLastSlot() : 0;
     if (isCrossHairOn())
         moveCrossHair (numBars);

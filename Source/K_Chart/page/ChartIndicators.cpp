@@ -347,7 +347,8 @@ void ChartIndicators::updateFormulas()
     // The saved list gets the new names, and loses the deleted indicators.
     saveShownIndicators();
 
-    // Some indicators may no longer be made to lie over the candles. In the list, move them to the panes below.
+    // An indicator lies over the candles, which show the prices, or in a pane below. If a changed formula now needs a
+    // pane, move its indicator there in the saved list.
     moveSavedToSuitablePanes();
 
     // Arrange the chart as the list says.

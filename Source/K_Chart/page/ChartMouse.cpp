@@ -180,12 +180,16 @@ void ChartMouse::mouseDoubleClick (const juce::MouseEvent& event)
     if (isTakenByDrawings (event) || ! isOnPanes || ! isLeftDoubleClick (event))
         return;
 
-    // The cross-hair marks a day and a price, for instance. A small chart opens the page with the full chart.
     switch (chart.getForm())
     {
+        // On the page with market indices, this shows or hides the cross-hair, which marks a time and a price.
         case QZ_KChart::Form::indices: return toggleCrossHair();
-        case QZ_KChart::Form::small:   return chart.openFullChart();
-        case QZ_KChart::Form::full:    return paneDoubleClicked (position);
+
+        // A small chart opens the page with the full chart.
+        case QZ_KChart::Form::small: return chart.openFullChart();
+
+        // On the full chart, this depends on the pane under the mouse: the prices, or an indicator below them.
+        case QZ_KChart::Form::full: return paneDoubleClicked (position);
     }
 }
 

@@ -23,14 +23,15 @@ bool isOffered (const juce::String& indicator) { return checkIndicatorPermission
 // from prices or volumes. The program's own ones, the house indicators, come first.
 juce::StringArray getUsualChoicesOverCandles()
 {
-    // After the house indicators come those that the user has marked as common. Some are only offered to certain users.
+    // First come the house indicators, and then those that the user has marked as common. Of both, only those come first
+    // that the server lists for this user: isOffered() tells which.
     juce::StringArray names;
     for (const auto& formulas : { getHouseIndicators(), store().collectCommonFormulas() })
         for (const auto& formula : formulas)
             if (formula->onMainChart && isOffered (nameOf (*formula)))
                 names.addIfNotAlreadyThere (nameOf (*formula));
 
-    // If the menu has room for more, all other indicators for the candles follow, also those that isOffered() left out.
+    // All other indicators for the candles follow, also those that the server doesn't list for this user.
     for (const auto& formula : store().collectMainChartIndicators())
         names.addIfNotAlreadyThere (nameOf (*formula));
 

@@ -337,17 +337,21 @@ void QZ_KChart::commandArrived (const ComponentCommand& command)
 {
     // The user can type a number to choose which period a bar of the chart stands for: 91 is a minute, 92 five minutes.
     constexpr int shortcutOfFirstPeriod = 91;
-
-    // Formulas calculate the chart's indicators. `formulasChanged` comes when the user has changed formulas or, with a
-    // GroupName, when he has chosen a group of indicators. `checkFormulas` comes when he may have deleted formulas.
-    // The formulas that he has marked as common are offered in the tabs below the chart.
     switch (command.getNumber())
     {
         case HubCommand::stockChosen:           return selectStock (command);
         case HubCommand::changePeriod:          return selectPeriod (command.getInt ("shortcut") - shortcutOfFirstPeriod);
+
+        // The user has changed formulas, which calculate the chart's indicators. Or he has chosen a group of
+        // indicators: then the command has a GroupName.
         case HubCommand::formulasChanged:       return showGroupOrUpdateFormulas (command.getText ("GroupName"));
+
+        // The user may have deleted formulas.
         case HubCommand::checkFormulas:         return indicators.updateFormulas();
+
+        // The tabs below the chart offer the formulas that the user has marked as common.
         case HubCommand::commonFormulasChanged: return indicatorChooser.refreshTabs();
+
         case HubCommand::minimizeChart:         return minimizeOrRestore();
         case HubCommand::showFormula:           return showIndicator (command.getText ("FormulaKey"));
         default: return;
@@ -537,7 +541,8 @@ void QZ_KChart::mouseWheelMove (const juce::MouseEvent& event, const juce::Mouse
 // Shows the next share (`step` is 1) or the previous one (-1) of the list in which the user has chosen the present one.
 void QZ_KChart::showNeighbour (int step)
 {
-    // A web page beside the chart chooses the share for both. The window passes the key for the next share on to it.
+    // If a web page stands beside the chart, the page chooses the share for both. So this acts as if the user had
+    // pressed Page Up or Page Down, and the window passes the key on to the web page.
     if (isBesideWebPage())
         getPeer()->handleKeyPress (juce::KeyPress (step < 0 ? juce::KeyPress::pageUpKey : juce::KeyPress::pageDownKey));
     else
@@ -608,13 +613,13 @@ bool QZ_KChart::viewKeyPressed (const juce::KeyPress& key)
 // The keys Up and Down zoom the chart in and out. Returns whether the key was one of them.
 bool QZ_KChart::zoomKeyPressed (const juce::KeyPress& key)
 {
-    // These comparisons are only true without Ctrl, Alt and Shift.
+    // The chart zooms only if Ctrl, Alt and Shift are up. Otherwise, these comparisons are false.
     if (key == juce::KeyPress::upKey)
         pricePane.getData().zoomIn();
     if (key == juce::KeyPress::downKey)
         pricePane.getData().zoomOut();
 
-    // isKeyCode() is also true with them: the keys do nothing then, but count as handled.
+    // Up and Down count as handled even with Ctrl, Alt or Shift, which isKeyCode() ignores.
     return key.isKeyCode (juce::KeyPress::upKey) || key.isKeyCode (juce::KeyPress::downKey);
 }
 

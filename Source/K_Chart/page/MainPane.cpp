@@ -246,10 +246,11 @@ juce::Point<float> CK_MainBlock::pointOfIndex (int slot) const
 // indicator, which is a curve, such as an average. Returns false if nothing is selected.
 bool CK_MainBlock::removeSelectedDrawingOrIndicator()
 {
-    // If he is still drawing, this gives up the unfinished drawing.
-    const bool isDrawingMeant = drawings != nullptr && (drawings->hasSelectedLine() || drawings->isEditingLine());
-    if (! isDrawingMeant)
+    const bool hasDrawingToRemove = drawings != nullptr && (drawings->hasSelectedLine() || drawings->isEditingLine());
+    if (! hasDrawingToRemove)
         return removeSelectedIndicator();
+
+    // This deletes the selected drawing, or gives up the one that the user hasn't finished yet.
     drawings->onToolCommand (deleteOneLine);
     return true;
 }

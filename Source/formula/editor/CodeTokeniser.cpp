@@ -37,8 +37,8 @@ struct Vocabulary
             byText.emplace (word.word.toStdString(), &word);
     }
 
-    // Adds a name of a function to the words that the formula editor knows, with the texts that explain the function.
-    // `word` is empty if the function has no second name.
+    // Adds one word to those that the formula editor knows, with the texts that explain the function of this name. Some
+    // functions have a second name, which is added in the same way. For the others, the second name is empty.
     void addWord (std::string_view word, const FormulaFunction& function)
     {
         if (! word.empty())

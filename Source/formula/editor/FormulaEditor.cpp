@@ -297,10 +297,9 @@ juce::Rectangle<int> CFormulaEditorComponent::getNoteFrame() const { return { fi
 void CFormulaEditorComponent::resized()
 {
     // The first row has the name, and a shortcut by which the formula can be found.
-    constexpr int shortcutLeft = 339, choiceTop = 150, timingLeft = 350, priceLeft = 600, tableTop = 190, tableHeight = 412, sourceTop = 230;
     nameField.setBounds (fieldLeft, margin, 180, rowHeight);
     nameTip.placeUnder (nameField);
-    shortcutField.setBounds (shortcutLeft, margin, 180, rowHeight);
+    shortcutField.setBounds (339, margin, 180, rowHeight);
 
     // In the frame of the note, the last line tells how many characters the note can still take.
     auto note = getNoteFrame().reduced (2);
@@ -308,15 +307,17 @@ void CFormulaEditorComponent::resized()
     noteField.setBounds (note);
 
     // The row of choices, from left to right.
+    constexpr int choiceTop = 150;
     chartChoice.setBounds (fieldLeft, choiceTop, 193, rowHeight);
     hideCandlesBox.setBounds (290, choiceTop + 8, 14, 14);
-    timingChoice.setBounds (timingLeft, choiceTop, 180, rowHeight);
-    priceChoice.setBounds (priceLeft, choiceTop, 180, rowHeight);
+    timingChoice.setBounds (350, choiceTop, 180, rowHeight);
+    priceChoice.setBounds (600, choiceTop, 180, rowHeight);
 
-    // Here and below, reduced (1) leaves room for a frame.
+    // The table of parameters, at the left. Around it, reduced (1) leaves room for a frame.
+    constexpr int tableTop = 190, tableHeight = 412;
     paramTable.setBounds (juce::Rectangle<int> (margin, tableTop, tableWidth, tableHeight).reduced (1));
 
-    // The buttons above the source, from left to right.
+    // The buttons above the source, from left to right. They begin at the height of the table.
     int x = sourceLeft;
     for (const auto button : { insertFunction, import, restore, test })
     {
@@ -325,13 +326,14 @@ void CFormulaEditorComponent::resized()
     }
 
     // The buttons below the source, from right to left.
+    constexpr int sourceTop = 230;
     auto area = getLocalBounds().withTrimmedLeft (sourceLeft).withTrimmedRight (margin).withTrimmedTop (sourceTop).withTrimmedBottom (gap);
     const auto bottomRow = area.removeFromBottom (rowHeight);
     buttons[cancel]->setTopRightPosition (bottomRow.getRight(), bottomRow.getY());
     buttons[ok]->setTopRightPosition (buttons[cancel]->getX() - gap, bottomRow.getY());
     buttons[preview]->setTopRightPosition (buttons[ok]->getX() - 2 * gap, bottomRow.getY());
 
-    // Above these buttons stands the result of the last test. The source gets the rest.
+    // The result of the last test stands above the bottom row. The source gets the rest of the area.
     area.removeFromBottom (gap);
     testLabel.setBounds (area.removeFromBottom (50).reduced (1));
     area.removeFromBottom (gap);

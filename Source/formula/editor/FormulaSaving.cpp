@@ -92,11 +92,12 @@ void CFormulaEditorComponent::syncTableWithSource()
     if (! paramsInSource)
         return;
 
-    // If the user has changed a parameter in both places, the source counts, so its changes are copied first.
+    // Copy the source's changes to the table. If the user has changed the same parameter in both places, this replaces
+    // what he has typed into the table, so the source wins.
     if (hasSourceChanged)
         copyChangesToTable (*paramsInSource);
 
-    // The source is still the same, so `paramsInSource` is still right.
+    // Copy to the source what he has changed only in the table.
     if (hasTableChanged)
         copyChangesToSource (*paramsInSource);
 }
@@ -113,8 +114,8 @@ void CFormulaEditorComponent::copyChangesToTable (const std::vector<FormulaParam
     hasSourceChanged = false;
 }
 
-// A formula's parameters (numbers that users can set) stand both in its source and in a table beside it. After the user
-// has changed the table, this updates the source, as soon as all rows are complete.
+// The user can set a formula's parameters, which are numbers, in a table. The formula's source may declare them, too.
+// After he has changed the table, this updates the declarations in the source, as soon as all rows are complete.
 void CFormulaEditorComponent::copyChangesToSource (const std::vector<FormulaParam>& paramsInSource)
 {
     std::vector<ParamRow> rows;
@@ -127,9 +128,9 @@ void CFormulaEditorComponent::copyChangesToSource (const std::vector<FormulaPara
     if (! paramTable.hasStepColumn)
         copySteps (paramsInSource, newParams);
 
-    // A source without parameters stays as it is. Then only the table has them.
-    const bool hasSourceParams = ! paramsInSource.empty();
-    if (hasSourceParams && ! std::ranges::equal (newParams, paramsInSource, hasSameValuesAndStep))
+    // If the source declares no parameters, it stays as it is.
+    const bool declaresParams = ! paramsInSource.empty();
+    if (declaresParams && ! std::ranges::equal (newParams, paramsInSource, hasSameValuesAndStep))
         declareInSource (newParams);
     hasTableChanged = false;
 }
@@ -141,7 +142,8 @@ void CFormulaEditorComponent::declareInSource (const std::vector<FormulaParam>& 
     // Changes only what differs, so that the user's cursor keeps its place.
     document.applyChanges (juce::String (replaceInputs (document.getAllContent().toStdString(), params)));
 
-    // The document has reported this like a change by the user. But the table already has these parameters.
+    // The document has reported this change as if the user had typed it. But the table already has these parameters, so
+    // nothing needs to be copied back.
     lastDeclaredRows = toRows (params);
     hasSourceChanged = false;
 }
@@ -385,7 +387,8 @@ juce::String CFormulaEditorComponent::replaceStoredFormula()
     // The stored formula has the new name now, so the draft replaces it.
     store.addFormula (draft);
 
-    // A formula that came with the program returns if its name is free now, or if the user has undone all his changes.
+    // If the user has changed a formula that came with the program, the original returns in two cases: his version has
+    // a new name, so that both can be stored, or his version equals the original again.
     bringBackShippedFormula (formerName);
     if (! transaction.save())
         return juce::String (transaction.getFailure());

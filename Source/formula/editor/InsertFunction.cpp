@@ -301,15 +301,17 @@ void CInsertFunctionComponent::resized()
     ok.setBounds (buttons.withTrimmedRight (10).removeFromRight (100));
     searchBox.setBounds (area.getRight() - searchBoxWidth, 3, searchBoxWidth, 24);
 
-    // The two lists leave room for their frames, which paint() draws. The help text draws its own.
+    // The categories take 200 pixels at the left. The outermost pixel on each side is for their frame.
     categoryList.setBounds (area.removeFromLeft (200).reduced (frameWidth));
 
-    // The frames at the right begin one pixel further left, on the right line of the categories' frame. Otherwise, two
-    // lines would stand side by side.
+    // The rest begins on the last of these 200 pixels. So the categories and their neighbours at the right share one
+    // line of their frames, instead of showing two lines side by side.
     area.setLeft (area.getX() - frameWidth);
+
+    // The help text is at the bottom.
     helpField.setBounds (area.removeFromBottom (std::max (smallestHelpHeight, area.getHeight() - largestTableHeight)));
 
-    // The functions stand below their header.
+    // The functions stand below their header, and have a frame around both.
     auto table = area.reduced (frameWidth);
     header->setBounds (table.removeFromTop (headerHeight));
     functionList.setBounds (table);

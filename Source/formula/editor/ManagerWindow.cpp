@@ -65,7 +65,8 @@ CFormulaMainComponent::~CFormulaMainComponent()
         listener->managerClosed();
 }
 
-// Adds a button to the window in which the user manages his formulas, or only chooses one.
+// Adds a button to the window with the tree of formulas. The user opens this window to manage his formulas, or only to
+// choose one. isChoosing() tells which.
 void CFormulaMainComponent::addButton (ButtonIndex button, const juce::String& text, std::function<void()> action)
 {
     constexpr int width = 100;
@@ -77,7 +78,8 @@ void CFormulaMainComponent::addButton (ButtonIndex button, const juce::String& t
         const SafePointer<juce::Component> alive (this);
         action();
 
-        // A button loses the keyboard when the action disables it. Then the tree of formulas gets the keyboard.
+        // While the user manages formulas, an action may disable its own button, which then loses the keyboard. The
+        // tree gets the keyboard instead, so that he can go on with the arrow keys.
         if (alive != nullptr && ! isChoosing() && ! buttons[button]->hasKeyboardFocus (false))
             getTree().grabKeyboardFocus();
     };
@@ -170,7 +172,8 @@ void CFormulaMainComponent::updateButtons()
     // "House" formulas belong to the program's own services, and their source is secret.
     const bool canModifyFormula = isFormula && item->getCategory() != formula_types::house;
 
-    // System formulas came with the program. They stay, as other formulas may use them.
+    // A system formula came with the program, and the user has never changed it. It can't be deleted, as other formulas
+    // may use it. The same rule holds for house formulas.
     const bool canDeleteFormula = isFormula && ! formula->isSystem;
     enable (newButton, item != nullptr && canAddTo (*item));
     enable (modifyButton, isUsersGroup || canModifyFormula);

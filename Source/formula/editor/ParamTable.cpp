@@ -206,31 +206,32 @@ std::vector<CParamComponent::Texts> CParamComponent::getTypedRows() const
     return typedRows;
 }
 
-// Updates the table of a formula's parameters after the user has changed the formula's source, which declares them.
-// He can also type into the table. What he has typed there stays, except where the source has changed.
-void CParamComponent::updateFromSource (const std::vector<ParamRow>& formerSourceParams, const std::vector<ParamRow>& sourceParams)
+// The user can change a formula's parameters in this table, or in the formula's source, which declares them. After a
+// change in the source, this updates the table. The source declared `oldSourceParams` before the change, and declares
+// `newSourceParams` now. What the user has typed into the table stays, except where the source has changed.
+void CParamComponent::updateFromSource (const std::vector<ParamRow>& oldSourceParams, const std::vector<ParamRow>& newSourceParams)
 {
-    // First come the parameters that the source declares. The row of each is taken out of `tableRows`.
-    auto tableRows = getTypedRows();
+    // First come the parameters that the source declares. takeRow() removes the row of each from `remainingRows`.
+    auto remainingRows = getTypedRows();
     std::vector<Texts> updatedRows;
-    for (const auto& param : sourceParams)
+    for (const auto& param : newSourceParams)
     {
-        const auto tableRow = takeRow (param.name, tableRows);
-        const bool isInTable = ! tableRow.isEmpty();
+        const auto typedRow = takeRow (param.name, remainingRows);
+        const bool isInTable = ! typedRow.isEmpty();
 
-        // If the source has changed the parameter, the table shows it as in the source. Otherwise, its row stays as it
-        // is, unless the user has deleted the row.
-        if (isNewOrChanged (param, formerSourceParams))
+        // A parameter that is new or changed in the source is copied from there. Any other keeps its row, or stays away
+        // if the user has deleted its row.
+        if (isNewOrChanged (param, oldSourceParams))
             updatedRows.push_back (toTexts (param));
         else if (isInTable)
-            updatedRows.push_back (tableRow);
+            updatedRows.push_back (typedRow);
     }
 
-    // `tableRows` now holds only parameters that the source doesn't declare. Those that the user has just deleted from
-    // the source are dropped. Those that he has typed only into the table stay.
-    for (const auto& row : tableRows)
+    // The remaining rows are parameters that the source doesn't declare. If the source declared a parameter before, the
+    // user has deleted it there, so its row goes. If he has typed it only into the table, its row stays.
+    for (const auto& row : remainingRows)
     {
-        const bool isDeletedFromSource = wasInSource (nameOf (row), formerSourceParams);
+        const bool isDeletedFromSource = wasInSource (nameOf (row), oldSourceParams);
         if (! isDeletedFromSource)
             updatedRows.push_back (row);
     }

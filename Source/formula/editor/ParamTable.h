@@ -22,7 +22,7 @@ public:
     ~CParamComponent() override;
 
     void setRows (const std::vector<ParamRow>& params);  // without telling anybody
-    void updateFromSource (const std::vector<ParamRow>& formerSourceParams, const std::vector<ParamRow>& sourceParams);
+    void updateFromSource (const std::vector<ParamRow>& oldSourceParams, const std::vector<ParamRow>& newSourceParams);
     bool readRows (std::vector<ParamRow>& params) const; // the complete ones; false: something stands below them
     bool isEditing() const;
 
