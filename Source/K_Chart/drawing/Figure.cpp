@@ -54,8 +54,9 @@ void continueAlong (juce::Path& path, const Line& line)
 
 void addSeparateLine (juce::Path& path, const Line& line) { path.startNewSubPath (line.getStart()); continueAlong (path, line); }
 
-// Extends the visible part of a line back to where its pattern of dashes last began anew. If the dashes began at the
-// edge of the view instead, they would move along the line when the chart scrolls.
+// Extends the visible part of a line back to where its pattern of dashes last began. For example, if the pattern repeats
+// every 10 pixels, and the visible part begins at pixel 23 of the line, the result begins at pixel 20. If the dashes
+// began at the edge of the view instead, they would move along the line when the chart scrolls.
 Line extendToStartOfPattern (const Line& visiblePart, const Line& line, float lengthBeforeLine, float patternLength)
 {
     const bool isSolid = patternLength <= 0;
@@ -67,7 +68,7 @@ Line extendToStartOfPattern (const Line& visiblePart, const Line& line, float le
     const float visibleStart = line.getStart().getDistanceFrom (visiblePart.getStart());
     const float lengthOfBegunPattern = std::fmod (lengthBeforeLine + visibleStart, patternLength);
 
-    // If the pattern began on an earlier line, the visible part is only extended to the start of this line, which is 0.
+    // If the pattern began on an earlier line, the visible part is only extended to the start of this line.
     const float patternStart = std::max (visibleStart - lengthOfBegunPattern, 0.0f);
     return { line.getPointAlongLine (patternStart), visiblePart.getEnd() };
 }

@@ -405,8 +405,8 @@ private:
         stylePanel = makeStylePanel (*drawing);
         stylePanel->onChange = [this, drawing] { showChange (drawing); };
 
-        // The user can also hide the drawing or show it again. Then this set remembers the drawing, and showChange() hides
-        // or shows the tool's other drawings, too. After a change of colour alone, hidden drawings stay hidden.
+        // The user can also hide the drawing or show it again. Then this set remembers the drawing, and showChange()
+        // hides or shows the tool's other drawings, too. After a change of colour alone, hidden drawings stay hidden.
         stylePanel->onHideOrShow = [this, drawing] { hiddenOrShownDrawings.insert (drawing); };
         addAndMakeVisible (*stylePanel);
 
@@ -450,7 +450,8 @@ private:
         // get the new look only when the user presses OK. Until then, this set remembers the drawing with the new look.
         changedDrawings.insert (edited);
 
-        // The drawings on the chart change at once. If the user has hidden or shown `edited`, they are hidden or shown, too.
+        // The tool's drawings on this chart change at once. They are only hidden or shown if the user has done that
+        // with `edited`.
         const bool copiesVisibility = hiddenOrShownDrawings.contains (edited);
         for (const auto& line : editableLines)
             if (line->hasSameTool (*edited))

@@ -23,15 +23,15 @@ bool isOffered (const juce::String& indicator) { return checkIndicatorPermission
 // from prices or volumes. The program's own ones, the house indicators, come first.
 juce::StringArray getUsualChoicesOverCandles()
 {
-    // First come the house indicators, and then those that the user has marked as common. Of both, only those come first
-    // that the server lists for this user: isOffered() tells which.
+    // First come the house indicators, and then those that the user has marked as common. This loop skips indicators
+    // that the server doesn't list for this user: isOffered() is false for these indicators.
     juce::StringArray names;
     for (const auto& formulas : { getHouseIndicators(), store().collectCommonFormulas() })
         for (const auto& formula : formulas)
             if (formula->onMainChart && isOffered (nameOf (*formula)))
                 names.addIfNotAlreadyThere (nameOf (*formula));
 
-    // All other indicators for the candles follow, also those that the server doesn't list for this user.
+    // All other indicators for the candles follow, also those that the first loop has skipped.
     for (const auto& formula : store().collectMainChartIndicators())
         names.addIfNotAlreadyThere (nameOf (*formula));
 
