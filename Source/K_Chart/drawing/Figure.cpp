@@ -54,7 +54,7 @@ void continueAlong (juce::Path& path, const Line& line)
 
 void addSeparateLine (juce::Path& path, const Line& line) { path.startNewSubPath (line.getStart()); continueAlong (path, line); }
 
-// Extends the visible part of a line back to where its pattern of dashes last began. For example, if the pattern repeats
+// Extends the visible part of a line back to where its pattern of dashes last began. Example: if the pattern repeats
 // every 10 pixels, and the visible part begins at pixel 23 of the line, the result begins at pixel 20. If the dashes
 // began at the edge of the view instead, they would move along the line when the chart scrolls.
 Line extendToStartOfPattern (const Line& visiblePart, const Line& line, float lengthBeforeLine, float patternLength)
