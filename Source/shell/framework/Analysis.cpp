@@ -67,11 +67,11 @@ juce::var AnalysisComponent::getPageState() const
     const auto openTab = tabBar != nullptr ? tabBar->getCurrentTabName() : juce::String();
 
     // The user can have several lists of shares, called groups. This is the one that he saw last.
-    const auto groupName = shownGroup.getName();
+    const auto shownGroupName = shownGroup.getName();
 
     // How far he has read the web page, now or when he left it for another tab.
     const auto webPageState = showsWebPage() ? content->getPageState() : webPageStateWhenLeft;
-    return makeObject ({ { "ex_URL", articleUrl }, { "ColumnTab", openTab }, { "ColumnGroup", groupName }, { "ColumnPage", webPageState } });
+    return makeObject ({ { "ex_URL", articleUrl }, { "ColumnTab", openTab }, { "ColumnGroup", shownGroupName }, { "ColumnPage", webPageState } });
 }
 
 bool AnalysisComponent::showsWebPage() const { return content && content->getComponentName() == panelsOfTabs[webPageTab]; }
