@@ -174,11 +174,11 @@ public:
     }
 
 private:
-    // The title of the pane. The indicator's figures are written behind it, each as a name, a colon and a value.
+    // The title of the pane. Behind the title, paint() writes the indicator's figures, each as name, colon and value.
     juce::String getCaption() const
     {
-        // These two, the number of traded shares and the money paid for them, have a single figure without a name. The
-        // colon follows at once, as in "成交量:1.23万".
+        // The number of traded shares (成交量) and the money paid for them (成交额) are single figures without a name. So
+        // the title stands right before the colon, as in "成交量:1.23万".
         const auto& name = data.getName();
         if (name == volumeIndicator)
             return "成交量"_s;

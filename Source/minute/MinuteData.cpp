@@ -191,8 +191,8 @@ void Min_Data::requestMissingDays()
 // Asks the exchange on which days a security was traded, as a chart can show several of these days side by side.
 void Min_Data::requestDatesWithMinutes()
 {
-    // The last day of the chart is the live day, whose trades are still coming in. The others are the days before it,
-    // so they can't be chosen until the exchange has sent the date of the live day.
+    // The chart shows the live day, whose trades are still coming in, and the days before it. Until the exchange has
+    // sent the date of the live day, the program can't tell which days these are.
     const bool showsSeveralDays = choice.numDays > 1, isLiveDayKnown = liveDate != 0;
     if (! showsSeveralDays || ! isLiveDayKnown || areDatesRequested)
         return;

@@ -408,10 +408,9 @@ void MinuteView::showCrossHair (bool isOn)
     if (tips != nullptr)
         tips->setVisible (isOn);
 
-    // The axes name the time and the price at the cross-hair. After the arrow keys have moved the cross-hair, time and
-    // price disappear with it. After the mouse has moved it, they stay, as they also tell what is at the mouse.
-    const bool isHiddenAfterKeys = ! isOn && isCrossHairMovedByKeys;
-    if (isHiddenAfterKeys)
+    // The axes name a time and a price: those at the mouse, or those to which the arrow keys have moved the cross-hair.
+    // Only the latter disappear together with the cross-hair.
+    if (! isOn && isCrossHairMovedByKeys)
         hideAxisValues();
 
     // The legends show the figures at the cross-hair, or else the latest ones.
@@ -485,11 +484,12 @@ void MinuteView::showOrHideBreakthroughIndicator()
 
     // If the indicator isn't made for this kind of security, getKindWithoutBreakthrough() names the kind.
     const bool suitsSecurity = getKindWithoutBreakthrough (data.getInfo()).isEmpty();
-    pricePane.showFormula (breakthroughIndicator, mayBeUsed && suitsSecurity);
+    const bool isShown = mayBeUsed && suitsSecurity;
+    pricePane.showFormula (breakthroughIndicator, isShown);
 
-    // A small chart has no buttons.
+    // The button of the indicator tells whether the marks are shown. A small chart has no buttons.
     if (titleButtons != nullptr)
-        titleButtons->showBreakthrough (isBreakthroughOn());
+        titleButtons->showBreakthrough (isShown);
 }
 
 // The user clicked on the tab of an indicator. After a refusal, the tab of the former one is on again.

@@ -90,7 +90,7 @@ private:
     void refreshIndicatorTabs();
 
     // Controls
-    bool keyOfSecurityPressed (const juce::KeyPress& key);
+    bool handleKeyForSecurity (const juce::KeyPress& key);
     void showOverlayMenu (juce::Component& button) override;
     void stepDays (int step) override { setDays (data.countDaysToShow() + step); }
     void toggleMyStock() override;

@@ -56,16 +56,17 @@ bool MinuteView::keyPressed (const juce::KeyPress& key)
         stepCrossHair (1);
     else
     {
-        // A small chart may stand beside a list. Most keys still mean the list, which gets them first.
+        // A small chart may stand beside a list, which gets all other keys first. A key that the list doesn't use may
+        // concern the security in the chart, and put it on the user's watch list, for instance.
         const bool isUsedByList = isSmallChart && passToListInUse (*this, key);
-        return isUsedByList || keyOfSecurityPressed (key);
+        return isUsedByList || handleKeyForSecurity (key);
     }
     return true;
 }
 
 // Carries out keys that concern the security in the chart. They open another view of it, change the user's watch list,
 // or show another security or number of days. Returns false for any other key.
-bool MinuteView::keyOfSecurityPressed (const juce::KeyPress& key)
+bool MinuteView::handleKeyForSecurity (const juce::KeyPress& key)
 {
     using juce::KeyPress;
 

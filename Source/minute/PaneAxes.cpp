@@ -70,12 +70,13 @@ static ValueRange toChanges (const ValueRange& prices, double previousClose)
 // price of the day before. The range must have room for the price line, and for all other lines in the same picture.
 void MainPercentY::computeRange()
 {
-    // `rangesOfLines` already has the prices of all other lines, and now gets those of the price line. Lines of
-    // different shares are compared by their changes, so each line is stored with the previous close of its share.
+    // `rangesOfLines` already has the prices of all other lines, each with the previous close of its own share. Add the
+    // prices of the price line.
     const double previousClose = data.getPreviousClose();
     rangesOfLines.setRange (CalcMaxMinValue::mainSecurity, getPriceRange(), previousClose);
 
-    // getRange() returns prices, such as 9 to 11. If the previous close is 10, the axis shows -10 to 10 percent.
+    // getRange() converts the prices of other shares to the level of this one: with a previous close of 10 here, a
+    // share that has risen by 10 percent counts as 11. toChanges() turns this price into the change for the axis.
     const auto pricesOfAllLines = rangesOfLines.getRange();
     showRange (toChanges (pricesOfAllLines, previousClose));
 }

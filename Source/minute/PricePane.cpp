@@ -180,16 +180,17 @@ void MainBlock::overlaysChanged()
 }
 
 // The user can lay the price lines of other securities over a chart, as overlays. Now the chart itself shows another
-// security. If an overlay shows the same one, it would repeat the chart's own line, so it is hidden for the time being.
+// security. An overlay with the same security would repeat the chart's own line. So the overlay is hidden: removed now,
+// and added again when the chart shows something else.
 void MainBlock::securityChanged()
 {
     const juce::String newCode = data.getCode(), hiddenUntilNow = hiddenOverlayCode;
 
-    // Hide the overlay with the prices of the new security, if there is one.
+    // Hide the overlay with the new security, if there is one: remember its code, and remove the overlay.
     hiddenOverlayCode = hasOverlay (newCode) ? newCode : juce::String();
     std::erase_if (overlays, [&] (const auto& overlay) { return overlay->getCode().equalsIgnoreCase (newCode); });
 
-    // An overlay with the prices of the former security was hidden until now, and is shown again.
+    // Add the overlay that was hidden because the chart itself showed the same security until now.
     if (hiddenUntilNow.isNotEmpty())
         addOverlay (hiddenUntilNow);
     overlaysChanged();

@@ -44,8 +44,8 @@ void ShownRows::setRowsPerPage (int numRowsThatFit)
     rowsPerPage = std::max (0, numRowsThatFit);
     firstRow = std::max (0, formerEnd - rowsPerPage);
 
-    // On the last page, the panel also shows new rows as soon as they come. A panel that reaches the end of the list
-    // only because it is higher now doesn't do so: the user was reading earlier rows.
+    // While isOnLastPage is true, the panel moves on to each new row. If the end of the list wasn't on show before, the
+    // user was reading earlier rows. These rows stay on show, even if a higher panel now reaches the end of the list.
     isOnLastPage = wasEndOfListOnShow;
 }
 

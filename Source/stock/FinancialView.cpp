@@ -68,7 +68,8 @@ juce::String format (double value, Form form)
     if (form == Form::percent && isPublished)
         return formatPercent (value);
 
-    // The debt ratio is a percentage, too. Unlike the others, it has its "%" even if it is 0 or isn't published.
+    // All other published figures are written as amounts, such as "1.25亿". The debt ratio always gets a "%" behind the
+    // amount: "45.20%", or "一%" if it isn't published.
     const auto text = isPublished ? shortenAmount (value) : getTextForMissingValue();
     const bool isDebtRatio = form == Form::debtRatio;
     return isDebtRatio ? text + "%" : text;

@@ -51,8 +51,8 @@ std::vector<OrderLevel> getOrderLevels (const v1::FiveOrder& orders, const v1::O
     return levels;
 }
 
-// Writes how much more of a share buyers want than sellers offer at the moment: in percent of all their orders (委比),
-// and in lots of mostly 100 shares (委差). If sellers offer more, both numbers are below 0.
+// Compares how many shares of a company buyers want and sellers offer at the moment. Writes the difference in percent
+// of all orders (委比), and in lots of mostly 100 shares (委差). If sellers offer more, both numbers are below 0.
 std::pair<juce::String, juce::String> getOrderBalance (const v1::FiveOrder& orders, const v1::ObjInfo& security)
 {
     const double lots = orders.orderDifference / getSharesPerLot (security);

@@ -60,8 +60,8 @@ void SingleVarietyInformation::commandArrived (const ComponentCommand& command)
     if (! command.is (HubCommand::stockChosen))
         return;
 
-    // The panel of the open tab gets the command by itself. The panel of another tab is made when the user opens the
-    // tab, and is given `params`. These keep the list from which he has chosen, so that he can step through it there.
+    // Keep the list from which the user has chosen the security. When he opens another tab below the figures, the panel
+    // of that tab is made with `params`, and he can step through the list there.
     if (command.get ("StockList").isArray())
         params.stockList = command.getTexts ("StockList");
     showFiguresOf (command.getText ("Code"));
@@ -139,10 +139,12 @@ void SingleVarietyInformation::showPanelOfTab (int tab)
     if (tab == shownTab)
         return;
 
-    // The file of the page names the panel. Only these kinds are allowed in the column.
-    static const juce::StringArray allowedKinds { "MinuteView", "TimeDetailLite", "PriceDetailLite", "KChart", "FinancialView", "WebBrowser" };
+    // The settings of each tab name its panel.
     const auto settings = settingsOfTabPanels[tab].clone();
     const auto name = readText (settings, "ContentName");
+
+    // Only these kinds of panels are allowed in the column.
+    static const juce::StringArray allowedKinds { "MinuteView", "TimeDetailLite", "PriceDetailLite", "KChart", "FinancialView", "WebBrowser" };
     if (! allowedKinds.contains (PanelFactory::kindOf (name)))
         return;
 

@@ -91,30 +91,31 @@ Stock_Detail::Stock_Detail (const PanelContext& context) : BaseComponent (contex
     addAndMakeVisible (analysisButton);
 }
 
-// Builds the page of one share: a strip at the left, one of the views to which the strip leads, such as a chart, and
-// perhaps an analysis panel. `settings` are the same for all shares. `wantedState` says how the page looks this time:
-// as the user left it, or as another part of the program asks.
+// Builds the page of one share: a strip with buttons at the left, the view that the user chooses there, such as a
+// chart, and perhaps an analysis panel. `settings` are the same for all shares.
 void Stock_Detail::applyLayoutParams (const juce::var& settings)
 {
     readCommonSettings (settings);
     analysisSettings = settings["analysis"];
+
+    // The page looks as the user left it, or as another part of the program asks.
     const auto wantedState = getStateToRestore();
 
-    // How the user left the charts, for instance their period.
+    // "Panels" tells how the user left the charts, for instance their period.
     lastChartStates = wantedState["Panels"];
 
-    // Until the end of this function, openingRequest passes the wanted state on to each panel that is made.
+    // Panels that are made in this function read the wanted state from openingRequest.
     openingRequest = { .options = wantedState };
 
-    // An article opens in the analysis panel. If neither the panel nor an article is wanted, restoreArchive() opens
-    // the panel only if it was open last time.
+    // Open the analysis panel if the panel is wanted, or an article, which is shown there. Otherwise, restoreArchive()
+    // opens the panel if it was open when the user last saw the page of a share.
     const bool isAnalysisWanted = readInt (wantedState, "ex_button") > 0, isArticleWanted = readText (wantedState, "ex_URL").isNotEmpty();
     if (isAnalysisWanted || isArticleWanted)
         setAnalysisOpen (true);
     else
         restoreArchive (settings);
 
-    // The strip at the left also opens the wanted view.
+    // Make the strip at the left, which opens the wanted view.
     const int usualView = readInt (settings["content"], "DetailType");
     const int wantedView = wantedState.isObject() ? readInt (wantedState, "DetailType") : usualView;
     createSidebar (settings["siderBar"], wantedView);
@@ -200,8 +201,8 @@ void Stock_Detail::showAdvertisement (const juce::String& functionId)
         loadView ("no_permission");
 }
 
-// The page of one share has several views, such as charts and company data. This opens the view that the page file with
-// this name describes. If it is a web page, changeAddress may change its address.
+// The page of one share has several views, such as charts and company data. Each view is described by a file: the name
+// "advert_page" opens the view in advert_page.json. If the view is a web page, changeAddress may change its address.
 void Stock_Detail::loadView (const juce::String& name, const std::function<void (juce::String& url)>& changeAddress)
 {
     if (name.isEmpty())
@@ -226,8 +227,8 @@ void Stock_Detail::loadView (const juce::String& name, const std::function<void 
 // charts ("Panels"), and what another part of the program has asked for, if it has opened the page.
 juce::var Stock_Detail::makeOptionsWith (const juce::var& chartStates) const
 {
-    // An article may have been asked for. Articles open in the analysis panel beside the view, so the view doesn't get
-    // the options that name the article.
+    // The options may name an article for the analysis panel beside the view. withoutAnalysisOptions() leaves out the
+    // article, because the view would open it, too.
     const bool areOptionsGiven = openingRequest.options.getDynamicObject() != nullptr;
     const auto options = areOptionsGiven ? withoutAnalysisOptions (openingRequest.options) : makeObject ({});
     options.getDynamicObject()->setProperty ("Panels", chartStates);

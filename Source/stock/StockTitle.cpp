@@ -63,16 +63,15 @@ void CStockInfoTitle::paint (juce::Graphics& g)
     // Behind the texts, a glow shows by its colour whether the price has risen or fallen.
     drawGlow (g, getSkinColour (getColourOfGlow (quote.change)), getLocalBounds());
 
-    // The name has the left half of the upper row, and the code the right half.
+    // The name and the code stand side by side in the second quarter of the height, and the price in the lower half.
     constexpr int marginOfName = 12, marginOfPrice = 13, gapBetweenRows = 3;
     const int width = getWidth(), height = getHeight();
-
-    // Only the cell of the name is measured without the frame, which is one pixel wide on each side. So the name may
-    // stand a pixel higher than the code.
-    const int widthInFrame = width - 2, heightInFrame = height - 2;
-    const juce::Rectangle<int> nameCell (marginOfName, heightInFrame / 4, widthInFrame / 12 * 5, heightInFrame / 4);
     const juce::Rectangle<int> codeCell (width / 2, height / 4, width / 12 * 5, height / 4);
     const juce::Rectangle<int> lowerRow (marginOfPrice, height / 2 + gapBetweenRows, width - marginOfPrice, height / 2);
+
+    // The cell of the name is measured without the frame of the title, which is one pixel wide on each side.
+    const int widthInFrame = width - 2, heightInFrame = height - 2;
+    const juce::Rectangle<int> nameCell (marginOfName, heightInFrame / 4, widthInFrame / 12 * 5, heightInFrame / 4);
 
     g.setColour (getSkinColour (skin::stockInfo::name));
     g.setFont (makeYaHeiFont (20.0f, juce::Font::bold));

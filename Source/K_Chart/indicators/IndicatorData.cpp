@@ -177,8 +177,8 @@ OptionalRange findRangeOnShow (const CFormula_Data& indicator)
         return {};
     auto range = findRangeOfOutputs (indicator.getResults(), indicator.getFirstIndex(), indicator.getLastIndex());
 
-    // Shares of some companies (isSciTechInno) are also traded after the close of the exchange. Indicators of
-    // volumes, which tell how much was traded, draw this on top of the rest of the day, and need room for it.
+    // Some shares (isSciTechInno) are also traded after the close of the exchange. Indicators of volumes draw a bar for
+    // each day, and stack the volume after the close on top. So the range grows by the largest volume after a close.
     const bool isTradedAfterClose = indicator.getBars().getSecurity().isSciTechInno();
     const bool showsVolumes = indicator.isNamed ("AMOUNT") || indicator.isNamed ("VOL") || indicator.isNamed ("成交量");
     if (range.has_value() && isTradedAfterClose && showsVolumes)
@@ -322,7 +322,8 @@ std::vector<v1::HisQuote> CFormula_Data::loadOtherBars (const juce::String& bars
     otherBarsArrived = histories->subscribeToNewBars ([this] { moreDataArrived(); });
 
     // When a company pays a dividend, the price of its share drops. The user can have prices adjusted, so that this
-    // drop isn't seen. A chart adjusts only daily prices, and the other bars are treated like those of the chart.
+    // drop isn't seen. If the chart's own prices are adjusted, the other bars are adjusted, too, whatever their period.
+    // The chart adjusts only daily prices.
     const bool hasChartDailyPrices = chartBars.getPeriod() == dayBars;
     const int adjustModeOfChart = hasChartDailyPrices ? chartBars.getAdjustMode() : notAdjusted;
     return histories->loadHistory ({ .code = barsOf, .period = barsPeriod, .adjustMode = adjustModeOfChart });
@@ -380,12 +381,13 @@ void CFormula_Data::findValueRange()
     if (isNothingOnShow() || onlyMarksCandles (*formula))
         return;
 
-    // Lines over the candles share the axis of the prices. A pane below the candles has an axis of its own, which shows
-    // `valueRange`. If the indicator has no values for the days on show, no axis makes room for the indicator.
+    // Lines over the candles share the axis of the prices, which makes room for the lines.
     const auto range = findRangeOnShow (*this);
     if (isOverCandles())
-        updatePriceAxis (range);
-    else if (range.has_value())
+        return updatePriceAxis (range);
+
+    // A pane below the candles has an axis of its own, which shows `valueRange`. Without values, the range stays empty.
+    if (range.has_value())
         valueRange = addRoomIfAllValuesAreEqual (*range);
 }
 

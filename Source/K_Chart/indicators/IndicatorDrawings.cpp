@@ -108,24 +108,24 @@ void addIfKnown (std::vector<juce::Point<float>>& points, const std::optional<ju
         points.push_back (*point);
 }
 
-// The formula of an indicator can draw a straight line in a chart. It tells at which bars, such as days, the line may
-// start, and at which it may end. The line connects the first two of these bars on show, even if it may only start at
-// both. This finds the two points.
+// The formula of an indicator can draw a straight line in a chart. The formula marks some bars (days, for instance) as
+// starts, and some as ends. The line connects the first two marked bars on show, even if both are starts. This function
+// finds the two points to connect.
 std::vector<juce::Point<float>> findPointsToConnect (const Canvas& canvas, const FormulaDraw& line)
 {
-    // The line may end at a bar only if it may start at an earlier one, which needn't be on show.
+    // An end counts only if there is a start before it. That start may lie to the left of the bars on show.
     std::vector<juce::Point<float>> points;
-    bool mayStartEarlier = findBarBefore (canvas.firstBar, getCondition (line)) >= 0;
+    bool hasEarlierStart = findBarBefore (canvas.firstBar, getCondition (line)) >= 0;
     for (int bar = canvas.firstBar; bar <= canvas.lastBar && points.size() < 2; ++bar)
     {
-        const bool mayStart = Canvas::isTrue (getCondition (line), bar);
-        const bool mayEnd = mayStartEarlier && Canvas::isTrue (getEndCondition (line), bar);
+        const bool isStart = Canvas::isTrue (getCondition (line), bar);
+        const bool isEnd = hasEarlierStart && Canvas::isTrue (getEndCondition (line), bar);
 
-        // The formula gives a start price and an end price. Where the line may start and end, the end price counts.
-        const auto& prices = mayEnd ? getEndPrices (line) : getPrices (line);
-        if (mayStart || mayEnd)
+        // The formula gives one price for starts, and another for ends. A bar that is both has the price for ends.
+        const auto& prices = isEnd ? getEndPrices (line) : getPrices (line);
+        if (isStart || isEnd)
             addIfKnown (points, canvas.getPoint (bar, prices));
-        mayStartEarlier = mayStartEarlier || mayStart;
+        hasEarlierStart = hasEarlierStart || isStart;
     }
     return points;
 }
@@ -492,11 +492,15 @@ void paintBackground (juce::Graphics& g, const Canvas& canvas, const FormulaDraw
     if (! Canvas::isTrue (getCondition (drawing), canvas.firstBar))
         return;
 
-    // The direction 0 leads from left to right, and any other number from top to bottom.
-    const double direction = drawing.numbers[2];
+    // `numbers` holds the arguments after the condition: start colour, end colour and direction. The direction 0 leads
+    // from left to right, and any other from top to bottom.
+    const bool isHorizontal = drawing.numbers[2] == 0.0;
     const auto area = canvas.area.toFloat();
-    const auto start = area.getTopLeft(), end = direction == 0.0 ? area.getTopRight() : area.getBottomLeft();
-    g.setGradientFill ({ getStartColour (drawing, canvas.firstBar), start, getEndColour (drawing), end, /*isRadial*/ false });
+    const auto start = area.getTopLeft(), end = isHorizontal ? area.getTopRight() : area.getBottomLeft();
+
+    // A formula can give each bar another start colour. The colour of the first bar on show is used.
+    const auto startColour = getStartColour (drawing, canvas.firstBar), endColour = getEndColour (drawing);
+    g.setGradientFill ({ startColour, start, endColour, end, /*isRadial*/ false });
     g.fillRect (canvas.area);
 }
 

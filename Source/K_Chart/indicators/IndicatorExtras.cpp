@@ -35,9 +35,9 @@ template <typename Test> DayValues testValues (DayValues values, Test test)
 
 DayValues replaceByZeros (DayValues values) { std::ranges::fill (values.values, 0.0); return values; }
 
-// Some indicators show published figures (`values`), which their formulas can't compute. The formulas only draw sticks,
-// by STICKLINE (condition, price, other price): one on each day that meets the condition. This function replaces the
-// three arguments, so that a stick leads from 0 to each value that passes the test.
+// Some indicators show published figures (`values`) as vertical sticks: one from 0 to each value that passes the test.
+// Their formulas draw sticks by STICKLINE (condition, price, other price), but can't compute the figures. So this
+// function fills in the three arguments.
 template <typename Test> void showAsSticks (const CResults& outputs, size_t indexOfStickline, const DayValues& values, Test test)
 {
     const auto drawings = findDrawings (outputs);
@@ -45,8 +45,10 @@ template <typename Test> void showAsSticks (const CResults& outputs, size_t inde
         return;
     auto& sticks = *drawings[indexOfStickline];
 
-    // Each argument has a value for each day. The condition is 1 on days with a stick, and 0 on all others.
+    // The condition is 1 on each day with a stick, and 0 on all others.
     testValues (values, test).writeTo (sticks.series[conditionArgument]);
+
+    // A stick connects two prices. Here, these are the value of the day and 0.
     values.writeTo (sticks.series[priceArgument]);
     replaceByZeros (values).writeTo (sticks.series[otherPriceArgument]);
 }
@@ -254,14 +256,15 @@ class ForecastGrowth final : public FiguresOf<CForecast_F10>                    
 class Rotation final : public FiguresOf<CExtend_LDQK>                            // 轮动乾坤
 {
     using FiguresOf::FiguresOf;
-    // This indicator shows on each day which kinds of investors bought the share, such as funds or insurers. False:
-    // they aren't known for any day.
+    // This indicator shows on each day which kinds of investors bought the share, such as funds or insurers. Returns
+    // false if this isn't known for any day.
     bool updateOutputs (CResults& outputs, const Bars& bars) const override
     {
-        // Each day has a number, in which each bit stands for a kind of investor.
+        // Each day has a number, in which each bit stands for a kind of investor: 5 (binary 101) means two kinds.
         const auto kindsOfInvestors = getFigures (bars);
 
-        // The number becomes that of an icon. In place of the icon, the chart shows a badge for each of the bits.
+        // The formula can only draw icons, which it chooses by a number. Give each icon the number of its day: for this
+        // indicator, the chart draws a badge for each bit of the number, and no icon.
         for (auto* icons : findDrawings (outputs))
             showAsIcons (*icons, kindsOfInvestors);
         return hasAnyValue (kindsOfInvestors);

@@ -137,10 +137,11 @@ private:
     // The user has typed something that can't become a valid number. This corrects it, and tells him why.
     void refuse (const TypedNumber& correction)
     {
-        // Too large a number gives way to the default value. Anything else is only deleted, and the last valid number
-        // stays in force.
+        // Too large a number is replaced by the default value. For any other text, the replacement is empty: the field
+        // is cleared, and the chart keeps using the last valid number.
         editor.setText (correction.replacement, false);
-        if (correction.replacement.isNotEmpty())
+        const bool isReplacedByDefault = correction.replacement.isNotEmpty();
+        if (isReplacedByDefault)
             onChange (correction.value);
 
         // The message waits for an answer. So it opens only when the key that was typed has been handled.
@@ -364,11 +365,10 @@ private:
     }
     void discardUnfinishedNumber (size_t i) { rows[i]->spinner.show (averages[i].days); }
 
-    // The user has changed a number in the dialog with the parameters of an indicator. Each has a row there.
+    // In a dialog, the user has changed a parameter of an indicator. Each row of the dialog shows one parameter.
     void valueChanged (size_t row, float value)
     {
-        // `averages` is empty unless the indicator draws moving averages, such as the average price of the last 5 days.
-        // The formula needs those first that are turned on, so all are written anew.
+        // Most indicators have no `averages`. Their parameters have the same order as the rows.
         if (averages.empty())
         {
             formula->params[row].userValue = value;
@@ -376,6 +376,8 @@ private:
         }
         else
         {
+            // The indicator draws moving averages, such as the average price of the last 5 days. The user can turn each
+            // average on or off. The formula needs the averages that are on first, so writeAverages() sorts them.
             averages[row].days = value;
             writeAverages (*formula, averages);
         }

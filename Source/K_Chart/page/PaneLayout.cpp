@@ -6,7 +6,6 @@
 namespace
 {
 constexpr int smallestHeight = 18;                       // pixels
-constexpr int smallestHeightWithBorder = smallestHeight + PaneLayout::borderHeight;
 constexpr int smallestHeightAboveDraggedBorder = 20;
 
 // How high the price pane usually is, compared with each other pane, by the number of the others.
@@ -100,10 +99,10 @@ void PaneLayout::dragBorder (juce::Range<int> area, int lowerPane, int y)
     if (lowerPane > getNumPanesBelowPrice())
         return;
 
-    // The user can enlarge one of the panes below the price pane, while the others there are as small as possible.
-    // The pane stays enlarged when he drags the bottom of the price pane, but not when he drags a border further down.
-    const bool isBottomOfPricePane = lowerPane == 1;
-    if (isBottomOfPricePane && enlargedPane != noPane)
+    // The user can enlarge one pane. All others below the price pane then have the smallest height, so the price pane
+    // can only exchange height with the enlarged one.
+    const bool isBottomOfPricePane = lowerPane == 1, isOnePaneEnlarged = enlargedPane != noPane;
+    if (isBottomOfPricePane && isOnePaneEnlarged)
         resizePricePane (area, y);
     else
         resizeTwoPanes (area, lowerPane, y);
@@ -116,13 +115,15 @@ void PaneLayout::resizeTwoPanes (juce::Range<int> area, int lowerPane, int y)
     auto panes = getPanes (area);
     auto &upper = panes[(size_t) lowerPane - 1], &lower = panes[(size_t) lowerPane];
 
-    // The upper pane ends at y. Then come the border and the lower pane. Both panes keep a smallest height.
+    // The border stops where a pane would get too low: the upper pane keeps 20 pixels, and the lower one 18.
     const int smallestY = upper.getStart() + smallestHeightAboveDraggedBorder;
     const int largestY = lower.getEnd() - smallestHeight - borderHeight;
 
-    // If there is no room for the smallest heights, the border stays where it is.
+    // In a very low chart, there is no room for these heights, and the border stays where it is.
     if (smallestY > largestY)
         return;
+
+    // Move the border between the two panes.
     upper.setEnd (juce::jlimit (smallestY, largestY, y));
     lower.setStart (upper.getEnd() + borderHeight);
     keepHeights (area, panes);
@@ -138,9 +139,11 @@ void PaneLayout::resizePricePane (juce::Range<int> area, int y)
     // This is usually the end of `area`. In a very low chart, the last pane may reach a little further down.
     const int bottomOfLastPane = getPanes (area).back().getEnd();
 
-    // Each pane keeps a smallest height. If there is no room for that, nothing changes.
+    // The price pane keeps at least 20 pixels. Each pane below keeps 18, and the border above it.
     const int smallestY = area.getStart() + smallestHeightAboveDraggedBorder;
-    const int largestY = bottomOfLastPane - getNumPanesBelowPrice() * smallestHeightWithBorder;
+    const int largestY = bottomOfLastPane - getNumPanesBelowPrice() * (borderHeight + smallestHeight);
+
+    // In a very low chart, there is no room for all panes, and nothing changes.
     if (smallestY > largestY)
         return;
 

@@ -144,20 +144,20 @@ TickValues computeTickValues (const ValueScale& scale, juce::Rectangle<int> area
     return isZeroInside (scale) ? computeAroundZero (scale, step) : computeFromTop (scale, step);
 }
 
-// On the axis beside a chart, large numbers are divided by a unit to keep them short. One label names this unit:
-// "X1000". If 0 is inside the axis, formatLabel() writes the unit there. To any other axis, this adds a label below.
+// On the axis beside a chart, large numbers are divided by a unit to keep them short. The label "X1000" names the unit,
+// and stands in place of the number 0. If the axis has no 0, this function adds the label at the bottom.
 void addLabelForUnit (TickValues& ticks, const ValueScale& scale)
 {
     const bool areNumbersLarge = getUnitForShortLabels (scale, /*lotSize*/ 1) > 1;
-    const bool hasPlaceForUnit = isZeroInside (scale);
-    if (! areNumbersLarge || hasPlaceForUnit)
+    const bool hasLabelForUnit = isZeroInside (scale);
+    if (! areNumbersLarge || hasLabelForUnit)
         return;
 
     // Remove the values whose labels would be too close to the new one.
     const float bottom = scale.top + scale.height;
     std::erase_if (ticks, [bottom] (const TickValue& tick) { return bottom - tick.y <= leastPixelsToNextLabel; });
 
-    // The axis hasn't really the value 0 at its bottom. But for a 0, formatLabel() writes the unit.
+    // The value 0 makes formatLabel() write the unit, and not a number.
     ticks.insert (ticks.begin(), { .y = bottom, .value = 0 });
 }
 
@@ -193,7 +193,7 @@ juce::String formatLabel (double number, double unit, int decimals)
 // them short: 25 means 25000 if one of the labels is "X1000".
 std::vector<AxisTick> makePlainTicks (const ValueScale& scale, TickValues values, const AxisSettings& settings)
 {
-    // For the value 0, formatLabel() writes the unit: "X1000". If 0 isn't on the axis, this adds a 0 at the bottom.
+    // The label "X1000" stands in place of the number 0. If the axis has no 0, add the label at the bottom.
     addLabelForUnit (values, scale);
     const double unit = getUnitForShortLabels (scale, settings.lotSize);
     const int decimals = unit > 1 ? 0 : chooseDecimals (values, settings);

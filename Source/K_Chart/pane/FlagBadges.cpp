@@ -117,8 +117,8 @@ void CUniverseSymbol::hidePopup()
     repaint();
 }
 
-// Badges tell which kinds of investors bought a share on a day. The chart shows only the lowest badge of each day: with
-// the mouse on it, this pop-up opens with all of them, one above the other.
+// Badges tell which kinds of investors bought a share on a day. The chart shows one badge for each day, with a small
+// angle (^) if the day has more. When the mouse is on the badge, this opens a pop-up with all badges of the day.
 void CUniverseSymbol::openPopup (const std::vector<SymbolItem>& column)
 {
     const auto &lowestBadge = column.front().area, &highestBadge = column.back().area;
@@ -131,7 +131,7 @@ void CUniverseSymbol::openPopup (const std::vector<SymbolItem>& column)
     popup.setVisible (true);
     animator.animateComponent (&popup, place, /*alpha*/ 1.0f, openingTime, /*usesProxy*/ false, /*startSpeed*/ 0.0, /*endSpeed*/ 0.0);
 
-    // Removes the small angle on the lowest badge, which says that there are more.
+    // Paint the badge in the chart again, without the angle. The angle is left out while the pop-up is open.
     repaint();
 }
 

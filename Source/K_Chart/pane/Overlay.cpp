@@ -60,8 +60,8 @@ void CShapeOverlay_Data::updatePriceAxis()
     const double highest = std::ranges::max_element (tradedBars, {}, &v1::HisQuote::high)->high;
     const double lowest = std::ranges::min_element (tradedBars, {}, &v1::HisQuote::low)->low;
 
-    // The chart draws both securities from the same height. For this, the axis needs the first close of the other one:
-    // its price at the end of the first day on show.
+    // The first close is the price at the end of the first day on show. The chart draws the first closes of both
+    // securities at the same height, so the axis must know the first close of the other security.
     paneRange.setSeries ({ .name = code.toStdString(), .type = ValueSeries::otherSecurity, .maximum = highest, .minimum = lowest,
                            .firstClose = getFirstClose() });
 }
@@ -73,15 +73,18 @@ double CShapeOverlay_Data::getFirstClose() const
     return firstTraded != alignedBars.end() ? firstTraded->close : invalidValue;
 }
 
-// For comparison, a chart can draw another security, such as a share, over its own one. Both begin at the same height.
-// This finds which prices of the other security belong to the bottom and to the top of the chart.
+// For comparison, a chart can draw another security, such as a share, over its own one. This finds which prices of the
+// other security belong to the bottom and to the top of the chart.
 juce::Range<double> CShapeOverlay_Data::getMaxMin() const
 {
-    // They begin with their first closes: the last prices of the first day on show. Without these, nothing is drawn.
+    // The first close is the price at the end of the first day on show. If one is missing, nothing is drawn.
     const auto chartPrices = paneRange.getRange();
     const double firstClose = getFirstClose(), firstCloseOfChart = paneRange.getFirstClose();
     if (chartPrices.isEmpty() || firstCloseOfChart <= 0 || firstClose <= 0)
         return {};
+
+    // The first closes of both securities have the same height. If they are 10 in the chart and 200 for the other
+    // security, the chart's price 11 has the same height as the other security's 220.
     const double bottom = chartPrices.getStart() / firstCloseOfChart * firstClose;
     const double top = chartPrices.getEnd() / firstCloseOfChart * firstClose;
     return { bottom, top };

@@ -134,8 +134,8 @@ void CK_Data::continueReloading (const HeldBars::Bars& newest)
         return cancelReloading();
     reloadedBars.addNewest (newest, period);
 
-    // The reloading stops when a request for earlier bars fails, so this starts another one. While a request is on its
-    // way, this does nothing.
+    // If the last request for earlier bars has failed, try again. While an answer is still awaited,
+    // requestEarlierBars() does nothing.
     requestEarlierBars();
 }
 
@@ -167,6 +167,8 @@ void CK_Data::addToChart (const HeldBars::Bars& earlier)
     // The added bars stand in front of the others, whose indices change.
     const int numAdded = bars.addEarlier (earlier, period);
     keepSameBarsOnShow (numAdded);
+
+    // Scrolling and zooming report a change to the chart, too. Otherwise, the added bars are reported here.
     if (isUserWaiting())
         scrollOrZoomOut();
     else if (numAdded > 0)
@@ -435,15 +437,15 @@ void CK_Data::findPriceRange()
     // Sets barOfLowestPrice and barOfHighestPrice.
     findExtremes();
     priceRange = getRangeBetween (barOfLowestPrice, barOfHighestPrice);
-    const double highest = priceRange.getEnd(), lowest = priceRange.getStart();
+    if (pricePaneRange == nullptr)
+        return;
 
-    // Other shares or indices can be drawn over the prices. Their lines begin at the height of the first closing price.
+    // pricePaneRange has room for all that is drawn in the pane: the prices, and perhaps lines of other shares. Each of
+    // those lines begins at the height of the first closing price on show, so pricePaneRange must know this price, too.
     const auto firstBar = getBar (shown.first);
     const double firstClose = firstBar.has_value() ? firstBar->close : invalidValue;
-
-    // pricePaneRange joins the ranges of all that is drawn with the prices.
-    if (pricePaneRange != nullptr)
-        pricePaneRange->reset (highest, lowest, firstClose);
+    const double highest = priceRange.getEnd(), lowest = priceRange.getStart();
+    pricePaneRange->reset (highest, lowest, firstClose);
 }
 
 // Returns the range of prices that the chart has to show: from the lowest price of one bar to the highest of another.

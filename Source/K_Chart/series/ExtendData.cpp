@@ -267,19 +267,23 @@ void CExtend_Valuation::ask()
 
     // The indicators look back three years at most, which are some 720 days of trading.
     constexpr int numDays = 800;
+
+    // Ask for the ratios of the share. `question` sends this request, again if it fails, and receives the answer.
     const auto share = code.toStdString();
     question.ask ([share] (JsonCallback callback) { dvex::QZdata_getPE (share, numDays, std::move (callback)); });
 
+    // Find the industry of the share.
     const auto industry = dvex::QZdata_getIndustryBlockWithObj (share);
     industryName = juce::String (industry.name);
 
-    // There is no short code if the library doesn't know the industry.
+    // Ask for the ratios of the industry. The request needs its short code, which an unknown industry doesn't have.
     const auto shortCode = findSecurity (juce::String (industry.code)).shortCode;
     if (shortCode.empty())
         return;
     industryQuestion.ask ([shortCode] (JsonCallback callback) { dvex::QZdata_getMedianPE (shortCode, numDays, std::move (callback)); });
 
-    // The industry's ratio of today is estimated from this change until it is published.
+    // Follow how much the industry's prices change today. Until its ratio of today is published, the ratio is estimated
+    // from this change.
     industryQuote = std::make_unique<LiveObject<IFullQuoteStock>> (industry.code, [this] (const auto& message)
     {
         industryChangeToday = IFullQuoteStock::to_dyna (message).changePercent / 100.0;
@@ -383,9 +387,10 @@ CExtend_Valuation::Series CExtend_Valuation::align (const Bars& bars) const
     if (ratios.empty())
         return {};
 
-    // Estimates the share's missing ratios from its prices.
+    // Estimate the share's missing ratios from its prices, also that of today.
     addEstimatedRatios (ratios, bars);
 
+    // Take the newest ratios of the share, and those of the industry on the same days.
     Series result;
     const auto numRatios = std::min (ratios.size(), (size_t) dayCount);
     const auto newestRatios = std::span (ratios).last (numRatios);
@@ -393,8 +398,8 @@ CExtend_Valuation::Series CExtend_Valuation::align (const Bars& bars) const
         result.share.push_back (entry.ratio);
     result.industry = findIndustryRatiosOnSameDays (industryRatios, newestRatios);
 
-    // Today's ratios of the share and the industry are published together. Until then, the industry's list ends with a
-    // copy of its last published ratio, which is changed here by as many percent as the industry's prices today.
+    // Today's ratios of the share and the industry are published together. Until then, findIndustryRatiosOnSameDays()
+    // repeats the industry's last ratio for today. Change it by as many percent as the industry's prices today.
     const bool isTodayPublished = shareRatios.contains (dayOf (bars.back()));
     if (! isTodayPublished && ! result.industry.empty())
         result.industry.back() = changeRatio (result.industry.back(), industryChangeToday);

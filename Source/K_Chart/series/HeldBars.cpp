@@ -98,19 +98,24 @@ int HeldBars::indexOfTime (int64_t time) const
 // A bar holds the prices of a period, such as a day or five minutes.
 int HeldBars::indexCovering (int64_t time, int period) const
 {
-    // If no bar belongs to the time, findFirstNotBefore() returns the next later one.
+    // Find the bar of the same period as the time, or else the next later one.
     const auto bar = findFirstNotBefore (bars, time, period);
     if (bar == bars.end())
         return -1;
     const int index = static_cast<int> (bar - bars.begin());
 
-    // Days, weeks and so on are numbered, and all times in the same one have the same number.
+    // Periods are numbered, and all times in the same period have the same number.
     const bool isInPeriodOfBar = getPeriodNumber (period, bar->time) == getPeriodNumber (period, time);
     if (isInPeriodOfBar)
         return index;
 
-    // A bar of minutes has the time at which it ends. So 10:02 belongs to the bar of 10:05 if the bar before is of
-    // 10:00. What is earlier than the very first bar belongs to none.
-    const bool isBarOfMinutes = period < dayBars, hasBarBefore = index > 0;
-    return isBarOfMinutes && hasBarBefore ? index : -1;
+    // The found bar is a later one. A later day (or week, and so on) doesn't contain the time.
+    const bool isBarOfMinutes = period < dayBars;
+    if (! isBarOfMinutes)
+        return -1;
+
+    // A bar of minutes has the time at which it ends: 10:02 belongs to the bar of 10:05. But a time before the very
+    // first bar belongs to none.
+    const bool isFirstBar = index == 0;
+    return isFirstBar ? -1 : index;
 }
