@@ -211,14 +211,14 @@ void Stock_Detail::loadView (const juce::String& name, const std::function<void 
     // Charts in the new view begin as the user leaves them now, for instance with the same period.
     lastChartStates = getChartStates();
 
-    // The new view shows the same share as the present one, unless another one was asked for.
+    // The new view shows the same share as the present view, unless openingRequest names another share.
     params = getComponentParams();
     if (openingRequest.code.isNotEmpty())
         params.code = openingRequest.code;
     view.showPage ({ .fileName = name + ".json", .titleOfOuterPage = getPageTitle(), .params = params,
                      .openingOptions = makeOptionsWith (lastChartStates), .changeAddress = changeAddress });
 
-    // Both panels beside the view are told when the user chooses another share in it.
+    // Both panels beside the view are told when the user chooses another share in the view.
     tellWhenSecurityChanges (sidebar.get());
     tellWhenSecurityChanges (analysis.get());
 }

@@ -169,7 +169,7 @@ double findMostTradedAfterClose (const CFormula_Data& indicator)
 }
 
 // An indicator draws lines that a formula has computed, for instance from prices. This finds the range of the values
-// on show, for the axis beside the lines. It gives nothing if there are no values.
+// on show, for the axis beside the lines. Returns nothing if there are no values.
 OptionalRange findRangeOnShow (const CFormula_Data& indicator)
 {
     // A notice takes the place of the lines if the indicator can't be used for this share.
@@ -177,8 +177,8 @@ OptionalRange findRangeOnShow (const CFormula_Data& indicator)
         return {};
     auto range = findRangeOfOutputs (indicator.getResults(), indicator.getFirstIndex(), indicator.getLastIndex());
 
-    // Some shares (isSciTechInno) are also traded after the close of the exchange. Indicators of volumes draw a bar for
-    // each day, and stack the volume after the close on top. So the range grows by the largest volume after a close.
+    // Some shares (isSciTechInno) are also traded after the close of the exchange. Indicators of volumes draw a column
+    // for each day, and put the volume after the close on top. So the range grows by the largest volume after a close.
     const bool isTradedAfterClose = indicator.getBars().getSecurity().isSciTechInno();
     const bool showsVolumes = indicator.isNamed ("AMOUNT") || indicator.isNamed ("VOL") || indicator.isNamed ("成交量");
     if (range.has_value() && isTradedAfterClose && showsVolumes)

@@ -113,7 +113,7 @@ void addIfKnown (std::vector<juce::Point<float>>& points, const std::optional<ju
 // finds the two points to connect.
 std::vector<juce::Point<float>> findPointsToConnect (const Canvas& canvas, const FormulaDraw& line)
 {
-    // An end counts only if there is a start before it. That start may lie to the left of the bars on show.
+    // An end counts only after an earlier start, which may lie to the left of the bars on show.
     std::vector<juce::Point<float>> points;
     bool hasEarlierStart = findBarBefore (canvas.firstBar, getCondition (line)) >= 0;
     for (int bar = canvas.firstBar; bar <= canvas.lastBar && points.size() < 2; ++bar)

@@ -136,7 +136,7 @@ void PaneLayout::resizeTwoPanes (juce::Range<int> area, int lowerPane, int y)
 // pane to the height y. The other panes share the rest of the chart. `area` tells where the chart begins and ends.
 void PaneLayout::resizePricePane (juce::Range<int> area, int y)
 {
-    // This is usually the end of `area`. In a very low chart, the last pane may reach a little further down.
+    // The last pane usually ends with `area`. In a very low chart, the pane may reach a little further down.
     const int bottomOfLastPane = getPanes (area).back().getEnd();
 
     // The price pane keeps at least 20 pixels. Each pane below keeps 18, and the border above it.

@@ -434,7 +434,7 @@ void CK_Data::showBars (const BarWindow& window, Event event)
 // Finds the range of the prices on show, which the axis beside them needs.
 void CK_Data::findPriceRange()
 {
-    // Sets barOfLowestPrice and barOfHighestPrice.
+    // findExtremes() sets barOfLowestPrice and barOfHighestPrice.
     findExtremes();
     priceRange = getRangeBetween (barOfLowestPrice, barOfHighestPrice);
     if (pricePaneRange == nullptr)

@@ -399,7 +399,7 @@ CExtend_Valuation::Series CExtend_Valuation::align (const Bars& bars) const
     result.industry = findIndustryRatiosOnSameDays (industryRatios, newestRatios);
 
     // Today's ratios of the share and the industry are published together. Until then, findIndustryRatiosOnSameDays()
-    // repeats the industry's last ratio for today. Change it by as many percent as the industry's prices today.
+    // repeats the industry's last ratio for today. Change this copy by as many percent as the industry's prices today.
     const bool isTodayPublished = shareRatios.contains (dayOf (bars.back()));
     if (! isTodayPublished && ! result.industry.empty())
         result.industry.back() = changeRatio (result.industry.back(), industryChangeToday);
