@@ -193,7 +193,7 @@ juce::String formatLabel (double number, double unit, int decimals)
 // them short: 25 means 25000 if one of the labels is "X1000".
 std::vector<AxisTick> makePlainTicks (const ValueScale& scale, TickValues values, const AxisSettings& settings)
 {
-    // With large numbers, the label "X1000" stands in place of the 0. If the axis has no 0, add the label at the bottom.
+    // With large numbers, the label "X1000" takes the place of 0. If the axis has no 0, add the label at the bottom.
     addLabelForUnit (values, scale);
     const double unit = getUnitForShortLabels (scale, settings.lotSize);
     const int decimals = unit > 1 ? 0 : chooseDecimals (values, settings);

@@ -77,7 +77,7 @@ double CShapeOverlay_Data::getFirstClose() const
 // other security belong to the bottom and to the top of the chart.
 juce::Range<double> CShapeOverlay_Data::getMaxMin() const
 {
-    // The first close is the price at the end of the first day on show. If that of either security is missing, nothing is drawn.
+    // The first close is the price at the end of the first day on show. If a security has none, nothing is drawn.
     const auto chartPrices = paneRange.getRange();
     const double firstClose = getFirstClose(), firstCloseOfChart = paneRange.getFirstClose();
     if (chartPrices.isEmpty() || firstCloseOfChart <= 0 || firstClose <= 0)
