@@ -244,8 +244,7 @@ void MultiStockComponent::selectCellOf (const juce::String& code)
         select (static_cast<int> (cell - cells.begin()));
 }
 
-// The user has chosen a security in another panel, or has opened this page with one. Either all charts show it, each
-// in another period, or one chart shows it, and the others show its neighbours in the list.
+// The user has chosen a security in another panel, or has opened this page with one. Updates the charts.
 void MultiStockComponent::commandArrived (const ComponentCommand& command)
 {
     const auto code = command.getText ("Code");
@@ -253,16 +252,18 @@ void MultiStockComponent::commandArrived (const ComponentCommand& command)
         return;
     readList (command);
 
-    // Charts with different periods all show the chosen security. Otherwise, each chart has a security of its own: the
-    // same as before if the user comes back to the page, or else the chosen one and its neighbours in the list.
+    // There are three cases:
+    // - All charts show the chosen security, each with another period, such as a day or a week.
+    // - The user has come back to the page. Each chart shows the same security as when he left.
+    // - One chart shows the chosen security, and the others show its neighbours in the list.
     if (showsPeriodsOfOneSecurity)
         showInAllCharts (code);
-    else if (isUserComingBack())
+    else if (hasStateToRestore())
         restoreCells (stateToRestore);
     else
         showFrom (code);
 
-    // The next command is a new choice of the user.
+    // What the charts showed when the user left is restored only once. From now on, they follow his new choices.
     stateToRestore = juce::var();
     updateOtherPanels();
 }

@@ -50,7 +50,7 @@ private:
     void readList (const ComponentCommand& stockChosen);
     void updateFromWatchList();
     bool showsWatchList() const { return ! showsPeriodsOfOneSecurity && params.typeLinkage == ComponentParams::watchListGroup; }
-    bool isUserComingBack() const { return stateToRestore.isObject(); }
+    bool hasStateToRestore() const { return stateToRestore.isObject(); }
     void updateOtherPanels();
     void changeCellCount (int newCount);
     void chooseStock();

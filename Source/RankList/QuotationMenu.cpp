@@ -83,13 +83,16 @@ bool CQuotationViewBase::handleMenuCommand (int id, const juce::String& code)
     return true;
 }
 
-// When the user comes back to a page, its list only selects the same share again if he had selected it himself. The
-// share that he opens now counts as such, even if the list had selected it by itself.
+// The user has opened the share that is selected in this list. If he comes back to the list later, the same share will
+// be selected again.
 void CQuotationViewBase::keepSelectionForNextVisit()
 {
+    // Only a share that the user has selected will be selected again. The list may have selected this share by itself,
+    // but as he has opened it, it is treated as his choice.
     isSelectedByUser = true;
 
-    // If this list shows the shares of a sector, such as an industry, the sector is selected in another list.
+    // If this list shows the shares of a sector, such as an industry, another list shows the sectors. The sector that
+    // is selected there will also be selected again.
     if (auto* sectors = findListOfSectors())
         sectors->isSelectedByUser = true;
 }

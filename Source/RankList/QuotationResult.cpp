@@ -24,17 +24,20 @@ std::vector<std::string> sortLikeRows (const std::vector<std::string>& codes, co
 
 std::vector<std::string> CQuotationViewWithResult::getCodes() const { return ns_quote::getCodesOf (model->getAllRows()); }
 
-// Lists the given shares, such as those that a search has found. If the user comes back to the page, the list is
-// scrolled to where he left it. The shares are sorted as soon as their order is known.
+// Lists the given shares, such as those that a search has found. If the user comes back to the page, the list scrolls
+// to where he left it, and selects the share that he had selected.
 void CQuotationViewWithResult::setResultStocks (const std::vector<std::string>& codes)
 {
-    // formerPlace.code is the share that the user had selected. listUnsorted() only remembers this share: it will be
-    // selected again when the list has been sorted.
+    // Find out how far the user had scrolled the list, and which share he had selected (formerPlace.code).
     const auto formerPlace = takeFormerPlace (codes);
+
+    // List the shares as they come. The former share is selected later, when the list has been sorted.
     listUnsorted (codes, formerPlace.code);
 
-    // Scrolls to the former row number, for which the list needn't be sorted yet.
+    // Scroll to the former place at once.
     restorePlace (formerPlace);
+
+    // Sort the list as the user has chosen.
     showInChosenOrder (codes);
 }
 
@@ -146,12 +149,12 @@ void CQuotationViewWithResult::sortByQuotes (const std::vector<std::string>& cod
     if (codes.empty())
         return;
 
-    // The library may have found this order before, for a list that had other securities.
+    // The library sorts a whole block, such as all shares of a market, and this list takes its order from the block. If
+    // the block is sorted already, this list can be sorted at once.
     if (hasNewOrderArrived())
         return showInNewOrder (codes);
 
-    // The library is asked for the new order, and its answer will call showInNewOrder(). Until then, the present order
-    // stays.
+    // Otherwise, keep the present order, and ask the library to sort the block. Its answer will call showInNewOrder().
     keepPresentOrder (codes);
     requestNewOrder();
 }
@@ -183,8 +186,8 @@ bool CQuotationViewWithResult::isNewOrderRequested() const
 // sort a block as the user has chosen. This `sortedBlock` isn't shown: the search result only takes its order.
 void CQuotationViewWithResult::requestNewOrder()
 {
-    // The library was asked for this order before, and its answer will come. Only if the library has answered that it
-    // doesn't know the block, reload() asks once more.
+    // If the library was already asked for this order, there is usually nothing to do but wait for the answer. Only if
+    // the library has answered that it doesn't know the block, reload() asks again.
     if (isNewOrderRequested())
         return sortedBlock->list->reload();
 

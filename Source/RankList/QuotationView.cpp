@@ -195,12 +195,13 @@ CQuotationViewBase::Place CQuotationViewBase::takePlaceToRestore (const std::str
     return placeToRestore.blockId == blockId ? std::exchange (placeToRestore, {}) : Place();
 }
 
-// Lists the shares of a block, such as a sector. If the user comes back to the page, and had left it with this block,
-// the list scrolls to the same place, and selects the same share. If there is none, it selects `rowIfNoneWasSelected`.
+// Lists the shares of a block, such as a sector. If the user saw this block when he last left the page, the list
+// scrolls to the same place, and selects the share that he had selected. If he had selected no share, the list selects
+// the row `rowIfNoneWasSelected`.
 void CQuotationViewBase::showBlockAsUserLeftIt (const juce::String& block, int rowIfNoneWasSelected)
 {
-    // Only one place is remembered: that in the block which was listed when the user left the page. For any other
-    // block, formerPlace is empty.
+    // formerPlace says how far the user had scrolled, and which share he had selected. It is empty if he saw another
+    // block when he left the page.
     const auto formerPlace = takePlaceToRestore (toStd (toBlockId (block)));
     setBlock (block, formerPlace.code, rowIfNoneWasSelected);
     restorePlace (formerPlace);
@@ -415,17 +416,20 @@ void CQuotationViewBase::deselect()
 }
 
 // After the rows of the list have loaded or moved: selects the securities, such as shares, that were selected before.
-// There may be several. `selectedCode` is the code of the one that was selected last.
+// If there are several, `selectedCode` is the code of the security that was selected last.
 void CQuotationViewBase::selectAgain()
 {
     // No security is selected yet, but the user may have clicked a row that was still empty.
     if (allSelectedCodes.isEmpty())
         return selectFirstOrClickedRow();
 
-    // A list that has just been opened has only one selected security, and scrolls there. Later, when the user may have
-    // selected several, the list doesn't scroll by itself.
+    // Find the row in which the last selected security stands now. If the list no longer has it, currentRow is noRow.
     const int currentRow = model->rowOfCode (toStd (selectedCode));
-    if (currentRow != noRow && mustScrollToSelection)
+    const bool isListed = currentRow != noRow;
+
+    // A list that was opened to show a certain security scrolls there once. Later, the rows are selected again without
+    // scrolling, so that the list doesn't move while the user reads it.
+    if (isListed && mustScrollToSelection)
         selectRowAndScrollThere (currentRow);
     else
         restoreSelection (currentRow);
@@ -475,12 +479,14 @@ void CQuotationViewBase::selectFirstOrClickedRow()
     if (! hasLoaded (selectedRow))
         return;
 
-    // A click selects a row at once, even if it is still empty. In a new list, no row is selected yet.
+    // A row that the user has clicked is selected already, even if it was empty. In a new list, no row is selected yet.
     const bool wasClickedByUser = ! table.getSelectedRows().isEmpty();
 
-    // Selecting a row also shows its security in other panels, such as a chart, and sets isSelectedByUser to true. But
-    // the first row of a new list is selected by the program.
+    // Now that the security has loaded, this also shows it in other panels, such as a chart.
     selectRowWithoutScrolling (selectedRow);
+
+    // Selecting a row always sets isSelectedByUser to true. That is wrong for the first row of a new list, which the
+    // program has selected.
     isSelectedByUser = wasClickedByUser;
 }
 
@@ -526,9 +532,10 @@ void CQuotationViewBase::rowSelected (int row)
         showInLinkedPanels (code);
 }
 
-// Remembers which security, such as a share, the user has selected. So it stays selected when the rows load or move.
+// Called when a row was selected. Remembers its security, such as a share, which then stays selected when rows move.
 void CQuotationViewBase::rememberSelection (int row, const juce::String& code)
 {
+    // This is for clicks: if the user clicks a security that was already selected, other panels show it once more.
     wasAlreadySelected = code == selectedCode;
     selectedCode = code;
 
@@ -536,11 +543,15 @@ void CQuotationViewBase::rememberSelection (int row, const juce::String& code)
     // clicked last without Shift.
     shiftAnchorCode = getCellCode (table.getView().getAnchorRow());
 
-    // A row is empty until its security has loaded. If the user has clicked such a row, it is selected again then.
+    // A row without a code is still loading. As soon as its security has arrived, the row `selectedRow` is selected once
+    // more, so that other panels show the security.
     selectedRow = code.isEmpty() ? row : noRow;
 
     // The list doesn't scroll to the selected security when the rows move later.
     mustScrollToSelection = false;
+
+    // When the user comes back to the page later, only a security that he has selected himself is selected again. For
+    // the first row of a new list, which the program selects, isSelectedByUser is set to false afterwards.
     isSelectedByUser = true;
 }
 
@@ -661,17 +672,20 @@ void CQuotationViewBase::focusOfChildComponentChanged (FocusChangeType)
         takeKeyboard();
 }
 
-// The user has pressed a key that opens the page of the selected share. Returns false if this list has none: the key
-// may then open the share that another part of the page shows.
+// The user has pressed a key that opens the page of the selected share. If this returns false, the key may open a share
+// that another part of the page shows. If it returns true, the key does nothing else.
 bool CQuotationViewBase::openSelected()
 {
     const auto code = findShareToOpen();
+    if (code.isNotEmpty())
+    {
+        openStock (code);
+        return true;
+    }
 
-    // If the list is still loading, it will soon have a selected share. Until then, the key does nothing.
-    if (code.isEmpty())
-        return willSelectShare();
-    openStock (code);
-    return true;
+    // While the list is loading, it has no selected share yet. The key must not open a share from elsewhere then.
+    const bool isStillLoading = willSelectShare();
+    return isStillLoading;
 }
 
 // Finds the share that a key such as F5 opens: the selected one. If the list has rows, but none is selected, it is the

@@ -207,14 +207,15 @@ void CRankListComponent::applyLayoutParams (const juce::var& settings)
     const auto formerState = getStateToRestore();
     restoreLists (formerState);
 
-    // The settings call a block by a short key, such as "HS_A". Lists know it by its id.
-    const auto formerBlock = readText (formerState, "Block");
-    const auto blockToShow = formerBlock.isNotEmpty() ? formerBlock : toBlockId (settings["defaultBlock"].toString());
-    setBlockForAll (blockToShow);
+    // Each block has an id. The settings name a block by a short key instead, such as "HS_A", so its id is looked up.
+    const auto formerBlockId = readText (formerState, "Block");
+    const auto blockId = formerBlockId.isNotEmpty() ? formerBlockId : toBlockId (settings["defaultBlock"].toString());
+    setBlockForAll (blockId);
 
-    // Each tab stands for a block, and has its key as a name.
+    // Select the tab of this block. The name of the tab is the short key of the block.
+    const auto tabName = listKeyOfBlockId (blockId);
     if (tabBar != nullptr)
-        tabBar->selectTabByName (listKeyOfBlockId (blockToShow));
+        tabBar->selectTabByName (tabName);
     resized();
 }
 
@@ -244,9 +245,10 @@ void CRankListComponent::setBlockForAll (const juce::String& blockId)
     block = blockId;
     for (size_t i = 0; i < panels.size(); ++i)
     {
-        // Only one of the nine lists has a selected row. If the user had selected no share there, it is the first row.
-        const bool hasSelection = i == listWithSelection;
-        const int rowIfNoneWasSelected = hasSelection ? firstRow : CQuotationViewBase::noRow;
+        // Only one of the nine lists has a selected share: the share that the user had selected, or else the first one.
+        // In the other eight lists, no share is selected.
+        const bool mustSelectShare = i == listWithSelection;
+        const int rowIfNoneWasSelected = mustSelectShare ? firstRow : CQuotationViewBase::noRow;
         getList (i).showBlockAsUserLeftIt (blockId, rowIfNoneWasSelected);
     }
 }

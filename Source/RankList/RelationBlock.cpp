@@ -124,14 +124,16 @@ juce::var CRelationBlockComponent::getPageState() const
         return {};
     const auto selectedSector = getSectorList().getListState()["Code"];
 
-    // At first, orderOfMembers is the whole state of the list of members: how it is sorted, which member is selected
-    // ("Code"), and how far the list is scrolled ("Row").
-    const auto orderOfMembers = getMemberList().getListState();
-    const auto selectedMember = orderOfMembers["Code"];
+    // The state of the list of members says how the list is sorted, which member is selected ("Code"), and how far the
+    // list is scrolled ("Row").
+    const auto memberListState = getMemberList().getListState();
+    const auto selectedMember = memberListState["Code"];
 
-    // "Code" is taken out, as the selected member is kept apart. "Row" isn't needed: the list will scroll there.
-    orderOfMembers.getDynamicObject()->removeProperty ("Code");
-    orderOfMembers.getDynamicObject()->removeProperty ("Row");
+    // Remove "Code" and "Row", so that only the order is left. "Row" isn't needed: when the user comes back, the list
+    // scrolls to the selected member.
+    memberListState.getDynamicObject()->removeProperty ("Code");
+    memberListState.getDynamicObject()->removeProperty ("Row");
+    const auto& orderOfMembers = memberListState;
     return makeObject ({ { "List", makeObject ({ { "Code", shareCode }, { "Sector", selectedSector }, { "Member", selectedMember },
                                                  { "OrderOfMembers", orderOfMembers } }) } });
 }

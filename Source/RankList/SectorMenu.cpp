@@ -165,15 +165,16 @@ void SectorMenu::lookAndFeelChanged() { refresh(); }
 // `tabCorner` is where the top left corner of the tab stands on the screen.
 void SectorMenu::showAt (juce::Point<int> tabCorner)
 {
-    // The menu must stay within the screen on which the tab is. If the toolkit doesn't find this screen, an area as
-    // large as the menu, with its corner at tabCorner, takes the place of the screen. The menu then covers the tab.
-    const auto* display = juce::Desktop::getInstance().getDisplays().getDisplayForPoint (tabCorner);
-    const auto screen = display != nullptr ? display->userArea : getLocalBounds().withPosition (tabCorner);
-
-    // Above the tab, or below if the menu would begin above the screen.
-    const int yAboveTab = tabCorner.y - getHeight(), yBelowTab = tabCorner.y + tabHeight;
-    const int y = yAboveTab >= screen.getY() ? yAboveTab : yBelowTab;
-    setBounds (getLocalBounds().withPosition (tabCorner.x, y).constrainedWithin (screen));
+    // If the toolkit doesn't know the screen on which the tab is, the menu covers the tab.
+    auto menuArea = getLocalBounds().withPosition (tabCorner);
+    if (const auto* display = juce::Desktop::getInstance().getDisplays().getDisplayForPoint (tabCorner))
+    {
+        const auto screen = display->userArea;
+        const int yAboveTab = tabCorner.y - getHeight(), yBelowTab = tabCorner.y + tabHeight;
+        const bool hasRoomAbove = yAboveTab >= screen.getY();
+        menuArea = menuArea.withY (hasRoomAbove ? yAboveTab : yBelowTab).constrainedWithin (screen);
+    }
+    setBounds (menuArea);
 
     // The menu is a window of its own. In the modal state, a click anywhere else closes it.
     addToDesktop (juce::ComponentPeer::windowIsTemporary);

@@ -148,13 +148,16 @@ void StockListComponent::commandArrived (const ComponentCommand& command)
 }
 
 // Called when a security was chosen elsewhere on the page. If it is an index or a sector, this list shows its members,
-// which are the shares that it consists of. A single share has none, and changes nothing here.
+// which are the shares that it consists of.
 void StockListComponent::followOtherPanel (const juce::String& code, const juce::String&)
 {
-    // A page that is being opened reports a security by itself. A list that is there already stays then.
+    // While a page is opening, its panels choose a security without the user. If this list has shares already, it keeps
+    // them then.
     const bool hasList = ! model->getRequest().blockId.empty();
     if (hasList && isPageOpening())
         return;
+
+    // If the security is a single share, it has no members, and showMembers() does nothing.
     showMembers (code);
 }
 
@@ -165,12 +168,12 @@ void StockListComponent::showMembers (const juce::String& code)
         setBlock (code);
 }
 
-// The user has selected an index, such as that of a whole market, in another panel of the page: selects it here, too.
-// `sourceList` names the list of indices in which he found it. It may be empty.
+// Another panel of the page shows an index, such as that of a whole market: this list selects the same index.
+// `sourceList` names the list in which the other panel found the index. It may be empty.
 void HuShenIndexComponent::followOtherPanel (const juce::String& code, const juce::String& sourceList)
 {
-    // A page that is being opened reports an index by itself. If the user has come back to the page, this list ignores
-    // the report, and keeps the index that he had selected here.
+    // When the user comes back to the page, this list selects the index that he had selected here last time. While the
+    // page is opening, other panels don't change that.
     if (keepsFormerSelection())
         return;
 

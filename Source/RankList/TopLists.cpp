@@ -79,9 +79,11 @@ void CTopCountComponent::setBlock (const juce::String& block, const juce::String
 // for example by their change today. `topCount` says how many of each.
 void CTopCountComponent::requestMembers()
 {
-    // This ends the earlier requests.
+    // End the earlier requests.
     highestMembers = nullptr;
     lowestMembers = nullptr;
+
+    // A line divides the highest members from the lowest ones. It is hidden until the new members have arrived.
     getTable().getView().hideDivider();
     const auto sector = findBlock (getShownBlock());
     if (sector.id.empty() || topCount == 0)
@@ -219,20 +221,22 @@ void BlockTopDoubleComponnet::applyLayoutParams (const juce::var& settings)
 // such as its order, is restored. Other panels, such as a chart, will show what he selects in the list.
 void BlockTopDoubleComponnet::makeList (size_t number, const juce::var& settings, const juce::var& formerState)
 {
-    // The list looks for its former state under the key "List".
     const auto name = getComponentName() + "_" + juce::String (number + 1);
-    const auto stateToRestore = makeObject ({ { "List", formerState } });
     const auto makeTopList = [] (const PanelContext& context) { return std::make_unique<CTopCountComponent> (context); };
 
-    // Each list lies in a holder, which makes it and passes messages on to it. If followsOtherPanels were true, the
-    // list would change when the user selects a share in another panel.
+    // The list will look for its former state under the key "List".
+    const auto stateToRestore = makeObject ({ { "List", formerState } });
+
+    // The holder is a component that makes the list and contains it. The list stays the same when the user selects a
+    // share in another panel.
     auto& holder = listHolders[number];
     holder.followsOtherPanels = false;
     holder.show ({ .componentName = name, .pageTitle = getPageTitle(), .stateToRestore = stateToRestore }, settings, makeTopList);
 
-    // When the user selects a share in this list, the other list loses its selection.
-    auto& list = getList (number);
-    showSelectionInOtherPanels (*this, list, [this, number] { deselectOther (number); });
+    // When the user selects a share in this list, other panels, such as a chart, show the share, and the other one of
+    // the two lists loses its selection.
+    const auto deselectOtherList = [this, number] { deselectOther (number); };
+    showSelectionInOtherPanels (*this, getList (number), deselectOtherList);
 }
 
 // Takes back the selection in the other list when the user selects a share in this one.

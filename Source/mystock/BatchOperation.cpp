@@ -134,11 +134,12 @@ void BatchOperationPanel::removeTicked()
 // Adds the ticked shares to a group that the user chooses in another dialog. Groups are his watch lists.
 void BatchOperationPanel::addTicked()
 {
-    // `group` is where the shares come from. It has no name if they come from a list that isn't a watch list.
-    // Only then does the other dialog offer the default group, too.
-    const SafePointer thisDialog (this);
+    // `group` is the group that the shares come from. It has no name if they come from another list, such as a ranking.
     const bool areSharesFromGroup = group.text.isNotEmpty();
+
+    // The default group, which every user has, is only offered for shares that come from another list.
     const bool includeDefaultGroup = ! areSharesFromGroup;
+    const SafePointer thisDialog (this);
     const bool wereAdded = ChooseBlockPanel::getInstance()->addToChosenGroup (getTickedCodes(), includeDefaultGroup);
 
     // This dialog may be gone by the time the user has chosen.

@@ -50,9 +50,10 @@ bool ChooseBlockPanel::showPanel (bool includeDefaultGroup)
 {
     refresh (includeDefaultGroup);
 
-    // He must choose a group if shares are to be added to it. The default group can't be edited: it is only listed if
-    // he is to choose.
-    mustChooseGroup = includeDefaultGroup || ! codesToAdd.isEmpty();
+    // The dialog is opened either to edit the groups, or to choose one. If it lists the default group, which can't be
+    // edited, or if there are shares to add to a group, the user must choose one.
+    const bool hasSharesToAdd = ! codesToAdd.isEmpty();
+    mustChooseGroup = includeDefaultGroup || hasSharesToAdd;
     const bool wasConfirmed = runComponentInDialog (*this, "选择板块"_s) == dialogOk;
 
     // The same dialog is used again next time, and must not add these shares then.
@@ -91,8 +92,10 @@ void ChooseBlockPanel::refresh (bool includeDefaultGroup)
     rows.clear();
     deletedGroups.clear();
     editedRow = noRow;
-    wasGroupTooFullForCodes = false;
     nameField.setVisible (false);
+
+    // This becomes true if the user wants to add shares to a group that has no room for them.
+    wasChosenGroupFull = false;
 
     // A row has two names: the group's current one, and the one that the user wants. Both are the same until he types
     // another name.
@@ -225,19 +228,22 @@ void ChooseBlockPanel::finishEditing()
 }
 
 // Gives a group, which is a list of shares, the name that the user has typed into its row. If another group has this
-// name, he is told so. Only a new group keeps its proposed name without a notice.
+// name, the group keeps the name that it had.
 void ChooseBlockPanel::enterName (const juce::String& name)
 {
     // From now on, no row is being edited.
     const int row = std::exchange (editedRow, noRow);
     if (name.isEmpty())
-        showNotice ("名称不能为空！"_s);
-    else if (isFreeFor (row, name))
+        return showNotice ("名称不能为空！"_s);
+    if (isFreeFor (row, name))
     {
         rows[(size_t) row].name = name;
-        select (row);
+        return select (row);
     }
-    else if (! rows[(size_t) row].isNew())
+
+    // Another group has this name. The user is told so, unless he has just added the group: then it silently keeps the
+    // name that the program has proposed.
+    if (! rows[(size_t) row].isNew())
         showNotice ("板块名称已存在！"_s);
 }
 
@@ -260,8 +266,10 @@ void ChooseBlockPanel::apply()
         return;
     const auto result = CMyStockMgr::getInstance()->addStocks (codes, getSelectedGroupName());
 
-    // This tells whoever has opened the dialog that no share was added. The user gets a message.
-    wasGroupTooFullForCodes = result == WatchListResult::full;
+    // If the group had no room for all shares, none was added, and addToChosenGroup() returns false.
+    wasChosenGroupFull = result == WatchListResult::full;
+
+    // Show the user a message.
     reportGroupChange (*this, result, GroupChange::add, listsFullMessage);
 }
 
@@ -316,9 +324,11 @@ std::vector<ChooseBlockPanel::Row*> ChooseBlockPanel::renameWherePossible (const
         const GroupName oldName (row->currentName), newName (row->name);
         const auto result = CMyStockMgr::getInstance()->renameGroup (oldName, newName);
 
-        // If the name belongs to a group that keeps it, waiting is no use: this group keeps its old name.
+        // If another group has the new name, but will be renamed itself, this group waits until the name is free. If
+        // the other group keeps the name, this group isn't renamed.
         const bool isNameTaken = result == WatchListResult::present;
-        if (isNameTaken && isCurrentNameOfAny (newName, rowsToRename))
+        const bool mustWait = isNameTaken && isCurrentNameOfAny (newName, rowsToRename);
+        if (mustWait)
             waitingRows.push_back (row);
     }
     return waitingRows;

@@ -17,7 +17,7 @@ public:
     GroupName getSelectedGroupName() const;
     bool hasSelectedGroup() const { return getSelectedGroupName().text.isNotEmpty(); }
     void addCodes (const juce::StringArray& codes);      // added to the chosen group on 确 定; forgotten otherwise
-    bool ranOutOfRoom() const { return wasGroupTooFullForCodes; }   // the codes didn't fit into the group
+    bool ranOutOfRoom() const { return wasChosenGroupFull; }   // the codes didn't fit into the group
 
     void refresh (bool includeDefaultGroup);             // the groups as they are now
 
@@ -69,7 +69,7 @@ private:
     juce::String selectedName;                           // the mark follows the name
     static constexpr int noRow = -1;
     int editedRow = noRow;                               // whose name is being typed
-    bool wasGroupTooFullForCodes = false;
+    bool wasChosenGroupFull = false;
     bool mustChooseGroup = false;                        // the shares need a group to go to; else the dialog only manages groups
     CCustomTextEditor nameField;
     DoubleClickCountsOnce<CHvButton> newButton, renameButton, deleteButton, okButton, cancelButton;

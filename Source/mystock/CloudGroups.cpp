@@ -128,15 +128,19 @@ void CloudGroups::storeUnsentChanges()
         archive->setValue (unsentKey, makeObject ({}));
 }
 
-// Returns all groups of the user, which are lists of shares, in the form in which they are stored on this machine. Each
-// is stored as it is in this program and as it is on the server, so that the difference can be sent later.
+// Returns all groups of the user, which are lists of shares, in the form in which they are stored on this machine.
 juce::var CloudGroups::writeGroups()
 {
+    // Two lists of codes are stored for each group: the shares that it has on the server (in syncedGroup), and those
+    // that it has in this program. So the difference can still be sent to the server after a restart.
     juce::Array<juce::var> groups;
     for (const auto& localGroup : localGroups)
-        groups.add (writeGroup (getSyncedGroup (localGroup.name.text), localGroup.codes));
+    {
+        const auto& syncedGroup = getSyncedGroup (localGroup.name.text);
+        groups.add (writeGroup (syncedGroup, localGroup.codes));
+    }
 
-    // The server may still have groups that the user has deleted here. They are stored without codes.
+    // The server may still have groups that the user has deleted here. A deleted group has no codes in this program.
     for (const auto& group : syncedGroups)
         if (group.isDeletedHere())
             groups.add (writeGroup (group, {}));
@@ -268,15 +272,16 @@ void CloudGroups::finishUnansweredRequests (const juce::NamedValueSet& serverGro
 // change if it has, or else as the group was before.
 CloudGroups::ServerState CloudGroups::findStateAfterRequest (const SyncedGroup& group, const juce::NamedValueSet& serverGroups)
 {
+    // oldState is the group before the request, and requestedState is what the request was to make of the group. If the
+    // group was to be deleted, or if nothing was requested, requestedState has no name.
     const auto &oldState = group.onServer, &requestedState = group.expectedOnServer;
 
-    // The names differ if the group was to be renamed or deleted, or if nothing was requested. If the server still has
-    // the old name, the group is as it was before.
+    // If the server still has the old name, the group was neither renamed nor deleted, and is as before.
     const bool doNamesDiffer = oldState.name != requestedState.name;
     if (doNamesDiffer && hasGroup (serverGroups, oldState.name))
         return oldState;
 
-    // The server doesn't have the group.
+    // If the server has neither the old name nor the requested one, it doesn't have the group.
     if (! hasGroup (serverGroups, requestedState.name))
         return {};
 
@@ -290,16 +295,19 @@ CloudGroups::ServerState CloudGroups::findStateAfterRequest (const SyncedGroup& 
 // He sees the change here at once.
 void CloudGroups::reportArrived (const std::string& json)
 {
-    // If the list of all groups is still on its way from the server, it brings the change anyway.
+    // This program may still be waiting for the list of all groups from the server. That list will contain the change,
+    // so this report isn't needed.
     const auto report = parsePush (json);
     const auto groupName = getNameOfChangedGroup (report.path);
-    const bool willArriveAnyway = willArriveWithAllGroups (report);
-    if (groupName.isEmpty() || willArriveAnyway)
+    if (groupName.isEmpty() || willArriveWithAllGroups (report))
         return;
 
-    // The report may be outdated. Then the groups are soon corrected.
+    // The report may be older than a change from this program. All groups are then read again in two seconds, which
+    // corrects what an outdated report has changed here.
     if (mustCheckReport (groupName))
         readAllGroupsSoon();
+
+    // Change the group here as the report says.
     if (report.kind == NodePush::deleted)
         deleteHere (groupName);
     else
@@ -310,21 +318,21 @@ void CloudGroups::reportArrived (const std::string& json)
     sendChangesToServer();
 }
 
-// The server has reported how another device has changed a group, which is one of the user's watch lists. If the server
-// got a change from this program in the last seconds, the report may be older than that change, and so be outdated.
+// The server has reported that another device has changed a group, which is one of the user's watch lists. If this
+// program has changed a group on the server in the last seconds, the report may be older than that, and so be outdated.
 // Returns true if all groups must be read again for that reason.
 bool CloudGroups::mustCheckReport (const juce::String& groupName)
 {
     const auto* group = findOnServer (groupName);
 
-    // If this program is just sending a change of the same group, it will send the whole group again afterwards. That
-    // corrects the server's group, so nothing must be read.
+    // If this program is waiting for the server to accept a change of the reported group, it will send the whole group
+    // once more after that. The group is then the same here and on the server, even if the report was outdated.
     const bool willBeSentAgain = group != nullptr && isBeingSent (*group);
     return hasJustSentChange() && ! willBeSentAgain;
 }
 
-// Takes over a group from the server, and keeps what the user has changed in it here.
-// Groups are his watch lists, and the codes are those of the shares in them.
+// Another device may have changed a group on the server. Takes over the group as it is there now, and keeps what the
+// user has changed in it here. Groups are his watch lists, and the codes are those of the shares in them.
 const CloudGroups::SyncedGroup& CloudGroups::mergeServerGroup (const juce::String& serverName, const juce::StringArray& serverCodes)
 {
     // mergeCodes needs the codes that the server had before. So group.onServer only changes afterwards.
@@ -333,8 +341,8 @@ const CloudGroups::SyncedGroup& CloudGroups::mergeServerGroup (const juce::Strin
         mergeCodes (group, serverCodes);
     group.onServer = { serverName, serverCodes };
 
-    // If a change from here is just on its way to the server, another device has changed the group at the same time.
-    // One change may overwrite the other. This is noted, so that the group is sent again afterwards.
+    // If this program has sent a change of the same group, and still waits for the answer, that change may overwrite
+    // the one from the other device. This is noted here, so that the joined group is sent after the answer.
     group.wasChangedElsewhereDuringRequest = isBeingSent (group);
     return group;
 }
@@ -352,22 +360,24 @@ void CloudGroups::mergeCodes (const SyncedGroup& group, const juce::StringArray&
         localGroups.push_back ({ name, newServerCodes });
 }
 
-// Finds the user's group that belongs to a group on the server, or adds one. Groups are his watch lists.
+// Finds the group in this program that belongs to the group `serverName` on the server, or adds one.
+// Groups are the user's watch lists.
 CloudGroups::SyncedGroup& CloudGroups::findGroupFor (const juce::String& serverName)
 {
     if (auto* knownGroup = findOnServer (serverName))
         return *knownGroup;
 
-    // Take the group that has this name in this program, or add one.
+    // The server's group is new. Take the group that has the same name in this program, or add one.
     auto& group = getSyncedGroup (serverName);
 
-    // For example, the user has just renamed "A" to "B" here, while another device has made a new group "B". The two
-    // groups "B" become one, and the server's "A" is deleted, as the user no longer has a group of that name.
+    // The group may still have an older name on the server. For example, the user has just renamed "A" to "B" here, and
+    // another device has made a new group "B". Then `group` is "B" here, and group.onServer is "A". As "B" now belongs
+    // to the server's new "B", the server's "A" is deleted.
     const bool hasOldNameOnServer = group.onServer.exists();
     if (hasOldNameOnServer)
         deleteOnServerLater (group.onServer);
 
-    // This program knows nothing of the server's "B" yet, so all shares in that group count as new.
+    // Nothing is known yet of the shares in the server's new group.
     group.onServer = {};
     return group;
 }
@@ -503,12 +513,12 @@ CloudGroups::SyncedGroup* CloudGroups::findGroupToRename()
     return group != nullptr ? group : findGroupInTheWay();
 }
 
-// Finds a group that has to give up its name on the server, because the user has given this name to another group.
-// Groups are his watch lists.
+// A group can't get its new name on the server as long as another group has that name there. Finds such another group,
+// which must give up the name first. Groups are the user's watch lists.
 CloudGroups::SyncedGroup* CloudGroups::findGroupInTheWay()
 {
-    // If the groups "A" and "B" exchange their names, either could give up its name first. This loop begins at the end,
-    // so it comes to "B" first, and finds that "A" is in its way.
+    // If two groups exchange their names, each is in the way of the other. As this loop begins with the last group, it
+    // finds the first of the two.
     for (const auto& waitingGroup : syncedGroups | std::views::reverse)
     {
         auto* groupInTheWay = waitingGroup.mustBeRenamed() ? findOnServer (waitingGroup.localName) : nullptr;
@@ -582,8 +592,8 @@ void CloudGroups::sendCodes (const MyStockGroup& localGroup)
     const auto& codes = localGroup.codes;
     auto& group = getSyncedGroup (localGroup.name.text);
 
-    // Another device may just have made a group of the same name, with shares in it. If this program sent an empty list
-    // of codes, that group would lose its shares. So a new group without shares is only added by its name.
+    // A new group without shares has no codes to send, so only its name is added. If another device has just made a
+    // group of the same name, that group keeps its shares.
     const bool isNew = ! group.onServer.exists();
     if (isNew && codes.isEmpty())
         return addEmptyGroup (group);
@@ -631,17 +641,19 @@ void CloudGroups::requestAnswered (const std::string& json)
 // Remembers the name that the group has there now, and the codes of its shares.
 void CloudGroups::changeAccepted (SyncedGroup& group)
 {
-    // If the group was deleted, another device may have made it again at the same time.
+    // This is the group as the accepted change has made it. If the change was a deletion, the name is empty.
     const auto& newState = group.expectedOnServer;
     const bool wasDeleted = ! newState.exists();
+
+    // If another device has changed the group while it was being deleted, the server may have it again. To find out,
+    // the list of all groups is read again.
     if (wasDeleted && group.wasChangedElsewhereDuringRequest)
         mustReadListAgain = true;
 
-    // After a renaming, this is the new name, also if another device has changed the group's codes in the meantime.
-    // After a deletion, the name is empty.
+    // group.onServer is what this program knows of the group on the server.
     group.onServer.name = newState.name;
 
-    // If another device has changed the codes since the request was sent, group.onServer has the changed codes already.
+    // If another device has changed the codes in the meantime, group.onServer already has the codes from that device.
     if (! group.wasChangedElsewhereDuringRequest)
         group.onServer.codes = newState.codes;
 }

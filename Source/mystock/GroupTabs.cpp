@@ -179,10 +179,12 @@ void CMyStockTabBarComponent::groupChanged (WatchListChange change, const GroupN
         return;
     }
 
-    // If the group only got other shares, its tab stays as it is.
+    // The tab still has the previous name of the group.
     const int index = findGroupTab (previousName);
     if (index < 0)
         return;
+
+    // Remove or rename the tab. If the group only got other shares, the tab stays as it is.
     const bool wasRenamed = group.text != previousName.text;
     if (change == WatchListChange::deleted)
         removeGroupTab (index);
@@ -300,7 +302,7 @@ void CMyStockTabBarComponent::finishNaming()
 // A right click on the tab of a group opens a menu. Groups are the user's watch lists.
 void CMyStockTabBarComponent::RightClicks::mouseUp (const juce::MouseEvent& event)
 {
-    // While the right button is down, handleTabClick doesn't load the list of the current tab again. That ends now.
+    // The user has released the mouse button.
     isRightButtonDown = false;
 
     // If the user has moved the mouse while he held the button down, no menu opens.

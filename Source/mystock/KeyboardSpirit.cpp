@@ -137,10 +137,11 @@ bool keyboardspirit::handleKey (const juce::KeyPress& key, const juce::String& n
     if (! key.isValid())
         return false;
 
-    // While the list is open, Return, Escape and the arrow keys control it. If the user deletes the text, the list
-    // closes.
-    const int keyCode = key.getKeyCode();
     typedText = newText;
+
+    // While the list is open, some keys control it. For example, Return picks the selected match, and Escape closes the
+    // list.
+    const int keyCode = key.getKeyCode();
     if (isVisible() && handleKeyOfOpenList (keyCode))
         return true;
 

@@ -337,6 +337,8 @@ void CMyStockMgr::forgetFormerUser()
 {
     cloud = nullptr;
     getWatchLists().replacedNames.clear();
+
+    // New groups get names with a number, such as 新建组2 (new group 2). For the next user, the numbers begin anew.
     numberInNewGroupName = 1;
 }
 
