@@ -332,6 +332,8 @@ int CLiteQuotationComponent::findNextRow() const
 
 int CLiteQuotationComponent::getNumRows() { return model->getNumRows(); }
 
+// Paints a row of a narrow list of shares: at the left the name of a share, with its code below, and at the right its
+// price.
 void CLiteQuotationComponent::paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool selected)
 {
     const auto code = codeAt (row);
@@ -340,18 +342,26 @@ void CLiteQuotationComponent::paintListBoxItem (int row, juce::Graphics& g, int 
     if (selected)
         g.fillAll (findColour (listsRecentStocks ? skin::narrowList::selectedRecentRow : skin::narrowList::selectedRow));
 
+    // A code begins with two letters for the market, which aren't shown.
     const auto name = juce::String (model->getSecurity (code.toStdString()).name), codeWithoutMarket = code.substring (2);
     const auto nameFont = makeYaHeiFont (18.0f), codeFont = makeYaHeiFont (17.0f);
-    auto area = juce::Rectangle (0, 0, width, height).withTrimmedLeft (16);
-    auto nameAndCode = area.removeFromLeft (juce::jmax (getRoomFor (name, nameFont), getRoomFor (codeWithoutMarket, codeFont)));
+
+    // The left part of the row is as wide as the name or the code, whichever is wider. The right part is for the price.
+    const int widthOfLeftPart = juce::jmax (getRoomFor (name, nameFont), getRoomFor (codeWithoutMarket, codeFont));
+    auto rightPart = juce::Rectangle (0, 0, width, height).withTrimmedLeft (16);
+    const auto leftPart = rightPart.removeFromLeft (widthOfLeftPart);
+    const auto upperHalf = leftPart.withHeight (height / 2), lowerHalf = leftPart.withTrimmedTop (height / 2);
+
+    // Among the shares that the user has looked at recently, those in his watch lists have another colour.
     const bool isMarked = listsRecentStocks && isInAnyWatchList (code);
     g.setColour (findColour (isMarked ? skin::narrowList::myStock : skin::narrowList::text));
     g.setFont (nameFont);
-    drawText (g, name, nameAndCode.removeFromTop (height / 2), juce::Justification::centredLeft);
+    drawText (g, name, upperHalf, juce::Justification::centredLeft);
     g.setFont (codeFont);
-    drawText (g, codeWithoutMarket, nameAndCode, juce::Justification::centredLeft);
-    paintPrice (g, code.toStdString(), area.withTrimmedRight (10));
+    drawText (g, codeWithoutMarket, lowerHalf, juce::Justification::centredLeft);
+    paintPrice (g, code.toStdString(), rightPart.withTrimmedRight (10));
 
+    // A thin line separates the row from the next one.
     g.setColour (findColour (skin::narrowList::line));
     g.fillRect (1, height - 1, width - 2, 1);
 }

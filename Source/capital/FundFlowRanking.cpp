@@ -332,8 +332,8 @@ void CFundFlowListComplex::selectTab (const juce::String& blockId)
 {
     RankingPage::selectTab (blockId);
 
-    // The user can choose the days that the ranking is about. If he did so on a tab without sectors, only the list of
-    // shares was told. So the list of sectors is told now.
+    // The user can choose for which days the money is counted. On a tab without sectors, only the list of shares gets
+    // the chosen days. So the list of sectors gets them when a tab with sectors is opened.
     if (tabHasSectors() && getSectorFlows().getPeriod() != period)
         getSectorFlows().setPeriod (period);
 }
@@ -383,16 +383,18 @@ void CFundFlowListComplex::applyLayoutParams (const juce::var& settings)
 {
     RankingPage::applyLayoutParams (settings);
     const auto formerState = getFormerState();
+
+    // At the user's first visit, there is no former block, and the page begins with its default one.
     const auto formerBlock = formerState["block_id"].toString();
     const auto block = formerBlock.isNotEmpty() ? formerBlock : getCurrentBlock();
 
-    // This marks the tab. The lists, which are still empty, get their former days, order and scroll positions.
+    // Mark the tab, and give the lists, which are still empty, their former days, order and scroll positions.
     selectTab (block);
     restorePeriod (formerState);
     restoreListStates (formerState);
 
-    // If the user was searching, search() lists only what he had found: "result_stock" is its code, and "search" the
-    // text that he had typed. Otherwise, showBlock() lists everything that belongs to the tab.
+    // If the user was searching, list only what he had found. "search" is the text that he had typed, and
+    // "result_stock" the code of the share or sector that was found. Otherwise, list the whole block.
     if (wasSearching (formerState))
     {
         searchBar.showText (formerState["search"].toString());

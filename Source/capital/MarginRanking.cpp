@@ -30,8 +30,8 @@ stMarginTradingType makeRequest (const juce::String& block)
 CMarginTradingData::CMarginTradingData (std::function<void()> onChanged, std::function<void()> onFailure)
     : tellOwner (std::move (onChanged)), question ([this] (const juce::var& answer) { readFigures (answer); }, std::move (onFailure)) {}
 
-// Asks the exchange how much margin trading there is in each share of a group, or in each sector, such as an industry.
-// Margin trading means buying with borrowed money, and selling borrowed shares. readFigures() gets the answer.
+// Asks the exchange for figures about margin trading, which means buying with borrowed money, and selling borrowed
+// shares. `wanted` tells which shares or sectors (groups of shares, such as an industry) the figures are about.
 void CMarginTradingData::request (const stMarginTradingType& wanted)
 {
     latestRequest = wanted;
@@ -41,8 +41,11 @@ void CMarginTradingData::request (const stMarginTradingType& wanted)
     if (wanted.blockId.isEmpty())
         return question.cancel();
 
-    // blockId names a group of shares, or a group of sectors, such as all industries. memberBlock is usually empty. If
-    // it names one of these sectors, the answer is about the shares of this sector.
+    // Three requests are possible:
+    // - blockId names a group of shares, such as a market. The answer has figures for each share of the group.
+    // - blockId stands for all sectors of a kind, such as all industries. The answer has figures for each industry.
+    // - memberBlock also names one industry, such as banking. The answer has figures for each share of that industry.
+    // readFigures() gets the answer.
     question.ask ([wanted] (JsonCallback callback)
     {
         // The exchange wants to know how to sort its answer. Any order will do, as the list is sorted later.
@@ -255,18 +258,23 @@ CMarginFinancingComponent::CMarginFinancingComponent (const PanelContext& contex
 // The user has clicked a tab, which ends a search.
 void CMarginFinancingComponent::showTab (const juce::String& block) { searchBar.showText ({}); showBlock (block); }
 
-// Builds a page that ranks shares and sectors (groups of shares, such as an industry), and shows it as the user left
-// it. Each tab shows one block, which is a group of shares or sectors.
+// Builds a page with several tabs, and shows the page as the user left it. Each tab ranks the members of one "block":
+// either the shares of a market, for example, or all industries.
 void CMarginFinancingComponent::applyLayoutParams (const juce::var& settings)
 {
+    // The settings are the same for every user, and tell what the page consists of.
     RankingPage::applyLayoutParams (settings);
-    const auto state = getFormerState();
-    const auto formerBlock = blockIdOfListKey (state["tab_id"].toString());
+
+    // The former state tells what this user had chosen on the page. At his first visit, there is none, and the page
+    // begins with its default block.
+    const auto formerState = getFormerState();
+    const auto formerBlock = blockIdOfListKey (formerState["tab_id"].toString());
     const auto block = formerBlock.isNotEmpty() ? formerBlock : getCurrentBlock();
 
-    // The lists are still empty. They will have the same order, selected rows and scroll positions as before.
-    restoreOrder (block, state);
-    restoreListStates (state);
+    // The lists are still empty. Once they are filled, they have the same order, selected rows and scroll positions as
+    // before.
+    restoreOrder (block, formerState);
+    restoreListStates (formerState);
 
     // selectTab() only marks the tab, and showBlock() fills the lists.
     selectTab (block);
@@ -290,20 +298,22 @@ void CMarginFinancingComponent::restoreOrder (const juce::String& blockId, const
         getShareList().setSortField (fieldOfLowerList);
 }
 
-// What this page needs in order to look the same when the user comes back to it. Each column that can be sorted has the
-// number of a field, so the fields tell by which columns the lists are sorted.
+// Returns what this page needs in order to look the same when the user comes back: the tab, the column by which each
+// list is sorted, the selected rows and the scroll positions.
 juce::var CMarginFinancingComponent::getPageState() const
 {
-    const int fieldOfSectors = getSectorList().getModel().getRequest().sortField;
-    const int fieldOfShares = getShareList().getModel().getRequest().sortField;
     juce::NamedValueSet state { { "tab_id", listKeyOfBlockId (getCurrentBlock()) } };
+
+    // sortField is a number that stands for the column by which a list is sorted.
+    const int sortFieldOfSectors = getSectorList().getModel().getRequest().sortField;
+    const int sortFieldOfShares = getShareList().getModel().getRequest().sortField;
 
     // Some tabs have two lists: sectors (groups of shares, such as an industry), and below them shares. On the other
     // tabs, the shares are the upper list, and there is no lower one.
-    constexpr int noField = 0;
-    state.set (orderOfUpperList, tabHasSectors() ? fieldOfSectors : fieldOfShares);
-    state.set (orderOfLowerList, tabHasSectors() ? fieldOfShares : noField);
+    constexpr int noSortField = 0;
+    state.set (orderOfUpperList, tabHasSectors() ? sortFieldOfSectors : sortFieldOfShares);
+    state.set (orderOfLowerList, tabHasSectors() ? sortFieldOfShares : noSortField);
 
-    // This adds the selected rows and the scroll positions.
+    // Add the selected rows and the scroll positions.
     return withListStates (state);
 }

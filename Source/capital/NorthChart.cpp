@@ -26,7 +26,7 @@ int colourIdOfSign (double value)
 }
 }
 
-double getAmount (const NorthPoint& point, NorthLine line) { return line == NorthLine::netBuy ? point.netBuy : point.netIn; }
+double getAmount (const NorthPoint& point, NorthAmountKind amountKind) { return amountKind == NorthAmountKind::netBuy ? point.netBuy : point.netIn; }
 
 //======================================================================================================================
 // The axis shows one day. Without data, this day has no date, which is 0.
@@ -49,15 +49,15 @@ juce::String NorthXCoordinate::getHoverTimeText() const
 // Each time stands in the middle below its mark. Where it would be cut off at the right, it ends at the mark instead.
 int NorthXCoordinate::getMarkTextX (int x, int textWidth) const { return x + textWidth > getWidth() ? x - textWidth : x - textWidth / 2; }
 
-NorthYCoordinate::NorthYCoordinate (const NorthChartData& chartData, NorthLine shownLine)
-    : BasicYCoodinate (juce::Justification::left), data (chartData), line (shownLine) {}
+NorthYCoordinate::NorthYCoordinate (const NorthChartData& chartData, NorthAmountKind shownKind)
+    : BasicYCoodinate (juce::Justification::left), data (chartData), amountKind (shownKind) {}
 
 // Adapts the axis to the amounts of the day. Its steps are about 30 pixels high.
 void NorthYCoordinate::computeRange()
 {
     ValueRange amounts;
     for (const auto& [time, point] : data.getPoints())
-        amounts.include (getAmount (point, line));
+        amounts.include (getAmount (point, amountKind));
 
     range = {};
     const int wantedSteps = juce::roundToInt (getHeight() / 30.0);
@@ -71,13 +71,15 @@ void NorthYCoordinate::computeRange()
 // all amounts lie between the bottom and the top.
 void NorthYCoordinate::divideIntoSteps (const ValueRange& amounts, int wantedSteps)
 {
-    // A step is one million high, or more if the amounts lie further apart.
+    // Each step is one million high, or more if the lowest and the highest amount lie further apart.
     const double bottom = roundDownToMillions (amounts.min);
-    const bool areMillionsEnough = (amounts.max - amounts.min) / wantedSteps <= million;
+    const double distance = amounts.max - amounts.min;
+    const bool areMillionsEnough = distance / wantedSteps <= million;
     const double step = areMillionsEnough ? million : roundUpToMillions ((amounts.max - bottom) / wantedSteps);
 
-    // As the bottom is rounded down, the top may lie too low, and one more step is needed. For instance, amounts from
-    // 1.8 to 5.5 million and four steps of one million would give an axis from 1 to 5 million.
+    // The steps begin at the bottom, which may lie below the lowest amount. So they may end below the highest amount,
+    // and one more step is needed. For instance, amounts from 1.8 to 5.5 million lie 3.7 million apart, and four steps
+    // of one million seem enough. But these steps only reach from 1 to 5 million.
     const double top = bottom + wantedSteps * step;
     numSteps = amounts.max > top ? wantedSteps + 1 : wantedSteps;
     range = { .max = bottom + numSteps * step, .min = bottom };
@@ -121,7 +123,7 @@ private:
     {
         ScreenPoints curve;
         for (const auto& [time, point] : chart.data.getPoints())
-            curve.push_back (timeAxis.pointInPane (time, valueAxis.yInsideFrame (getAmount (point, chart.line))));
+            curve.push_back (timeAxis.pointInPane (time, valueAxis.yInsideFrame (getAmount (point, chart.amountKind))));
         const juce::Colour red (0xfff86969), blue (0xff58acff);
         drawCurve (g, curve, chart.data.channel.isShanghai ? red : blue);
     }
@@ -129,8 +131,8 @@ private:
     const NorthChart& chart;
 };
 
-NorthChart::NorthChart (const NorthChartData& chartData, NorthLine shownLine)
-    : data (chartData), line (shownLine), timeAxis (data), valueAxis (data, line), view (std::make_unique<NorthView> (*this))
+NorthChart::NorthChart (const NorthChartData& chartData, NorthAmountKind shownKind)
+    : data (chartData), amountKind (shownKind), timeAxis (data), valueAxis (data, amountKind), view (std::make_unique<NorthView> (*this))
 {
     addAndMakeVisible (timeAxis);
     addAndMakeVisible (valueAxis);
@@ -174,9 +176,10 @@ std::optional<double> NorthChart::getAmountInTitle() const
     const auto latestMinute = points.rbegin()->first;
     const auto shownMinute = cross.isVisible() ? std::min (latestMinute, getMinuteAtMouse()) : latestMinute;
 
-    // Some minutes have no amount.
+    // Some minutes have no point. A point has two amounts: purchases less sales, and the inflow of money. amountKind
+    // tells which of the two this chart shows.
     const auto point = points.find (shownMinute);
-    return point != points.end() ? std::optional (getAmount (point->second, line)) : std::nullopt;
+    return point != points.end() ? std::optional (getAmount (point->second, amountKind)) : std::nullopt;
 }
 
 // Foreign investors trade through two channels, which lead to the exchanges in Shanghai and in Shenzhen. A chart shows
@@ -192,7 +195,7 @@ void NorthChart::paint (juce::Graphics& g)
 
     // In the middle stand the channel and what the line shows: purchases less sales, or the net inflow of money.
     const auto channelName = data.channel.isShanghai ? "沪股通"_s : "深股通"_s;
-    const auto lineName = line == NorthLine::netBuy ? "净买入"_s : "净流入"_s;
+    const auto lineName = amountKind == NorthAmountKind::netBuy ? "净买入"_s : "净流入"_s;
     g.setFont (makeYaHeiFont (20.0f));
     drawText (g, channelName + lineName, title, juce::Justification::centred, dotsIfCutOff);
 

@@ -6,8 +6,8 @@
 #include "minute/MinuteIndicatorView.h"
 #include "shell/framework/BaseComponent.h"
 
-enum class NorthLine { netIn, netBuy };
-double getAmount (const NorthPoint& point, NorthLine line);
+enum class NorthAmountKind { netIn, netBuy };
+double getAmount (const NorthPoint& point, NorthAmountKind amountKind);
 
 class NorthXCoordinate final : public BasicXCoordinate
 {
@@ -30,7 +30,7 @@ private:
 class NorthYCoordinate final : public BasicYCoodinate                            // in 亿
 {
 public:
-    NorthYCoordinate (const NorthChartData& chartData, NorthLine shownLine);
+    NorthYCoordinate (const NorthChartData& chartData, NorthAmountKind shownKind);
 
     void computeRange() override;
     void buildMarks() override;
@@ -40,14 +40,14 @@ private:
     void divideIntoSteps (const ValueRange& amounts, int wantedSteps);
 
     const NorthChartData& data;
-    const NorthLine line;
+    const NorthAmountKind amountKind;
     int numSteps = 0;                                    // from one mark to the next
 };
 
 class NorthChart final : public juce::Component, private CrossStar::Listener
 {
 public:
-    NorthChart (const NorthChartData& data, NorthLine line);
+    NorthChart (const NorthChartData& data, NorthAmountKind amountKind);
     ~NorthChart() override;
 
     void refresh();                                      // after the data changed
@@ -69,7 +69,7 @@ private:
     int64_t getMinuteAtMouse() const { return getStartOfMinute (timeAxis.timeAtX (mousePosition.x - timeAxis.getX())); }
 
     const NorthChartData& data;
-    const NorthLine line;
+    const NorthAmountKind amountKind;
     NorthXCoordinate timeAxis;
     NorthYCoordinate valueAxis;
     std::unique_ptr<NorthView> view;
@@ -87,7 +87,7 @@ public:
 
 private:
     NorthChartData data;
-    NorthChart inflow { data, NorthLine::netIn }, buying { data, NorthLine::netBuy };
+    NorthChart inflow { data, NorthAmountKind::netIn }, buying { data, NorthAmountKind::netBuy };
 };
 
 class NorthChartFull final : public BaseComponent                                // panel "NorthChart"

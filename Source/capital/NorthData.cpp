@@ -28,7 +28,8 @@ NorthFeed& getFeedOfAmounts (const NorthChannel& channel)
 // brings the news of what they buy and sell each minute through one channel.
 NorthFeed& getFeedOfMinutes (const NorthChannel& channel)
 {
-    // Each feed subscribes to the news with its first listener, and unsubscribes with its last.
+    // The exchange calls the news of each minute a "line", as charts draw a line from them. Each feed subscribes to the
+    // news when it gets its first listener, and unsubscribes when the last listener leaves.
     static NorthFeed shanghai { [] (auto callback) { subscribeLine (inShanghai, callback); }, [] { unsubscribeLine (inShanghai); } };
     static NorthFeed shenzhen { [] (auto callback) { subscribeLine (inShenzhen, callback); }, [] { unsubscribeLine (inShenzhen); } };
     return channel.isShanghai ? shanghai : shenzhen;
@@ -72,8 +73,10 @@ NorthAmountUpdates::NorthAmountUpdates (const NorthChannel& itsChannel, std::fun
     auto& feed = getFeedOfAmounts (channel);
     changes = feed.subscribe ([this] (const std::string& message, bool /*isShanghai*/) { changeArrived (contentOf (message)); });
 
-    // While the connection was lost, changes may have been missed.
+    // While the connection was lost, changes may have been missed. So the amounts are asked for once more afterwards.
     reconnections = feed.resumed.subscribe ([this] { reload(); });
+
+    // Ask the exchange for the present amounts. answerArrived() gets the answer.
     question.ask (requestForAmounts (channel));
 }
 

@@ -13,14 +13,17 @@ CNWardFund_TableView::CNWardFund_TableView (const PanelContext& context)
       holdingsQuestion ([this] (const juce::var& answer) { holdingsArrived (answer); }, [this] { holdingsFailed(); }),
       updateTimeQuestion ([this] (const juce::var& answer) { showUpdateTime (answer); })
 {
+    // If the exchange can't tell what foreign investors hold, the list says so.
     showFailuresOf (holdingsQuestion);
 
     // The list itself knows only prices and the like. fillCell() adds what is held.
     model->valueProvider = std::bind_front (&CNWardFund_TableView::fillCell, this);
 
-    // The exchange only reports that there are new figures. The list then asks for them, as after a lost connection.
-    updateSubscription = northboundUpdateFeed().subscribe ([this] (const std::string&, const std::string&) { askAgain(); });
-    reconnectionSubscription = northboundUpdateFeed().resumed.subscribe ([this] { askAgain(); });
+    // The feed only reports that the exchange has new figures. requestFigures() then asks for the figures themselves.
+    updateSubscription = northboundUpdateFeed().subscribe ([this] (const std::string&, const std::string&) { requestFigures(); });
+
+    // While the connection was lost, a report may have been missed. So the list asks as soon as the connection is back.
+    reconnectionSubscription = northboundUpdateFeed().resumed.subscribe ([this] { requestFigures(); });
 
     // A new day begins without holdings. The exchange will report when it has new ones.
     newDaySubscription = TradeCalendar_Mgr::getInstance()->dayBegan.subscribe ([this] { holdings.clear(); updateVisibleRows(); });
@@ -60,10 +63,10 @@ void CNWardFund_TableView::applyLayoutParams (const juce::var& settings)
 void CNWardFund_TableView::reloadData()
 {
     CQuotationViewBase::reloadData();
-    askAgain();
+    requestFigures();
 }
 
-void CNWardFund_TableView::askAgain()
+void CNWardFund_TableView::requestFigures()
 {
     holdingsQuestion.askAgain();
     updateTimeQuestion.askAgain();

@@ -13,7 +13,7 @@ public:
     void reloadData() override;
 
 private:
-    void askAgain();
+    void requestFigures();
     void holdingsArrived (const juce::var& answer);
     void holdingsFailed();
     void listShares();

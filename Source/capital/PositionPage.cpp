@@ -212,20 +212,23 @@ void Position_K::resized()
     crossHair.setBounds (content.withWidth (widthOfCandles));
 }
 
-// In a chart of prices, a cross-hair (two crossing lines) follows the mouse. This moves it there, and shows the price
-// and the day at this place.
+// In a chart of prices, a cross-hair (two crossing lines) follows the mouse. This moves the cross-hair to the mouse,
+// and shows the price and the day at this place.
 void Position_K::moveCrossHair (juce::Point<int> mousePosition)
 {
+    // The price stands on the price axis, and the day in crossHairLabel. Both follow from the place within the chart.
     const auto placeInChart = chart.getLocalPoint (this, mousePosition);
     chart.getPriceAxis().showCursorValueAt (placeInChart.toFloat());
     crossHairLabel.setText (describeCandle (chart.indexAtX (placeInChart.x)));
 
+    // The cross-hair and its label have their own coordinates, which begin at the upper left corner of `crossHair`.
     const auto placeInCrossHair = crossHair.getLocalPoint (this, mousePosition).toFloat();
     crossHair.setPosition (placeInCrossHair);
 
-    // The label with the day stands below the mouse, in the line with the dates. setPosition() only finds its place
-    // from left to right, so its upper edge is set separately.
+    // Move the label to the left or right, until it is below the mouse.
     crossHairLabel.setPosition (placeInCrossHair);
+
+    // Move the label up or down, into the row of dates below the chart.
     const int topOfDates = getTopOfDates (crossHair.getHeight());
     crossHairLabel.setTopLeftPosition (crossHairLabel.getX(), topOfDates);
 }

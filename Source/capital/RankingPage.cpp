@@ -107,15 +107,17 @@ void RankingPage::applyLayoutParams (const juce::var& settings)
     blockIdOfTab = toBlockId (settings["defaultBlock"].toString());
 }
 
-// A page ranks shares, and sectors (groups of shares, such as an industry). This makes the list of the sectors or that
-// of the shares, and puts it into its panel.
+// A page has a list of shares, and a list of sectors (groups of shares, such as an industry). This makes one of the two
+// lists in its panel. `columnSet` is the number of a set of columns: there is one set for shares, and one for sectors.
 void RankingPage::makeListIn (InnerPanel& panel, const juce::String& listName, int columnSet, const juce::var& pageSettings)
 {
-    // The first columns stay in place when the user scrolls sideways.
+    // The first columns stay in place when the user scrolls sideways. The setting "columnIdStartScroll" tells how many
+    // columns do so, although its name sounds like the id of a column.
     constexpr int usualFixedColumns = 3;
     const auto numFixedColumns = pageSettings.getProperty ("columnIdStartScroll", usualFixedColumns);
 
-    // The page says by what its lists are sorted at first (sortTitleId), and whether they warn of risks (WarmPrompt).
+    // The list is told by which column it is sorted at first (sortTitleId), whether it warns of risks (WarmPrompt), and
+    // which set of columns it has (QuotationViewType).
     const auto listSettings = makeObject ({ { "sortTitleId", pageSettings["sortTitleId"] }, { "WarmPrompt", pageSettings["WarmPrompt"] },
                                             { "columnIdStartScroll", numFixedColumns }, { "QuotationViewType", columnSet } });
 
@@ -209,8 +211,10 @@ void RankingPage::restoreListStates (const juce::var& pageState)
 // of a block, which is a group of shares or of sectors. If the user was searching for something, his search ends.
 void RankingPage::showBlock (const juce::String& blockId)
 {
-    // During a search, the user's keys are for the list of shares, even if he worked in the list of sectors before.
-    const bool wasShareListFocused = getShareList().hasKeyboardFocus (true);
+    // During a search, the keyboard belongs to the list of shares. After the search, the keyboard goes back to the
+    // "list in use", in which the user worked before the search. That may be the list of sectors.
+    constexpr bool orPartOfIt = true;
+    const bool givesKeyboardBack = getShareList().hasKeyboardFocus (orPartOfIt);
     searchedCode = {};
     blockIdOfTab = blockId;
 
@@ -223,8 +227,7 @@ void RankingPage::showBlock (const juce::String& blockId)
     else
         showAllShares();
 
-    // After the search, the keys are again for the list in which the user worked before: the sectors or the shares.
-    if (wasShareListFocused)
+    if (givesKeyboardBack)
         focusListInUse();
 }
 

@@ -333,10 +333,12 @@ void CFenBiDetail::drawRow (juce::Graphics& g, juce::Rectangle<float> row, const
     if (showsTradeCount())
         places.tradeCount = row.removeFromRight (getExactTextWidth (numberFont, widestTradeCount)).reduced (tradeCountMargin, 0);
 
-    // The price and its arrow together get nearly half of the room between time and number of trades. The rest is for
-    // the volume, and for a margin of one pixel at each end of the room.
+    // The price and its arrow together get nearly half of the room between time and number of trades.
     const auto roomOfPriceAndVolume = row.getWidth();
     const auto widthOfPriceAndArrow = getPriceWidth (roomOfPriceAndVolume);
+
+    // From left to right, this room holds a margin, the price with a margin of its own at each side, the arrow, the
+    // volume, and a last margin.
     row.removeFromLeft (cellMargin);
     places.price = row.removeFromLeft (widthOfPriceAndArrow - arrowWidth).reduced (cellMargin, 0);
     places.arrow = row.removeFromLeft (arrowWidth);

@@ -108,7 +108,7 @@ private:
     void openCalendar();
     std::unique_ptr<CCalendar> makeCalendar();
     Day getChosenOrLatestDay() const;
-    Day getDayToShow() const;
+    Day getDayInFirstShownMonth() const;
     std::optional<MonthRange> getMonthRange (Day shownMonth) const;
     void dateSelected (Day newDay) override;
     void timerCallback() override;

@@ -22,7 +22,8 @@ juce::Rectangle<int> placeBeside (juce::Rectangle<int> target, CallOut::Placemen
     const int right = target.getRight() + distance, left = target.getX() - distance;
     const int below = target.getBottom() + distance, above = target.getY() - distance;
 
-    // Four fifths of a lower box lie below the middle of the target, and four fifths of a higher box lie above it.
+    // At the right or left of the target, a box can have a "lower" or a "higher" placement: four fifths of the box lie
+    // below the middle of the target, or four fifths lie above the middle.
     const int topOfLowerBox = target.getCentreY() - size.y / 5, bottomOfHigherBox = target.getCentreY() + size.y / 5;
     switch (placement)
     {
@@ -92,21 +93,26 @@ juce::Point<float> findArrowTip (juce::Rectangle<float> box, BoxSide side, juce:
     }
 }
 
-// Makes the outline of a small box that opens beside a button, such as a box with colours to choose from.
-// An arrow points from the box at the middle of the button, its target. Without an arrow, `boxWithArrow` equals `box`.
-// `side` tells on which side of the target the box lies.
+// Makes the outline of a small box that opens beside its target, such as a button. An arrow points from the box at the
+// middle of the target. `box` is the area without the arrow, and `boxWithArrow` the area with it; if there is no arrow,
+// both are equal. `side` tells on which side of the target the box lies.
 juce::Path makeOutline (juce::Rectangle<float> box, BoxSide side, juce::Rectangle<float> boxWithArrow, juce::Point<float> targetCentre)
 {
-    // Half of the line's width lies outside the outline. The frame leaves room for this half, or it would be cut off.
+    // The outline will be drawn as a line that is one pixel wide. At the very edge of the box, the outer half of the
+    // line would be cut off. So the outline runs half a pixel further inside.
     constexpr float halfLineWidth = 0.5f;
-    const auto frame = box.reduced (halfLineWidth);
+    const auto slightlySmallerBox = box.reduced (halfLineWidth);
 
-    const bool hasArrow = boxWithArrow != box;
     juce::Path outline;
+    const bool hasArrow = boxWithArrow != box;
     if (hasArrow)
-        outline.addBubble (frame, boxWithArrow, findArrowTip (frame, side, boxWithArrow, targetCentre), corner, halfArrowWidth);
+    {
+        // A "bubble" is a rounded rectangle with an arrow.
+        const auto arrowTip = findArrowTip (slightlySmallerBox, side, boxWithArrow, targetCentre);
+        outline.addBubble (slightlySmallerBox, boxWithArrow, arrowTip, corner, halfArrowWidth);
+    }
     else
-        outline.addRoundedRectangle (frame, corner);
+        outline.addRoundedRectangle (slightlySmallerBox, corner);
     return outline;
 }
 }
@@ -193,13 +199,16 @@ void CFixDockCallOutBox::updatePosition()
 void CFixDockCallOutBox::moveTo (juce::Rectangle<int> box, CallOut::Placement placement, int shownArrowLength, juce::Rectangle<int> target)
 {
     const auto side = getSide (placement);
-    const auto newBounds = addRoomForArrow (box, side, shownArrowLength);
+    const auto boxWithArrow = addRoomForArrow (box, side, shownArrowLength);
 
-    // What is drawn or placed within this component has coordinates that begin at the component's upper left corner.
-    const auto upperLeft = newBounds.getPosition();
-    const auto localBox = box - upperLeft, localTarget = target - upperLeft, localBoxWithArrow = newBounds - upperLeft;
-    outline = makeOutline (localBox.toFloat(), side, localBoxWithArrow.toFloat(), localTarget.getCentre().toFloat());
-    setBounds (newBounds);
+    // Within this component, coordinates begin at its upper left corner. "Local" areas have these coordinates.
+    const auto upperLeft = boxWithArrow.getPosition();
+    const auto localBox = box - upperLeft, localBoxWithArrow = boxWithArrow - upperLeft;
+    const auto localTargetCentre = (target - upperLeft).getCentre();
+    outline = makeOutline (localBox.toFloat(), side, localBoxWithArrow.toFloat(), localTargetCentre.toFloat());
+    setBounds (boxWithArrow);
+
+    // The content, such as the calendar, stands in the box, a little away from its edges.
     content->setTopLeftPosition (localBox.reduced (options.inset).getPosition());
     repaint();
 }
@@ -280,15 +289,17 @@ void CFixDockCallOutBox::closeWhenClickEnds()
         closesOnMouseRelease = true;
 }
 
-// While the box is open, this is called ten times a second. It closes the box when the user turns to another program,
-// or when he releases the mouse after a click on the button that opened the box.
+// A click on a button has opened this box. While the box is open, this function is called ten times a second. It closes
+// the box when the user turns to another program, or clicks the same button once more.
 void CFixDockCallOutBox::timerCallback()
 {
+    // closesOnMouseRelease is true if the user has pressed the mouse on the button once more. The box stays open until
+    // he releases the mouse, as the button would otherwise get this click, too, and open the box again.
     if (closesOnMouseRelease && ! isMouseButtonDownAnywhere())
         return close();
 
-    // The click that opened the box may have given the keyboard to another window of this program. In its first second,
-    // the box takes the keyboard back.
+    // The click that opened the box may have given the keyboard to the window with the button. In its first second, the
+    // box takes the keyboard back.
     keepKeyboardAfterOpening();
 
     // On a desktop without a window manager, no program ever counts as being in front, and the box never gets the

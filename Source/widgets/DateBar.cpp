@@ -157,8 +157,8 @@ std::optional<MonthRange> CDateBar::getMonthRange (Day shownMonth) const
     return MonthRange { .back = countMonths (limits.earliest, shownMonth), .forward = countMonths (shownMonth, limits.latest) };
 }
 
-// The day whose month the calendar shows when it opens.
-Day CDateBar::getDayToShow() const
+// A day in the month that the calendar shows when it opens.
+Day CDateBar::getDayInFirstShownMonth() const
 {
     const auto chosenOrLatestDay = getChosenOrLatestDay();
     return isSet (limits.earliest) ? std::max (chosenOrLatestDay, limits.earliest) : chosenOrLatestDay;
@@ -167,12 +167,15 @@ Day CDateBar::getDayToShow() const
 // Makes the calendar that opens when the user clicks this date field. There he chooses the day that the field shows.
 std::unique_ptr<CCalendar> CDateBar::makeCalendar()
 {
-    // In a clearable field, the user can also choose no day. The field then shows a placeholder, such as "all".
-    // The calendar has a button with the same text for this choice.
+    // The calendar marks the selected day: the one that the user has chosen before, or else the latest possible day. In
+    // a clearable field, he can also choose no day, and then no day is marked. For this choice, the calendar has a
+    // button with the text that the field shows without a day, such as "all".
     const auto selectedDay = clearable ? day : getChosenOrLatestDay();
     const auto textOfClearButton = clearable ? placeholder : juce::String();
     auto newCalendar = std::make_unique<CCalendar> (selectedDay, textOfClearButton);
-    newCalendar->showMonth (getDayToShow());
+
+    // The calendar opens with the month of the selected day. Without a selected day, it opens with the latest month.
+    newCalendar->showMonth (getDayInFirstShownMonth());
 
     // The range tells how many months the user can turn back and forward from the month on show.
     if (const auto monthRange = getMonthRange (newCalendar->getShownMonth()))

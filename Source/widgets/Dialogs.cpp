@@ -113,14 +113,16 @@ int CQZCommonDialog::runModal()
     return runModalLoop();
 }
 
-// This dialog has just opened. When it closes, the toolkit would give the keyboard back to the window that has it now,
-// even if another window has opened meanwhile. So this window is told at once that it has lost the keyboard.
+// This dialog has just opened, while the user's keyboard still belongs to another window. When the dialog closes, the
+// toolkit would give the keyboard back to that other window, even if the user has opened a newer one meanwhile. To
+// prevent this, the other window is told now that it has lost the keyboard.
 void CQZCommonDialog::takeKeyboardFromOtherWindow()
 {
-    const auto* control = getCurrentlyFocusedComponent();
-    auto* window = control != nullptr ? control->getPeer() : nullptr;
-    if (window != nullptr && window != getPeer())
-        window->handleFocusLoss();
+    const auto* controlWithKeyboard = getCurrentlyFocusedComponent();
+    auto* windowWithKeyboard = controlWithKeyboard != nullptr ? controlWithKeyboard->getPeer() : nullptr;
+    const auto* windowOfDialog = getPeer();
+    if (windowWithKeyboard != nullptr && windowWithKeyboard != windowOfDialog)
+        windowWithKeyboard->handleFocusLoss();
 }
 
 // Shows the dialog. Unlike a modal dialog, it lets the user go on with the other windows meanwhile.

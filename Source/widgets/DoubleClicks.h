@@ -16,8 +16,8 @@ inline bool isThirdClick (const juce::MouseEvent& doubleClick)
     // getNumberOfClicks() counts only clicks at the same place. Elsewhere, a new double click may follow at once.
     const bool isThird = isRightAfterDoubleClick && doubleClick.getNumberOfClicks() >= 3;
 
-    // Click 2 is remembered, so that click 3 is recognised as coming right after a double click. Click 3 isn't
-    // remembered, or click 4 would be ignored as well: juce::Time() stands for 1970, which is long ago.
+    // After click 2, its time is kept: click 3 then comes right after a double click, and is ignored.
+    // After click 3, the time is set to 1970, which is juce::Time(): click 4 then comes long after, and isn't ignored.
     lastDoubleClick = isThird ? juce::Time() : doubleClick.mouseDownTime;
     return isThird;
 }

@@ -118,9 +118,12 @@ GlyphShapes::Shape GlyphShapes::measure (int glyph) const
     if (character.isEmpty())
         return {};
 
-    // `levels` has a number for each subpixel, row by row. It tells how much of the subpixel the character covers: from
-    // 0 (nothing) to 255 (all).
+    // The outline has the height 1. `toPixels` enlarges it to the character's size on the screen, in pixels. `area` is
+    // the rectangle of pixels that the enlarged character covers.
     const auto area = findArea (shownFont, glyph, toPixels);
+
+    // `levels` has a number for each subpixel of the area, row by row. The number tells how much of the subpixel the
+    // character covers: from 0 (nothing) to 255 (all).
     std::vector<juce::uint8> levels (static_cast<size_t> (area.getWidth() * subpixelsPerPixel * area.getHeight()));
 
     // A bold character is painted as two copies, a little apart. Where both cover a subpixel, the higher level counts.

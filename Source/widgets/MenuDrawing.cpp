@@ -54,10 +54,11 @@ juce::Rectangle<int> moveAwayFromMouse (juce::Rectangle<int> menu, juce::Point<i
     if (isTooClose)
         return mouse.x < menu.getCentreX() ? menu.translated (distance, 0) : menu.translated (-distance, 0);
 
-    // A submenu may open at the left of its parent menu, in which the mouse is. The toolkit would close the submenu
-    // if there were no gap between the two.
-    const bool isLeftOfParentMenu = mouse.x > menu.getRight() && menu.getVerticalRange().contains (mouse.y);
-    return isLeftOfParentMenu ? menu.translated (-1, 0) : menu;
+    // A submenu opens when the mouse is on an entry of its parent menu. If there is no room at the right of the parent
+    // menu, the submenu opens at the left, and so at the left of the mouse. There, a gap of one pixel is needed between
+    // the two menus, or the toolkit would close the submenu.
+    const bool isLeftOfMouse = mouse.x > menu.getRight() && menu.getVerticalRange().contains (mouse.y);
+    return isLeftOfMouse ? menu.translated (-1, 0) : menu;
 }
 
 struct ReturnKeyOfMenus final : juce::KeyListener

@@ -13,17 +13,21 @@ public:
         setWantsKeyboardFocus (true);
     }
 
-    // This dialog opens by itself, perhaps while the user is typing in another window. So that he doesn't answer it by
-    // accident, only the Tab key leads to its buttons and fields, and only after a second without any key.
+    // This dialog opens by itself, perhaps while the user is typing in another window. So that he doesn't press a
+    // button by accident, keys don't reach the dialog's content (its buttons and fields) at first. The Tab key gives
+    // the keyboard to the content, but only after a second without any key.
     bool keyPressed (const juce::KeyPress& key) override
     {
         // Each key begins a new second.
         const bool mayStillBeTyping = inputGuard.isBlocking();
         inputGuard.blockForASecond();
 
-        // Other keys do what they do in any dialog, and so does Tab once the keyboard is in the content.
-        if (key != juce::KeyPress::tabKey || isKeyboardInContent())
+        // All other keys do what they do in any dialog.
+        const bool leadsIntoContent = key == juce::KeyPress::tabKey && ! isKeyboardInContent();
+        if (! leadsIntoContent)
             return CQZCommonDialog::keyPressed (key);
+
+        // A Tab that comes too early does nothing.
         if (! mayStillBeTyping)
             content.grabKeyboardFocus();
         return true;

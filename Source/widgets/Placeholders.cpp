@@ -108,13 +108,15 @@ void Loading_Component::paint (juce::Graphics& g)
     g.setColour (findColour (skin::selection::text));
     g.setFont (font);
 
-    // A text below the spinner has its middle roughly below that of the spinner.
-    const auto middleOfTextBelow = centre.translated (-20, 70);
-    const auto startOfTextBeside = spinnerArea.getTopRight().translated (15, 30);
+    // drawText() needs the place where the text begins: the left end of the line on which the letters stand.
     if (textBelowSpinner)
-        drawText (g, text, { std::floor (middleOfTextBelow.x - (float) getTextWidth (font, text) / 2), middleOfTextBelow.y });
+    {
+        // The middle of the text lies roughly below the middle of the spinner.
+        const float middleOfText = centre.x - 20, halfTextWidth = (float) getTextWidth (font, text) / 2;
+        drawText (g, text, { std::floor (middleOfText - halfTextWidth), centre.y + 70 });
+    }
     else
-        drawText (g, text, startOfTextBeside);
+        drawText (g, text, spinnerArea.getTopRight().translated (15, 30));
 }
 
 TipComponent::TipComponent (const juce::String& newText) : text (newText), font (makeYaHeiFont (18.0f)) { setOpaque (true); }

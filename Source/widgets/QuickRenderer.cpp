@@ -343,8 +343,8 @@ private:
         // The red, green and blue of a Pixel are already multiplied by its alpha (opacity). So they can be added up.
         const auto added = scaleChannels (colour, covered);
 
-        // The more opaque the new colour is, the less is kept of the former one. If the new colour is fully opaque, its
-        // alpha is 255, and 1/256 of the former colour would remain. That is less than 1, and so becomes 0.
+        // The more opaque the new colour is, the less is kept of the former one. For example, at alpha 64, 192/256 are
+        // kept. At alpha 255 (opaque), only 1/256 is kept of a number up to 255, which is rounded down to 0.
         const auto kept = scaleChannels (pixel, 256 - getAlpha (added));
         pixel = makePixel (added + kept);
     }
@@ -580,10 +580,10 @@ private:
     void useOpacityOfComponent (juce::Graphics& g) const { g.setColour (juce::Colours::black.withAlpha (component.getAlpha())); }
 
     // A component that takes long to paint, such as a chart, keeps a picture of itself. This draws the picture in the
-    // window. `window` passes all that it is told on to rendererOfWindow, which does the drawing.
+    // window. rendererOfWindow is the object that does all drawing there, also what is drawn through `window`.
     void paintPictureInWindow (juce::Graphics& window, QuickRenderer& rendererOfWindow)
     {
-        // If the component is half transparent, its picture is drawn half transparent, too.
+        // If the component is half transparent, rendererOfWindow has to draw the picture half transparent, too.
         useOpacityOfComponent (window);
 
         // Where the component has changed, the picture is painted anew first.
@@ -594,16 +594,19 @@ private:
         rendererOfWindow.drawUnscaled (keptPicture, place, component.isOpaque());
     }
 
-    // A component that takes long to paint, such as a chart, keeps a picture of itself. This draws the picture in
-    // a snapshot: an image of the component, which may have another scale than the window.
+    // A component that takes long to paint, such as a chart, keeps a picture of itself (keptPicture). The program is
+    // making a snapshot of the component, perhaps larger than on the screen. This draws keptPicture in the snapshot.
     void paintPictureIntoImage (juce::Graphics& snapshot)
     {
         useOpacityOfComponent (snapshot);
 
-        // If the picture has another scale than the snapshot, it is painted anew, and componentToPicture changes, too.
+        // If keptPicture has another scale than the snapshot, updatePicture() paints keptPicture anew in the new scale.
         const float scale = snapshot.getInternalContext().getPhysicalPixelScaleFactor();
         updatePicture (juce::AffineTransform::scale (scale));
-        snapshot.drawImageTransformed (keptPicture, componentToPicture.inverted());
+
+        // The snapshot expects the coordinates of the component, not those of keptPicture's pixels.
+        const auto pictureToComponent = componentToPicture.inverted();
+        snapshot.drawImageTransformed (keptPicture, pictureToComponent);
     }
 
     // Some parts of a window ("components") keep a picture of themselves, so that they needn't be painted anew when
@@ -669,11 +672,12 @@ private:
     // are no longer up to date.
     void paintOutdatedAreas()
     {
+        // Everything that is drawn through `g` is painted by `renderer`, into keptPicture.
         QuickRenderer renderer (keptPicture, {}, keptPicture.getBounds());
         juce::Graphics g (renderer);
         g.addTransform (componentToPicture);
 
-        // What is still up to date isn't painted again.
+        // From now on, `renderer` leaves out the areas that are still up to date, and changes only the outdated ones.
         for (const auto& area : upToDateAreas)
             g.excludeClipRegion (area);
 

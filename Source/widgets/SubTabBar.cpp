@@ -60,8 +60,8 @@ void subTabBarComponent::handleAsyncUpdate()
     const auto textsOn = getToggledTexts();
     const auto turnedOn = without (textsOn, textsOnAtLastReport), turnedOff = without (textsOnAtLastReport, textsOn);
 
-    // If tabs were only turned off, there is no report yet. textsOnAtLastReport keeps them, so that the next report can
-    // name one of them as replaced.
+    // If the user has only turned tabs off, nothing is reported yet. Suppose he turns off tab A, and later turns on
+    // tab B: textsOnAtLastReport still contains A then, and the report says that B has replaced A.
     if (turnedOn.isEmpty())
         return;
     textsOnAtLastReport = textsOn;

@@ -43,25 +43,30 @@ void CTableView::setColumns (const std::vector<stTableColumn>& records)
 {
     sidewaysPosition = 0;
     columns.set (records, allowedColumnFlags);
-    emptyRowsForNewColumns();
+    adaptToNewColumns();
 }
 
 void CTableView::updateColumns (const std::vector<stTableColumn>& records)
 {
     columns.setKeepingWidths (records, allowedColumnFlags);
-    emptyRowsForNewColumns();
+    adaptToNewColumns();
 }
 
-// Empties all rows after a change of the columns, as their values would stand under the wrong titles.
-void CTableView::emptyRowsForNewColumns()
+// The table has got other columns. This adapts everything that depends on the columns.
+void CTableView::adaptToNewColumns()
 {
+    // The rows stay, but lose their contents, which would stand under the wrong titles.
     for (auto& row : rows)
         row = {};
+
+    // When a price changes, the table highlights it for a moment. For this, shownSecurities remembers the prices in the
+    // highlighting columns. After a change of the columns, the remembered prices are of no use.
     shownSecurities.clear();
     highlightingColumns.clear();
     for (const auto& column : columns.getAll())
         if (column.record.marksChanges)
             highlightingColumns.push_back (column.id);
+
     layOutColumns();
     updateContent();
 }

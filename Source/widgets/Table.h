@@ -107,7 +107,7 @@ private:
     int  getNumWholeRows() const;
     const TableRow* getRow (int row) const;
 
-    void emptyRowsForNewColumns();
+    void adaptToNewColumns();
     bool scrollsSideways() const { return frozenColumns > 0; }
     void layOutColumns();
     void arrange();                                      // places the areas and their scroll bars

@@ -215,10 +215,11 @@ void TableBody::mouseWheelMove (const juce::MouseEvent& event, const juce::Mouse
 // The user has pressed a mouse button on the table. This selects the clicked row, and tells the listener of the click.
 void TableBody::mouseDown (const juce::MouseEvent& event)
 {
+    // The rows may change their order between the two clicks of a double click. For the second click, findClickedRow()
+    // finds the row of the first click, wherever that row is now.
     const int row = findClickedRow (event), column = getColumnAt (event.x);
 
-    // The rows may change their order between the two clicks of a double click. So the first one is remembered:
-    // findClickedRow() then finds the same row for the second one, wherever it has moved.
+    // The first click is remembered, in case a second one follows.
     const bool isFirstClick = event.getNumberOfClicks() == 1;
     if (isFirstClick)
         rememberClickedRow (row);

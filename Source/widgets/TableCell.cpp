@@ -124,7 +124,7 @@ void CCellMultiText::paint (juce::Graphics& g, juce::Rectangle<int> area, const 
     // Paints the background and the border around all texts.
     CCellBase::paint (g, area, font, justification);
 
-    // The shown cells are placed as one: at the left of the area, in its middle or at its right.
+    // `justification` tells whether the small cells stand at the left of the area, in its middle or at its right.
     const auto [shownCells, width] = getCellsThatFit (font, area.getWidth() - 2 * padding);
     const juce::Rectangle<int> neededRoom (width, area.getHeight());
     auto rest = justification.appliedToRectangle (neededRoom, area.reduced (padding, 0));
@@ -133,7 +133,8 @@ void CCellMultiText::paint (juce::Graphics& g, juce::Rectangle<int> area, const 
         // getPreferredWidth() is the width of the text alone, without padding.
         const auto textArea = rest.removeFromLeft (cell.getPreferredWidth (font));
 
-        // A cell paints its text with padding at both sides. With this much added, the text just fits into textArea.
+        // When a cell is painted, some padding at both sides of its area stays free of text. So the cell gets an area
+        // that is wider than the text, and reaches into the gaps between the texts.
         const auto cellArea = textArea.expanded (padding, 0);
         cell.paint (g, cellArea, font, juce::Justification::centredLeft);
         rest.removeFromLeft (gapBetweenCells);

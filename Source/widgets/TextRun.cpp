@@ -22,7 +22,7 @@ TextRun::TextRun (const juce::String& textToShow, const juce::Font& fontToUse, f
         const float startOfDots = startsAndEnd[numShown];
         neededWidth = startOfDots + dots.getWidth();
 
-        // If there isn't even room for the dots, nothing is shown.
+        // If there isn't even room for the dots, they are left out, too: numShown is 0 then, and nothing is shown.
         if (neededWidth <= allowedWidth)
             glyphs.push_back ({ dots.glyphs.front().number, startOfDots });
     }

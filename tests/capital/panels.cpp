@@ -138,7 +138,7 @@ TEST_F (CapitalPanels, NorthboundAxisHasRoundSteps)
 {
     NorthChartData data (shenzhenChannel);
     ASSERT_TRUE (waitUntil ([&] { return ! data.getPoints().empty(); }));
-    NorthChart chart (data, NorthLine::netBuy);
+    NorthChart chart (data, NorthAmountKind::netBuy);
     chart.setSize (600, 300);
     const auto atLatest = makeMouseEvent (chart, { 188, 100 }, {}, juce::ModifierKeys::leftButtonModifier);
     chart.mouseMove (atLatest);
@@ -161,7 +161,7 @@ TEST_F (CapitalPanels, NorthboundAxisHasRoundSteps)
     EXPECT_TRUE (chart.keyPressed (juce::KeyPress (juce::KeyPress::escapeKey))) << "takes the cross-hair away";
     EXPECT_FALSE (chart.keyPressed (juce::KeyPress (juce::KeyPress::escapeKey))) << "leaves the page";
 
-    NorthYCoordinate buying (data, NorthLine::netBuy), inflow (data, NorthLine::netIn);
+    NorthYCoordinate buying (data, NorthAmountKind::netBuy), inflow (data, NorthAmountKind::netIn);
     for (auto* axis : { &buying, &inflow })
     {
         axis->setSize (54, 300);

@@ -115,6 +115,7 @@ void SampleTable::fillRow (int row)
     const auto lowestPrice = makeCell (withDecimals (security.previousClose * 0.95), priceColour);
     const auto previousClose = makeCell (withDecimals (security.previousClose), textColour);
 
+    // Some rows have a mark: a tick, or a text on a coloured area.
     const auto mark = inventMark (row, textColour, findColour (skin::window::rise));
 
     // Every third share is being traded. The others are suspended.

@@ -129,9 +129,28 @@ void addTextButtons (FlowPage& page)
     }
 }
 
-// Adds samples of the small buttons in chart titles, of arrows, picture buttons and links. Each stands under a caption.
+// Adds a sample of a NumberButton: a row of small buttons with numbers, of which only the chosen one is on.
+void addNumberButtons (FlowPage& page)
+{
+    const juce::String chosenAtFirst = "2";
+    auto& numbers = page.add<NumberButton> ("NumberButton", { 120, 24 }, juce::StringArray { "1", "2", "3", "4" }, chosenAtFirst);
+
+    // The row doesn't remember which number is chosen, but asks for it through getChosenText().
+    auto chosenNumber = std::make_shared<juce::String> (chosenAtFirst);
+    numbers.getChosenText = [chosenNumber] { return *chosenNumber; };
+
+    // After a click, refreshToggles() makes the row ask again, and turn on the button with the new number.
+    numbers.onChosen = [&numbers, chosenNumber] (const juce::String& clickedNumber)
+    {
+        *chosenNumber = clickedNumber;
+        numbers.refreshToggles();
+    };
+}
+
+// Adds samples of the small buttons in chart titles, of arrows, picture buttons and links to a page for developers.
 void addSmallButtons (FlowPage& page)
 {
+    // page.add() takes the caption above the sample, the sample's size, and what the constructor of its class needs.
     for (auto& text : { "加自选"_s, "删自选"_s })
         page.add<titleButton> ("titleButton", { 64, 22 }, "zixuan").setText (text);
     for (auto& text : { "指标参数"_s, "画线"_s })
@@ -142,15 +161,7 @@ void addSmallButtons (FlowPage& page)
     on.setText ("叠加"_s);
     on.setToggleState (true, juce::dontSendNotification);
 
-    auto& numbers = page.add<NumberButton> ("NumberButton", { 120, 24 }, juce::StringArray { "1", "2", "3", "4" }, "2");
-    auto chosenNumber = std::make_shared<juce::String> ("2");
-    numbers.getChosenText = [chosenNumber] { return *chosenNumber; };
-    numbers.onChosen = [&numbers, chosenNumber] (const juce::String& clickedNumber)
-    {
-        *chosenNumber = clickedNumber;
-        numbers.refreshToggles();
-    };
-
+    addNumberButtons (page);
     for (auto direction : { ArrowDirection::right, ArrowDirection::down, ArrowDirection::left, ArrowDirection::up })
         page.add<CArrowButton> ("arrow", { 20, 20 }, "arrow", direction);
 
@@ -164,13 +175,16 @@ void addSmallButtons (FlowPage& page)
     page.add<CFormulaHyperlinkButton> ("CFormulaHyperlinkButton", { 80, 24 }, "恢复默认"_s);
 }
 
-// Adds samples of all check boxes and radio buttons, each under a caption.
+// Adds samples of all check boxes and radio buttons to a page for developers.
 void addToggles (FlowPage& page)
 {
+    // page.add() takes the caption above the sample, the sample's size, and what the constructor of its class needs:
+    // here one or two texts for the check box.
     page.add<CToggleButton> ("CToggleButton", { 150, 24 }, "剔除ST股"_s).setToggleState (true, juce::dontSendNotification);
     page.add<CToggleButton> ("second text", { 150, 24 }, "净利润增长率"_s, "(近三年)"_s);
 
-    constexpr int radioGroup = 7;                        // only one of its buttons is on
+    // Of the radio buttons with the same group number, only one is on.
+    constexpr int radioGroup = 7;
     struct RadioRow : juce::Component
     {
         CRadioButton all { radioGroup, true, "全部"_s }, largeShares { radioGroup, false, "沪深300"_s };
