@@ -131,6 +131,8 @@ private:
     {
         auto newRequest = std::make_unique<juce::WebInputStream> (juce::URL (address).withPOSTData (encode (batch)), false);
         newRequest->withConnectionTimeout (5000);
+
+        // The running request is kept in the member `request`: so the destructor can cancel it from another thread.
         setRequest (std::move (newRequest));
         const bool isAccepted = request->connect (nullptr) && request->getStatusCode() == 200;
         setRequest (nullptr);

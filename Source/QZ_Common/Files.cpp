@@ -155,8 +155,8 @@ std::optional<std::string> readOwnFile (const juce::File& file)
     return {};
 }
 
-// Reads a JSON file that the program has written before. The file counts as damaged if it has something else where
-// `example`, also a JSON text, has an object or an array.
+// Reads a JSON file that the program has written before. `example` is a JSON text that shows how the file is built: if
+// the example is {"names": []}, a file with {"names": 5} is damaged, because 5 isn't an array.
 juce::var readJsonFile (const juce::File& file, const juce::String& example)
 {
     const auto content = readOwnFile (file);

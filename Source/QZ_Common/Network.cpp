@@ -13,13 +13,13 @@ static juce::String marketUser;                          // for whom the latest 
 
 static bool usesBackupNetwork() { return (int) AppConfig::getInstance()->getValue (networkKey) == backupNetwork; }
 
-// The program gets its market data through the default network or through a backup network. This changes to the other
-// one, which is used from the next connection on.
+// The program gets its market data through the default network or through a backup network. This changes the setting to
+// the other network. The program is then closed, and uses that network when the user starts it again.
 void changeNetwork()
 {
     AppConfig::getInstance()->setValue (networkKey, usesBackupNetwork() ? defaultNetwork : backupNetwork);
 
-    // Writes the setting now, not a second later: the program is about to end.
+    // Usually, settings are written a second later. By then, the program may have ended.
     AppConfig::getInstance()->save();
 
     // Drops the connections in the former network.

@@ -36,9 +36,11 @@ public:
         std::erase (scheduledRenewals, this);
     }
 
-    // Calls all scheduled functions now, not after their pauses. Each call may cancel others.
+    // A Renewal repeats something that has failed, such as a request for prices, after a pause. This ends all pauses:
+    // everything that has failed is repeated now, for example because the connection is back.
     static void runAllScheduled()
     {
+        // Each repetition may cancel others, which are then left out.
         const auto allScheduled = scheduledRenewals;
         for (auto* renewal : allScheduled)
             if (isStillScheduled (renewal))

@@ -104,7 +104,8 @@ void carryOutPendingChange()
         switchUser (change);
     loadUserData();
 
-    // The market data come by a connection in the user's name. Whoever signs in has one already, but not the visitor.
+    // The market data come by a connection in the user's name. For a user with an account, signing in has opened this
+    // connection already. For a visitor, it is opened here.
     const bool isVisitor = ! change.newUser;
     if (isVisitor)
         connectMarketForCurrentUser();

@@ -76,7 +76,8 @@ LimitUp_BlockAnalysis::LimitUp_BlockAnalysis (const PanelContext& context)
     addAndMakeVisible (table);
     lookAndFeelChanged();
 
-    // A text in the last column changes its colour under the mouse: the row is painted anew when the column changes.
+    // A text in the last column has another colour while the mouse is over it. So when the mouse moves into another
+    // column, the row below the mouse is painted anew.
     hover.onMove = [this] (juce::Point<int> position)
     {
         const int formerColumn = hoveredColumn;

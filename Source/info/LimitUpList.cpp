@@ -57,8 +57,8 @@ void LimitUp_InfoComponent::paint (juce::Graphics& g)
 // same rows as before.
 void LimitUp_InfoComponent::limitUpDataChanged()
 {
-    // How far the user has scrolled down. If the page has just opened, its list was empty so far. Then
-    // getScrollPosition() returns `positionToRestore`: how far he had scrolled down on his last visit.
+    // How far the user has scrolled down. If the page has just opened, and these are its first rows, this is how far he
+    // had scrolled down on his last visit.
     const int formerPosition = getScrollPosition();
     list.updateContent();
     list.repaint();
@@ -66,7 +66,7 @@ void LimitUp_InfoComponent::limitUpDataChanged()
         return;
     scrollBelowNewRows (formerPosition, idOfNewestRow);
 
-    // The list is there now, so the position of the last visit is no longer needed.
+    // From now on, getScrollPosition() returns the present position, no longer that of his last visit.
     positionToRestore = nothingToRestore;
     updateNewestRow();
 

@@ -17,11 +17,15 @@ constexpr int studioPicture = 79;
 void openRecordings() { CLiveWindow::getInstance()->openRoom (LiveVideoPageUrl, "回看历史"_s); }
 }
 
+// Creates the panel that announces the next live lesson, a video about the market. It shows a picture of
+// the lesson.
 LiveComponent::LiveComponent (const PanelContext& context) : BaseComponent (context)
 {
+    // Over the picture stand the title and the time of the lesson, and a button.
     addChildComponent (overlay);
     overlay.stateButton.onClick = [this] { stateButtonClicked(); };
 
+    // Another button opens the recordings of earlier lessons. It looks like a link: a text without a background.
     for (const int id : { skin::button::fill, skin::button::fillHover, skin::button::fillOn })
         historyButton.setColour (id, juce::Colours::transparentBlack);
     for (const int id : { skin::button::textHover, skin::button::textOn })
@@ -30,8 +34,10 @@ LiveComponent::LiveComponent (const PanelContext& context) : BaseComponent (cont
     historyButton.setTriggeredOnMouseDown (true);
     historyButton.onClick = [this] { countHomePageClick ("视频解盘"_s, "回看"_s); openRecordings(); };
     lookAndFeelChanged();
+
+    // Asks the server for the lesson. The answers arrive in onCover(), onLiveInfo() and onVideoUrl().
     data.listener = this;
-    request();
+    requestLesson();
 }
 
 // This panel leads to live lessons about the market. At the end of its tab bar, a button opens the recordings of
@@ -63,7 +69,7 @@ void LiveComponent::stateButtonClicked()
 
 // Asks the server for the live lesson that is meant for the present user. If another user was signed in before, his
 // lesson disappears at once.
-void LiveComponent::request()
+void LiveComponent::requestLesson()
 {
     // Each user has his own folder for the pictures that announce lessons, the covers.
     const auto folderOfUser = userFolder().getChildFile ("zhibokecheng");

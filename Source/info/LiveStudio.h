@@ -12,14 +12,14 @@ public:
     explicit LiveComponent (const PanelContext& context);
 
     void applyLayoutParams (const juce::var& settings) override;
-    void onLoginChanged() override { request(); }
-    void reloadData() override { request(); }
+    void onLoginChanged() override { requestLesson(); }
+    void reloadData() override { requestLesson(); }
     void resized() override;
     void paint (juce::Graphics& g) override;
     void lookAndFeelChanged() override;
 
 private:
-    void request();
+    void requestLesson();
     void onCover (const juce::String& address) override;
     void onLiveInfo() override;
     void onVideoUrl() override;

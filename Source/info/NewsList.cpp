@@ -91,8 +91,8 @@ void CNewsListView::listArrived()
     const auto placeOfLastVisit = std::exchange (placeToRestore, {});
     const bool hasComeBack = placeOfLastVisit.scroll > 0;
 
-    // If the list was on show already, `topArticle` is the first article that he saw so far. Its id is empty if he was
-    // at the beginning of the list, where he sees the new articles at once, or if the article hadn't been loaded yet.
+    // If he has scrolled down, `topArticle` is the first article that he saw until now. The list scrolls to where this
+    // article is now. Otherwise, the list doesn't scroll, and the article that is at the top now is remembered.
     const bool isTopArticleKnown = topArticle.id.isNotEmpty();
     if (hasComeBack)
         returnTo (placeOfLastVisit.article, placeOfLastVisit.scroll);

@@ -52,7 +52,7 @@ int StarsAxis::getDistanceFromLowest (double value) const
     const double span = maxValue - minValue;
     if (isZero (span))
         return 0;
-    const double pixelsPerUnit = lengthInPixels / span;
+    const double pixelsPerUnit = pixelsFromLowestToHighest / span;
     return static_cast<int> (pixelsPerUnit * (value - minValue));
 }
 
@@ -70,7 +70,7 @@ void CStarsXCoord::resized()
 {
     constexpr int lineHeight = 2, titleWidth = 47, titleY = 6, gapBeforeTitle = 8;
     axisLine = { 0, 0, juce::jmax (0, getWidth() - titleWidth - gapBeforeTitle), lineHeight };
-    lengthInPixels = axisLine.getWidth() - tickWidth - firstTickX;
+    pixelsFromLowestToHighest = axisLine.getWidth() - tickWidth - firstTickX;
     titleLabel.setBounds (getWidth() - titleWidth, titleY, titleWidth, getHeight() - titleY);
     computeTicks();
 }
@@ -92,10 +92,10 @@ void CStarsXCoord::computeTicks()
     for (int i = 0; i < ticksBelowHighest; ++i)
     {
         const double value = minValue + i * (span / ticksBelowHighest);
-        const int x = firstTickX + i * (lengthInPixels / ticksBelowHighest);
+        const int x = firstTickX + i * (pixelsFromLowestToHighest / ticksBelowHighest);
         ticks.push_back ({ value, x });
     }
-    ticks.push_back ({ maxValue, firstTickX + lengthInPixels });
+    ticks.push_back ({ maxValue, firstTickX + pixelsFromLowestToHighest });
 }
 
 int CStarsXCoord::valueToX (double value) const { return ticks.front().pixel + getDistanceFromLowest (value); }
@@ -116,12 +116,16 @@ void CStarsYCoord::setRange (double highest, double lowest)
     StarsAxis::setRange (furthest, -furthest);
 }
 
+// Places the vertical axis of a chart: a line at the right edge, with values written beside it, and a title above.
 void CStarsYCoord::resized()
 {
     constexpr int spaceForTitle = 50, titleY = 17, titleHeight = 18;
-    axisLine = { getWidth() - 1, spaceForTitle, 1, juce::jmax (0, getHeight() - spaceForTitle) };
-    lengthInPixels = axisLine.getHeight() - tickHeight;
     titleLabel.setBounds (0, titleY, getWidth() - 2, titleHeight);
+    axisLine = { getWidth() - 1, spaceForTitle, 1, juce::jmax (0, getHeight() - spaceForTitle) };
+
+    // The texts of the values are tickHeight high. To leave space for the texts, the lowest and the highest value stand
+    // a little inside the ends of the line.
+    pixelsFromLowestToHighest = axisLine.getHeight() - tickHeight;
     computeTicks();
 }
 
@@ -131,7 +135,7 @@ void CStarsYCoord::computeTicks()
 {
     // If the values are close together, there are fewer ticks.
     const int steps = maxValue - minValue < 1 ? 2 : 4;
-    const int pixelsPerStep = lengthInPixels / steps;
+    const int pixelsPerStep = pixelsFromLowestToHighest / steps;
     const double valuePerStep = (maxValue - minValue) / steps;
 
     // The lowest and the highest value stand a little inside the ends of the axis.

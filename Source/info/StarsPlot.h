@@ -26,7 +26,7 @@ protected:
 
     double maxValue = 0, minValue = 0;
     juce::Rectangle<int> axisLine;
-    int lengthInPixels = 0;                              // from the lowest to the highest value
+    int pixelsFromLowestToHighest = 0;                   // between these two values on the axis
     std::vector<StarsTick> ticks;
     juce::Label titleLabel;
 };

@@ -114,25 +114,25 @@ bool MyEditor::keyPressed (const juce::KeyPress& key)
 }
 
 // The user has pressed Return or Escape in this search field: empties it, and tells the listener which text was typed.
-// Returns false if the key may still do something else, such as close the dialog around the field.
+// Returns true if this has used the key. Otherwise, the dialog around the field gets the key, and may close.
 bool MyEditor::finishTyping (const juce::KeyPress& key, const juce::String& typedText)
 {
     // The listener may close the page with this field.
     const SafePointer<MyEditor> self (this);
     showText ({});
-    const bool wasKeyUsed = listener->editorKeyPressed (key, typedText);
+    const bool hasListenerUsedKey = listener->editorKeyPressed (key, typedText);
     if (self == nullptr)
         return true;
 
-    // In an empty field, Return or Escape may do nothing. If the field keeps the keyboard even so, the key is left to
-    // the dialog or the page around the field.
-    const bool hadKeyNoEffect = ! wasKeyUsed && typedText.isEmpty();
-    const bool isKeyLeftToOthers = hadKeyNoEffect && keepsFocusWhenEmpty;
+    // The key is used if the listener has used it, if it has emptied the field, or if the field gives up the keyboard.
+    const bool hasEmptiedField = typedText.isNotEmpty();
+    const bool givesUpKeyboard = ! keepsFocusWhenEmpty;
+    const bool isKeyUsed = hasListenerUsedKey || hasEmptiedField || givesUpKeyboard;
 
     // The search ends, unless the listener has shown another text or a list.
     if (isEmpty() && ! isListOpen())
         endSearch();
-    return ! isKeyLeftToOthers;
+    return isKeyUsed;
 }
 
 // Returns the keyboard to where the user was before the search. In dialogs, the field keeps it.

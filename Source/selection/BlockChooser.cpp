@@ -71,20 +71,26 @@ using namespace block_chooser;
 // He searches them by their names, or clicks them on pages. The `preselected` ones are chosen when the dialog opens.
 blockChooseComponent::blockChooseComponent (const std::vector<v1::stBlock>& preselected)
     : data (std::make_shared<block_chooser::Data> (preselected)),
+
+      // A button for each family of blocks, such as industries. A click on the button shows the page with these blocks.
       familyList (std::make_unique<pageSignComponent> ([this] (int family) { showPage (family); })),
+
+      // The blocks that the user has chosen.
       chosenArea (std::make_unique<AlterNativeAreaComponent> (data)),
+
+      // The field in which he searches for a block by its name.
       searchField (std::make_unique<CBlockLookComponent>()),
+
+      // The check box 全选 (select all), with its pictures.
       selectAll ({ .on = loadImageFile ("formula_edit_checked"), .off = loadImageFile ("formula_edit_uncheck"),
                    .offOver = loadImageFile ("formula_edit_hang") }, "全选"_s)
 {
-    // familyList has a button for each family of blocks, such as industries. A click on it shows the family's blocks in
-    // pageView. The blocks that the user has chosen stand in chosenArea.
     addPageView();
     addAndMakeVisible (*familyList);
     addAndMakeVisible (*chosenArea);
     addSelectAll();
 
-    // A block that the user picks from the matches of his search is chosen, too.
+    // A block that the user clicks among the matches of his search is added to the chosen blocks.
     searchField->onChosen = [this] (const v1::stBlock& block) { data->addBlocks ({ block }); };
     searchField->attachTo (*this);
     showPage (common);
@@ -109,7 +115,7 @@ void blockChooseComponent::addSelectAll()
     selectAll.setFont (makeYaHeiFont (19.0f));
     selectAll.setColour (juce::ToggleButton::textColourId, juce::Colour (0xff333333));
 
-    // When the user switches the box off, the blocks stay chosen.
+    // Only switching the box on does something. When the user switches the box off, all blocks stay chosen.
     selectAll.onClick = [this]
     {
         if (selectAll.getToggleState())
@@ -119,7 +125,7 @@ void blockChooseComponent::addSelectAll()
     // The box is hidden at first, as the dialog opens with the only page that doesn't have it.
     addChildComponent (selectAll);
 
-    // The box is on while all blocks of the page are chosen.
+    // When the user chooses or removes a block, the box is set anew: on if all blocks of the page are chosen, else off.
     blockChoiceChanges = data->changed.subscribe ([this] { updateSelectAll(); });
 }
 

@@ -53,8 +53,8 @@ juce::Point<int> CResizableArea::getSizeForWidth (int width) const
     const auto choicesInLines = countChoicesInLines (width);
     const int numLines = static_cast<int> (choicesInLines.size());
 
-    // The first line holds one choice less than the others can, as maxPerLine counts the title as a choice: if
-    // maxPerLine is 6, the first line has the title and 5 choices, and the second one up to 6 choices.
+    // A line may be limited to 6 items, for example. The title is an item of the first line, which then has 5 choices.
+    // The other lines have up to 6 choices, one more than the first.
     const int choicesInFirstLine = choicesInLines.front();
     const int mostInLine = numLines == 1 ? choicesInFirstLine : choicesInFirstLine + 1;
 

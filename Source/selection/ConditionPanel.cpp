@@ -206,15 +206,18 @@ std::vector<CResizableArea*> CSelectStockCondition::getRows() const
     return rows;
 }
 
-// Finds how wide a row of choices may be in this panel, which has buttons at the right, beside the first row. Short
-// rows all end left of the buttons. Of long rows, only the first leaves room for them.
+// Finds how wide a row of choices may be in this panel. The panel has buttons at the right end of its first row.
 int CSelectStockCondition::getRowWidth (const CResizableArea& row, int panelWidth, bool hasFoldButton) const
 {
-    constexpr int marginOfShortRows = 361, marginOfLongRows = 140;
+    // In a panel with short rows, all rows end at the same place, left of the buttons.
+    constexpr int spaceBesideShortRows = 361;
     if (! hasLongRows())
-        return panelWidth - marginOfShortRows;
+        return panelWidth - spaceBesideShortRows;
+
+    // In a panel with long rows, the first row ends at the buttons. The other rows may reach below the buttons.
+    constexpr int spaceBesideLowerRows = 140;
     const bool isFirstRow = &row == getRows().front();
-    return panelWidth - (isFirstRow ? getButtonsWidth (hasFoldButton) : marginOfLongRows);
+    return panelWidth - (isFirstRow ? getButtonsWidth (hasFoldButton) : spaceBesideLowerRows);
 }
 
 // The buttons of the panel stand at the right end of its first row. This is the width that they need, with the gaps

@@ -376,13 +376,14 @@ void CFormulaHistoryRecord::limitDays()
     const auto today = toDay (now), yesterday = today - days (1);
     startField.setDayLimits ({ yesterday - months (12), today });
 
-    // If the first day is chosen already, the last one must come after it. If the first day is today, the user can't
-    // choose a last day until he has chosen an earlier first one.
+    // If the first day is chosen already, the last day must be a later one.
     const auto start = startField.getDay();
     const auto earliestEnd = isSet (start) ? start + days (1) : today - months (12);
 
     // The results of today exist only after the market has closed. `now` is in seconds, the toolkit wants milliseconds.
     const auto latestEnd = hasMarketClosed (juce::Time (now * 1000)) ? today : yesterday;
+
+    // If the first day is today, earliestEnd is tomorrow, after latestEnd. The field then offers no day at all.
     endField.setDayLimits ({ earliestEnd, latestEnd });
 }
 

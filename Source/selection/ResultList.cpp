@@ -209,8 +209,10 @@ void CSelectStockResult::refreshList()
     // The user can open the former result later, with 查看上次结果 ("show the last result").
     saveAsLastResult();
 
-    // Shares that meet the user's own conditions stay below the cover, and are shown again if the search fails.
-    if (kind != ListKind::conditions)
+    // Several pages have a list of this class. Only on the page where the user searches by his own conditions, the old
+    // shares stay below the cover, to be shown again if the search fails. On all other pages, they are removed.
+    const bool keepsOldShares = kind == ListKind::conditions;
+    if (! keepsOldShares)
         clearResults();
     isNextListShownFromTop = true;
     head.setNotice ({});
@@ -330,7 +332,8 @@ void CSelectStockResult::selectionEnded (const ComponentCommand& command)
 // order in which he left them, without those that he had removed from the list.
 void CSelectStockResult::showInFormerOrder()
 {
-    // If nothing is found this time, isListYetToBeRestored stays true. So the former order is kept for his next visit.
+    // If nothing is found this time, isListYetToBeRestored stays true. This tells getPageState(), which is called when
+    // the user leaves the page, to keep the former order for his next visit.
     if (foundCodes.empty())
         return showStocks ({});
     isListYetToBeRestored = false;

@@ -81,19 +81,19 @@ void TeacherSelector::createSidebar()
     addAndMakeVisible (*sidebar);
 }
 
-// Fills the sidebar, whose entries open sub-pages, and opens the sub-page that the user saw last when he was here
-// before. `lastSubPage` is the number of its entry. If there is none (-1), the sidebar chooses an entry.
+// Fills the sidebar, whose entries open sub-pages, and opens the sub-page that the user saw on his last visit.
+// `lastSubPage` is the number of its entry, or -1 on his first visit. Then, the sidebar chooses an entry.
 void TeacherSelector::openLastSubPage (const juce::var& sidebarSettings, int lastSubPage)
 {
     const auto settings = sidebarSettings.clone();
 
-    // A sub-page that is a web page is told whether the user has chosen it himself. The one that he saw last counts as
-    // chosen by him. So does the first sub-page if it opens instead, because the entry of the last one is gone.
-    isSubPageChosenByUser = lastSubPage >= 0;
-    if (isSubPageChosenByUser)
+    // A sub-page from the web is told whether the user has chosen it himself. Only on his first visit, he has not.
+    const bool isFirstVisit = lastSubPage < 0;
+    isSubPageChosenByUser = ! isFirstVisit;
+    if (! isFirstVisit)
         settings.getDynamicObject()->setProperty ("current", lastSubPage);
 
-    // This opens the sub-page with the number "current", unless the user no longer has its entry.
+    // This opens the sub-page with the number "current". If the user no longer has its entry, the first one opens.
     sidebar->applyLayoutParams (settings);
     const bool isSubPageOpen = sidebar->getSelectedIndex() >= 0;
     if (! isSubPageOpen)

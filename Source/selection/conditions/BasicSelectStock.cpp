@@ -71,9 +71,11 @@ juce::var CBasicSelectStock::getPageState() const
 // to look through, and the conditions that the shares must fulfil. Then the search is repeated.
 void CBasicSelectStock::restorePageState (const juce::var& state)
 {
-    // On his first visit, there is no state yet.
+    // The user chooses conditions from a tree, in which the entry that he clicked last is marked. Each saved state
+    // contains this entry. If the entry is missing, this is his first visit, and there is nothing to restore.
     const auto markedEntry = state[markedEntryKey];
-    if (! markedEntry.isObject())
+    const bool isFirstVisit = ! markedEntry.isObject();
+    if (isFirstVisit)
         return;
 
     // The range may contain the user's own lists of shares, which he may have renamed or deleted since.
@@ -84,7 +86,7 @@ void CBasicSelectStock::restorePageState (const juce::var& state)
     if (! ranges.empty())
         rangePanel.setRanges (std::move (ranges));
 
-    // The user chooses conditions from a tree, in which the entry that he had clicked last is marked again.
+    // Marks the entry in the tree again.
     conditionTree.restoreSelection ({ readText (markedEntry, "conditionParentName"), readBool (markedEntry, "isOpen"),
                                         readText (markedEntry, "conditionName") });
 

@@ -42,6 +42,8 @@ CBlockLookComponent::CBlockLookComponent()
     editor.listener = this;
     editor.onTextChange = [this]
     {
+        // The toolkit reports a changed text a little late. If the user has pressed another key in the meantime,
+        // editorKeyPressed() has already searched for this text.
         const bool areMatchesShown = list.isVisible() && editor.getText() == searchedText;
         if (! areMatchesShown)
             search();

@@ -22,14 +22,14 @@ struct CParamBoxCharacterRestriction : juce::TextEditor::InputFilter
 {
     explicit CParamBoxCharacterRestriction (int decimalDigits) : decimals (decimalDigits) {}
 
-    // Called when the user types into a field for a number. The result replaces the marked text in the field. If he
-    // types 1.5 where only whole numbers are allowed, the point is refused, and then also the 5: 15 would be wrong.
+    // Called when the user types into a field for a number. The result replaces the marked text in the field.
+    // Where only whole numbers are allowed, typing 1.55 gives 1, not 155: the point and the digits behind are refused.
     juce::String filterNewText (juce::TextEditor& editor, const juce::String& typedText) override
     {
         // If the marked text replaces itself, the field stays as it is.
         const auto unchanged = editor.getHighlightedText();
 
-        // After a refused point, all digits are refused, too, such as both in 1.55.
+        // The user goes on typing after a refused point: refuses this digit, and also the next one.
         const bool deletesMarkedText = typedText.isEmpty();
         if (isRefusingDigits (editor) && ! deletesMarkedText)
         {
@@ -44,7 +44,8 @@ struct CParamBoxCharacterRestriction : juce::TextEditor::InputFilter
         if (allowedText.isNotEmpty())
             return allowedText;
 
-        // After a refused point, the next digits are wrong, too. Only in 1..5, the 5 is right without the second point.
+        // The typed text is refused. After a first point, the next digits will be refused, too. After a second point,
+        // they are allowed: typing 1..5 gives 1.5.
         if (isFirstPoint (typedText, editor))
             refuseNextDigits (editor);
         return unchanged;

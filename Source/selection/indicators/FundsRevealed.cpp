@@ -85,7 +85,8 @@ void CFundsRevealed::createLists()
     lowerList->getHead().setCaption (lowerTitle);
     lowerList->getHead().onFundsTopChanged = [this] (bool /*isOn*/)
     {
-        // If the user has marked a signal, but not confirmed it, updateButtons() removes the mark.
+        // With other buttons, the user picks a signal that the shares must show, and confirms his pick. The new list
+        // ignores a pick that he hasn't confirmed, so updateButtons() shows the confirmed signal again.
         updateButtons();
         requestLowerList();
     };
@@ -143,7 +144,8 @@ void CFundsRevealed::subscribeToPools()
     callbacks.push_back (lowerPool.changed.subscribe ([this] { showPurchases (*lowerList, lowerPool, "amount"); }));
     callbacks.push_back (lowerPool.failed.subscribe ([this] { lowerList->showFailure(); }));
 
-    // Both lists show when the server last updated the pools. It updates all pools together, so one can tell the time.
+    // Both lists show when the server last updated the pools. The server updates all pools at the same time, so it is
+    // enough to watch one of them: the pool of the lower list.
     callbacks.push_back (lowerPool.updateTimeChanged.subscribe ([this] { showUpdateTime(); }));
 }
 
@@ -262,7 +264,7 @@ void CFundsRevealed::reloadData()
 }
 
 // The user has chosen another kind of investors, such as company executives. The upper list now shows the shares that
-// they buy. Returns false if there is no kind with this name.
+// they buy. The lower list still shows what all kinds buy. Returns false if there is no kind with this name.
 bool CFundsRevealed::chooseKind (const juce::String& name)
 {
     const auto* chosenKind = findRow (fundsKinds, &FundsKind::name, name);
@@ -270,16 +272,19 @@ bool CFundsRevealed::chooseKind (const juce::String& name)
         return false;
     userChoice.kind = chosenKind->number;
 
-    // If the user has let the server choose among the shares, this was only meant for the former kind.
-    switchOffServerChoice();
+    // Instead of setting conditions for the shares, the user can let the server pick some of them. He must ask for this
+    // anew for each kind of investors.
+    stopLettingServerChoose();
     moveKeyboardToUpperList();
+
+    // The server may have picked the shares of the lower list, too, so both lists are loaded anew.
     requestBothLists();
     return true;
 }
 
 // The page lists the shares that one kind of investors buys, such as executives. For each kind, the user can let the
 // server choose the shares. This ends that: such a kind then has no conditions, until he switches some on.
-void CFundsRevealed::switchOffServerChoice()
+void CFundsRevealed::stopLettingServerChoose()
 {
     for (auto& conditionsOfKind : userChoice.conditions)
         if (conditionsOfKind.serverChoosesShares)

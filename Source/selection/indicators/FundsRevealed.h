@@ -41,7 +41,7 @@ private:
     void restoreConditions (const juce::var& state);
     void fillSidebar (const juce::var& settings);
     bool chooseKind (const juce::String& name);
-    void switchOffServerChoice();
+    void stopLettingServerChoose();
     void letServerChoose();
     void changeConditions (const CAppendCondition::State& state);
     void clearSignal();

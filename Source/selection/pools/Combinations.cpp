@@ -169,9 +169,9 @@ void SelectStockGroupMgr::followServer()
     // After an interruption, changes may have been missed: all combinations are loaded again.
     resumptionCallback = feedOfChanges->resumed.subscribe ([this] { reload(); });
 
-    // Loads all combinations. When the answer is there, combinationsLoader passes it to takeAllCombinations().
-    const auto askServer = [user] (JsonCallback takeAnswer) { oneKeyCombinations::get (user, std::move (takeAnswer)); };
-    combinationsLoader.ask (askServer);
+    // Loads all combinations now. combinationsLoader passes the answer to takeAllCombinations(). The loader keeps this
+    // function, to send the same request again after a failure or in reload().
+    combinationsLoader.ask ([user] (JsonCallback onAnswer) { oneKeyCombinations::get (user, std::move (onAnswer)); });
 }
 
 // The combinations that the user may see.

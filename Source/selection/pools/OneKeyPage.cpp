@@ -58,10 +58,16 @@ CYIJianSanDiao::CYIJianSanDiao (const PanelContext& context)
 {
     sidebar.entryHeight = entryHeight;
 
-    // Called when an entry is to be selected. showIfUsable() shows its conditions and shares. If the user has no right
-    // to the entry, the result is false, and the entry isn't selected. While `keepsConditions` is true, the page stays
-    // as it is, because it shows the conditions of this entry already.
-    sidebar.onItemSelected = [this] (const juce::String&, const juce::String& id) { return keepsConditions || showIfUsable (id); };
+    // Called when an entry is to be selected. Returns whether the sidebar may select the entry.
+    sidebar.onItemSelected = [this] (const juce::String&, const juce::String& id)
+    {
+        // The page shows the conditions of this entry already, and stays as it is.
+        if (keepsConditions)
+            return true;
+
+        // Shows the conditions and the shares of the entry, unless the user has no right to the entry.
+        return showIfUsable (id);
+    };
 
     // A right click on an entry opens a menu.
     sidebar.onItemMouse = [this] (auto& click) { if (click.mods.isPopupMenu()) showMenuLater (click.eventComponent->getComponentID()); };
@@ -83,6 +89,7 @@ void CYIJianSanDiao::showMenuLater (const juce::String& id)
 // how far the prices of shares rose after the same search had found them.
 void CYIJianSanDiao::createShareList()
 {
+    // Several pages have a list of this class. ListKind::signalCombination stands for the list of this page.
     results = showListIn (listPanel, { .componentName = getComponentName() + "List", .pageTitle = pageTitle }, ListKind::signalCombination);
 
     // The window shows the results of the search that is selected in the sidebar.
@@ -185,6 +192,8 @@ juce::var CYIJianSanDiao::getPageState() const
                          { "List", results->getShareList().getListState() } });
 }
 
+// Loads the content of this page anew: the searches for shares that the user has saved (his combinations), and the
+// shares that the selected search finds.
 void CYIJianSanDiao::reloadData()
 {
     BaseComponent::reloadData();
@@ -255,8 +264,8 @@ bool CYIJianSanDiao::showIfUsable (const juce::String& selectedId)
     if (! combinations->find (selectedId) || ! isUsable (selectedId))
         return false;
 
-    // When the page opens, the sidebar may still lack the entry that the user saw on his last visit. Such an entry is
-    // selected as soon as the server has sent it, but no longer now that he has selected another one.
+    // The page may still be waiting for the server to send the entry that the user saw on his last visit, to select it.
+    // As he has selected an entry himself now, the page stops waiting.
     entryToSelectLater.clear();
 
     // showSelectedCombination() reads from the sidebar which combination is selected now.
@@ -369,15 +378,16 @@ void CYIJianSanDiao::sendToServer (const juce::String& name, const SelectStockCh
     // The user may close the page before the answer comes. Then, `page` is null.
     const SafePointer page (this);
     const auto onSaved = [page, wanted] (const juce::String& entry) { if (page != nullptr) page->showSavedCombination (wanted, entry); };
+
+    // If the server refuses the combination, the user reads the reason in a message, and can then enter another name.
     const auto onRefused = [page, wanted, name] (const juce::String& reason)
     {
         if (page == nullptr)
             return showNoticeOfRefusal (name, reason);
 
-        // showRefusal() tells the user the reason, and then calls tryAgain if the page still exists. saveCombination()
-        // asks him for another name, and sends the combination once more.
-        const auto tryAgain = [page, wanted, name] { page->saveCombination (wanted, name); };
-        page->showRefusal (reason, tryAgain);
+        // showRefusal() calls this when he has closed the message. saveCombination() then asks him for a name again.
+        const auto askForOtherName = [page, wanted, name] { page->saveCombination (wanted, name); };
+        page->showRefusal (reason, askForOtherName);
     };
     combinations->add (name, wanted, onSaved, onRefused);
 }

@@ -74,6 +74,8 @@ juce::var TeacherTarget::getPageState() const
     return makeObject ({ { "curType", typeOfShownPool }, { "selFormula", statesOfPools } });
 }
 
+// The page shows one of several pools, which are lists of shares. Returns what is needed to show this pool again as the
+// user leaves it now, such as the selected share. "type" is the number of the pool.
 juce::var TeacherTarget::getStateOfShownPool() const
 {
     auto state = poolPanel->getPageState();
@@ -99,24 +101,25 @@ void TeacherTarget::showPool (int type)
     typeOfShownPool = pool.type;
     for (size_t i = 0; i < buttons.size(); ++i)
         buttons[i]->setToggleState (pools[i].type == typeOfShownPool, juce::dontSendNotification);
-    openPage (findPoolStyle (pool.name), formerStates[pool.type]);
+
+    // Replaces the former pool by the new one.
+    openPool (findPoolStyle (pool.name), formerStates[pool.type]);
     resized();
 }
 
-// Opens the page of a pool, which is a list of shares, in the state in which the user left it.
-void TeacherTarget::openPage (const PoolStyle& style, const juce::var& formerState)
+// Opens a pool, which is a list of shares, in the state in which the user left it.
+void TeacherTarget::openPool (const PoolStyle& style, const juce::var& formerState)
 {
-    // Some pages remind the user below the list that investing is risky. showWarmPrompt() has set `hasRiskNotice` if
-    // this page does.
+    // Below the list, a notice may remind the user that investing is risky.
     const auto settings = makeObject ({ { "WarmPrompt", hasRiskNotice } });
 
-    // show() calls makePage at once.
+    // makePage may refer to `style`, as it is only called within show(), while `style` still exists.
     const auto makePage = [&style] (const PanelContext& context) { return std::make_unique<PoolPage> (context, style); };
     poolPanel.show ({ .componentName = getComponentName() + "Pool", .pageTitle = getPageTitle(), .stateToRestore = formerState }, settings, makePage);
 }
 
-// Places the parts of the page: a strip with buttons at the top, and below it the pool, a list of shares, that the user
-// has chosen by one of them.
+// Places the parts of the page: a strip with buttons at the top, and below the strip a list of shares, called a pool.
+// There are several pools. Each has a button, which shows the pool.
 void TeacherTarget::resized()
 {
     auto area = getLocalBounds();
@@ -125,7 +128,7 @@ void TeacherTarget::resized()
     // This button opens an explanation.
     introduction.placeAtRightEndOf (strip);
 
-    // The others stand at the left, one for each pool.
+    // The buttons for the pools stand at the left.
     for (auto& button : buttons)
     {
         strip.removeFromLeft (buttonGap);

@@ -20,7 +20,7 @@ public:
 private:
     BaseComponent* getMainInnerPanel() const override { return poolPanel.get(); }
     void showPool (int type);
-    void openPage (const PoolStyle& style, const juce::var& formerState);
+    void openPool (const PoolStyle& style, const juce::var& formerState);
     juce::var getStateOfShownPool() const;
 
     std::vector<std::unique_ptr<CImageButton>> buttons;
