@@ -108,12 +108,12 @@ void CQuotationViewBase::sortByColumn (int columnId, bool descending)
         model->setSort (field, descending);
 }
 
-void CQuotationViewBase::setStageColumnVisible (bool visible) { table.getView().setColumnVisible (table.getView().findMoneyColumn(), visible); }
+void CQuotationViewBase::setStageColumnVisible (bool visible) { table.getView().setColumnVisible (table.getView().findKeyColumn(), visible); }
 
 // Sorts the list by the money that flowed into each share in the period that the user has chosen, if it has this column.
 void CQuotationViewBase::sortByStageColumn()
 {
-    const int column = table.getView().findMoneyColumn();
+    const int column = table.getView().findKeyColumn();
     if (column != -1 && getColumnFieldId (column) != model->getRequest().sortField)
         sortOrderChanged (column, /*descending*/ true);
     markSortColumn();

@@ -142,14 +142,14 @@ void StockListComponent::undoTabClick()
 void StockListComponent::commandArrived (const ComponentCommand& command)
 {
     if (command.is (HubCommand::stockChosen))
-        followOtherPanel (command.getText ("Code"), command.getText ("SourceLinkage"));
+        showLinkedStock (command.getText ("Code"), command.getText ("SourceLinkage"));
     else if (command.is (HubCommand::selectSector))
         showMembers (command.getText ("BlockPath"));
 }
 
 // Called when a security was chosen elsewhere on the page. If it is an index or a sector, this list shows its members,
 // which are the shares that it consists of.
-void StockListComponent::followOtherPanel (const juce::String& code, const juce::String&)
+void StockListComponent::showLinkedStock (const juce::String& code, const juce::String&)
 {
     // While a page is opening, its panels choose a security without the user. If this list has shares already, it keeps
     // them then.
@@ -170,7 +170,7 @@ void StockListComponent::showMembers (const juce::String& code)
 
 // Another panel of the page shows an index, such as that of a whole market: this list selects the same index.
 // `sourceList` names the list in which the other panel found the index. It may be empty.
-void HuShenIndexComponent::followOtherPanel (const juce::String& code, const juce::String& sourceList)
+void HuShenIndexComponent::showLinkedStock (const juce::String& code, const juce::String& sourceList)
 {
     // When the user comes back to the page, this list selects the index that he had selected here last time. While the
     // page is opening, other panels don't change that.

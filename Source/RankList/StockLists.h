@@ -14,7 +14,7 @@ public:
 
 protected:
     bool selectPreviousTab() override;
-    virtual void followOtherPanel (const juce::String& code, const juce::String& sourceList);  // sourceList: where it was chosen
+    virtual void showLinkedStock (const juce::String& code, const juce::String& sourceList);   // sourceList: where it was chosen
     void showMembers (const juce::String& code);
     bool isPageOpening() const { return wasSentOnOpeningThisPage (lastCommand); }
     bool keepsFormerSelection() const { return isReopened() && isPageOpening(); }
@@ -39,5 +39,5 @@ public:
     using StockListComponent::StockListComponent;
 
 protected:
-    void followOtherPanel (const juce::String& code, const juce::String& sourceList) override;
+    void showLinkedStock (const juce::String& code, const juce::String& sourceList) override;
 };

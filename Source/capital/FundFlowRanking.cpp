@@ -170,7 +170,7 @@ void CFundFlowView::resized()
         scrollSidewaysToAmounts();
 }
 
-void CFundFlowView::scrollSidewaysToAmounts() { getTable().getView().scrollToColumn (getTable().getView().findMoneyColumn()); }
+void CFundFlowView::scrollSidewaysToAmounts() { getTable().getView().scrollToColumn (getTable().getView().findKeyColumn()); }
 
 // This list shows how much money large investors put into shares. The user has clicked the title of a
 // column, to sort the list by it.

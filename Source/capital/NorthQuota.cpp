@@ -241,7 +241,7 @@ NorthCapital::NorthCapital (const PanelContext& context) : BaseComponent (contex
     params.code = DefaultStockCode;
 
     // The quote is the exchange's latest report on these shares, and tells how many of them have risen or fallen.
-    quote.onQuoteChanged = [this] { repaint(); };
+    quote.listener = this;
     addAndMakeVisible (*detail);
 
     // On a new trading day, the amounts of the day before no longer count.

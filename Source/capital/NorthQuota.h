@@ -8,7 +8,7 @@
 
 std::array<int, 3> divideBar (int width, const std::array<int, 3>& counts, const std::array<int, 3>& textWidths);
 
-class NorthCapital final : public BaseComponent    // panel "NWardDetail"
+class NorthCapital final : public BaseComponent, private CStockInfoData::Listener        // panel "NWardDetail"
 {
 public:
     explicit NorthCapital (const PanelContext& context);
@@ -25,6 +25,7 @@ public:
 private:
     class NorthCapitalDetail;
 
+    void quoteChanged() override { repaint(); }
     void refreshNameAndCounts();
 
     // From the top: the title, the amounts, and how many shares rise and fall.

@@ -234,7 +234,7 @@ void Position_K::moveCrossHair (juce::Point<int> mousePosition)
 }
 
 // Hides the cross-hair. Returns false if it was hidden already.
-bool Position_K::hideCrossHair()
+bool Position_K::hideCursor()
 {
     if (! crossHair.isVisible())
         return false;
@@ -254,7 +254,7 @@ void Position_K::mouseDown (const juce::MouseEvent& event)
 {
     const auto chartWithAdvice = chart.getBounds().getUnion (adviceCells->getBounds());
     if (event.mods.isLeftButtonDown() && ! chartWithAdvice.contains (event.getPosition()))
-        hideCrossHair();
+        hideCursor();
 }
 
 // A chart of prices has a bar for each day, called a candle. A double click on a candle shows the cross-hair (two lines
@@ -271,7 +271,7 @@ void Position_K::mouseDoubleClick (const juce::MouseEvent& event)
     // If the user clicks three times, the toolkit reports the third click as another double click. It is ignored.
     if (! event.mods.isLeftButtonDown() || ! isOnCandle || isThirdClick (event))
         return;
-    const bool wasVisible = hideCrossHair();
+    const bool wasVisible = hideCursor();
     if (wasVisible)
         return;
 
@@ -282,8 +282,8 @@ void Position_K::mouseDoubleClick (const juce::MouseEvent& event)
     moveCrossHair (event.getPosition());
 }
 
-bool Position_K::keyPressed (const juce::KeyPress& key) { return key == juce::KeyPress::escapeKey && hideCrossHair(); }
-void Position_K::focusLost (FocusChangeType) { hideCrossHair(); }
+bool Position_K::keyPressed (const juce::KeyPress& key) { return key == juce::KeyPress::escapeKey && hideCursor(); }
+void Position_K::focusLost (FocusChangeType) { hideCursor(); }
 
 //======================================================================================================================
 // This page advises the user which part of his capital to hold in shares. A banner at the top shows the latest advice.

@@ -15,7 +15,7 @@ public:
     explicit Position_K (PositionData& data);
     ~Position_K() override;
 
-    bool hideCrossHair();                                // false: it was hidden already
+    bool hideCursor();                                   // false: it was hidden already
     juce::String describeCandle (int candle) const;      // its day and the advice of this day. candle: counted from the left edge
 
     CK_MainBlock& getChart() { return chart; }

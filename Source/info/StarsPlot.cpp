@@ -220,7 +220,7 @@ void CStarsMainBlock::mouseUp (const juce::MouseEvent& event)
     const bool wasBubblePressed = findBubble (pressedCode) != nullptr;
     const bool wasDraggedAway = event.mouseWasDraggedSinceMouseDown() && hoveredCode != pressedCode;
     if (event.mods.isLeftButtonDown() && wasBubblePressed && ! wasDraggedAway)
-        runCallback (onSectorClicked, pressedCode);
+        runCallback (onBlockClicked, pressedCode);
 }
 
 void CStarsMainBlock::paint (juce::Graphics& g)

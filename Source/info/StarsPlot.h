@@ -74,7 +74,7 @@ public:
     void select (const juce::String& code) { selectedCode = code; repaint(); }   // its bubble is larger and in front; empty: none
     void layout();                                       // after a change of the axes
 
-    std::function<void (const juce::String& code)> onSectorClicked;
+    std::function<void (const juce::String& code)> onBlockClicked;
 
     struct Bubble { juce::String code {}; CStarsData::stValue value {}; juce::Point<int> centre {}; };
     const Bubble* findBubble (const juce::String& code) const;                   // null: none

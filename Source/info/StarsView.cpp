@@ -83,13 +83,13 @@ CStarsView::CStarsView (const PanelContext& context) : BaseComponent (context)
     for (auto* part : std::initializer_list<juce::Component*> { &title, &xAxis, &yAxis, &plot })
         addAndMakeVisible (part);
     title.dateBar.onDateChanged = [this] { pickDay(); };
-    plot.onSectorClicked = [this] (const juce::String& sector) { pickSector (sector); };
+    plot.onBlockClicked = [this] (const juce::String& sector) { pickSector (sector); };
 
     // onDataReady() is called when the values of the sectors have come.
     data.listener = this;
 
     // The quotes (latest prices) of this index tell which day it is at the exchange, and when trading begins there.
-    indexQuote.onQuoteChanged = [this] { quoteChanged(); };
+    indexQuote.listener = this;
     indexQuote.setCode (allSectorsIndex);
 }
 

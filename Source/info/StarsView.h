@@ -26,7 +26,7 @@ private:
     std::optional<CStarsData::stValue> value;            // of the chosen sector
 };
 
-class CStarsView final : public BaseComponent, private CStarsData::CListener
+class CStarsView final : public BaseComponent, private CStarsData::CListener, private CStockInfoData::Listener
 {
 public:
     explicit CStarsView (const PanelContext& context);
@@ -38,7 +38,7 @@ public:
 private:
     void onDataReady() override;
     void onDataFailed() override { plot.showFailure(); }
-    void quoteChanged();
+    void quoteChanged() override;
     void beginDay (Day newDay);
     void showDayInDateField();
     void showValueInTitle();

@@ -49,7 +49,7 @@ StatusComponent::StatusComponent() : riskLink ("【风险提示】"_s)
     // While the user types into the search field, `searchList` shows what he may mean.
     searchField.setBorder ({});
     searchField.setFont (getSearchFont());
-    searchField.setMatchList (&searchList);
+    searchField.setKeyboardSpirit (&searchList);
     searchField.listener = this;
     searchList.listener = this;
 

@@ -15,7 +15,7 @@ CSearchBar::CSearchBar (bool hasResetButton)
 {
     matchList.listener = this;
     editor.listener = this;
-    editor.setMatchList (&matchList);
+    editor.setKeyboardSpirit (&matchList);
     editor.keepsFocusWhenEmpty = true;
     editor.setBorder ({});
     editor.setIndents (6, 0);

@@ -20,7 +20,7 @@ public:
     MyEditor();
     ~MyEditor() override;
 
-    void setMatchList (keyboardspirit* list) { matchList = list; }               // of matches: its owner shows it, the field hides it
+    void setKeyboardSpirit (keyboardspirit* list) { matchList = list; }          // of matches: its owner shows it, the field hides it
     void showText (const juce::String& text);            // searches nothing
     void giveFocusBack();                                // to focusBeforeSearch, or the page around the bar that holds the field
 

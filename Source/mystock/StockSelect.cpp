@@ -136,7 +136,7 @@ CStockSelect::CStockSelect()
     editor.setExplicitFocusOrder (1);                    // has the keyboard when the dialog opens
     editor.keepsFocusWhenEmpty = true;
     editor.listener = this;
-    editor.setMatchList (&searchList);
+    editor.setKeyboardSpirit (&searchList);
     editor.setBorder ({});
     editor.setIndents (6, 0);
     editor.setFont (makeYaHeiFont (16.0f));

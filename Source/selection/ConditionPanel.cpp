@@ -79,7 +79,7 @@ void CSelectStockCondition::createRangeRow()
 // Adds the row 特色指标 (special indicators) to the conditions for shares. An indicator is a formula that gives a signal
 // when the latest prices and trade of a share fit a rule. The user chooses either a single indicator, or any number of
 // signals.
-void CSelectStockCondition::createSignalRow (bool singleChoice)
+void CSelectStockCondition::createConditionRow (bool singleChoice)
 {
     if (singleChoice)
         signalRow = std::make_unique<CRadioChoice> ("特色指标 :"_s, getIndicators(), radioCellWidth);
@@ -90,7 +90,7 @@ void CSelectStockCondition::createSignalRow (bool singleChoice)
 
 // Adds the row 叠加条件 (further conditions). They leave fewer of the shares that the other rows have found. The user can
 // switch on either one of them, or any number.
-void CSelectStockCondition::createFurtherRow (bool singleChoice, const std::vector<ChoiceItem>& items)
+void CSelectStockCondition::createOverlayRow (bool singleChoice, const std::vector<ChoiceItem>& items)
 {
     if (singleChoice)
         furtherConditionsRow = std::make_unique<CRadioChoice> ("叠加条件 :"_s, items, radioCellWidth);
@@ -137,9 +137,9 @@ SelectStockChoices CSelectStockCondition::completeChoices()
 {
     auto choices = getChoices();
     if (choices.ranges.isEmpty())
-        choices.ranges = confirmedChoices.ranges;
+        choices.ranges = committedChoices.ranges;
     if (choices.signals.isEmpty())
-        choices.signals = confirmedChoices.signals;
+        choices.signals = committedChoices.signals;
 
     // The user sees in the panel what was added.
     setChoices (choices);
@@ -161,10 +161,10 @@ void CSelectStockCondition::setChoices (const SelectStockChoices& choices)
 }
 
 // Shows these choices, which count as confirmed by the user.
-void CSelectStockCondition::setConfirmedChoices (const SelectStockChoices& choices)
+void CSelectStockCondition::setCommittedChoices (const SelectStockChoices& choices)
 {
     setChoices (choices);
-    confirmedChoices = choices;
+    committedChoices = choices;
 }
 
 // 确定 was clicked. The page may still complete the choices, so they are remembered afterwards.
@@ -173,7 +173,7 @@ void CSelectStockCondition::confirmChoices()
     const SafePointer self (this);
     runCallback (onConfirm);
     if (self != nullptr)
-        confirmedChoices = getChoices();
+        committedChoices = getChoices();
 }
 
 // While the server chooses the shares, the user can't change the conditions.

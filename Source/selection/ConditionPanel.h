@@ -23,11 +23,11 @@ public:
 
     // Rows, from the top
     void createRangeRow();                                                                       // 选股范围
-    void createSignalRow (bool singleChoice);                                                    // 特色指标
-    void createFurtherRow (bool singleChoice, const std::vector<ChoiceItem>& items = getDefaultOverlays());        // 叠加条件
+    void createConditionRow (bool singleChoice);                                                 // 特色指标
+    void createOverlayRow (bool singleChoice, const std::vector<ChoiceItem>& items = getDefaultOverlays());        // 叠加条件
     void createSTRow();
     void createSaveButton();                                                                     // hidden at first
-    void showSixFurtherConditionsPerLine() { furtherConditionsRow->maxPerLine = 6; }
+    void setOverlayPerLine() { furtherConditionsRow->maxPerLine = 6; }                           // six further conditions in a line
     void setToggleCellWidth (int width) { toggleCellWidth = width; }                             // before the rows are made
 
     std::function<void()> onConfirm;                     // 确定; the choices are confirmed afterwards
@@ -38,13 +38,13 @@ public:
     SelectStockChoices getChoices() const;
     SelectStockChoices completeChoices();                // the confirmed ranges and signals are chosen again where there are none
     void setChoices (const SelectStockChoices& choices);
-    void setConfirmedChoices (const SelectStockChoices& choices);
-    const SelectStockChoices& getConfirmedChoices() const { return confirmedChoices; }
+    void setCommittedChoices (const SelectStockChoices& choices);
+    const SelectStockChoices& getCommittedChoices() const { return committedChoices; }
 
     // The same for the signal alone, where only one can be on. An empty text: none is
-    juce::String getSelectedSignal() const { return getChoices().signals[0]; }
-    void setSelectedSignal (const juce::String& signal) { signalRow->setChoices (signal); }
-    juce::String getConfirmedSignal() const { return confirmedChoices.signals[0]; }
+    juce::String getSelectedConditions() const { return getChoices().signals[0]; }
+    void setSelectedConditions (const juce::String& signal) { signalRow->setChoices (signal); }
+    juce::String getCommittedCondition() const { return committedChoices.signals[0]; }
 
     void setRestoreText (const juce::String& text) { restoreLink.setButtonText (text); }         // "恢复默认"
     void setChoicesEnabled (bool enabled);
@@ -76,7 +76,7 @@ private:
     std::unique_ptr<CHvButton> saveLink;
     DoubleClickCountsOnce<CHvButton> foldButton;
     CArrowButton arrowWhenUnfolded { "arrowBtn", ArrowDirection::down }, arrowWhenFolded { "arrowBtn", ArrowDirection::up };
-    SelectStockChoices confirmedChoices;
+    SelectStockChoices committedChoices;
     int toggleCellWidth = 160;
     static inline bool isUnfolded = true;                // for the panels of all pages, so that their lists have the same room
 

@@ -170,6 +170,7 @@ CSelectStockResult::CSelectStockResult (const PanelContext& context, ListKind it
         head.addLink ("保存"_s, [this] { saveToGroup(); });
         head.addLink ("查看上次结果"_s, [] { showLastResult(); });
     }
+    head.onFundsTopChanged = [this] (bool isOn) { runCallback (onFundsTopChanged, isOn); };
     addAndMakeVisible (head);
 
     // These two are hidden until the program searches for other shares.

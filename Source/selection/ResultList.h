@@ -24,6 +24,7 @@ public:
     void keepServerOrder (bool keep);                    // true: shares in the order they are sent in; false: those that rise most first
     std::vector<CallbackHandle> subscribeTo (PoolData& pool);        // shows its shares while the handles are kept
 
+    std::function<void (bool isOn)> onFundsTopChanged;   // the user has clicked 资金Top, which puts the largest purchases first
     void setUpdateTime (const juce::String& time) { head.setUpdateTime (time); }
 
     CBasicSelectStockHead& getHead() { return head; }

@@ -42,7 +42,7 @@ void CStockInfoData::readShareCapital()
 void CStockInfoData::arrived (const norvek::GluedQuote& message)
 {
     quote = message;
-    onQuoteChanged();
+    listener->quoteChanged();
 }
 
 // Returns the latest quote of a share, which is the exchange's report on its price and its trades. Some numbers in it

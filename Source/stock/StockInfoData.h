@@ -10,6 +10,8 @@
 class CStockInfoData
 {
 public:
+    struct Listener { virtual ~Listener() = default; virtual void quoteChanged() = 0; };
+
     void setCode (const juce::String& code);                                     // an empty code changes nothing
     void pause() { subscription = nullptr; }                                     // setCode takes the subscription up again
 
@@ -19,7 +21,7 @@ public:
     bool isBeforeFirstTrade() const { return quote && IFullQuoteStock::is_time2clear (*quote); }         // new day, nothing traded yet
     bool hasFiguresOfToday() const { return quote && ! isBeforeFirstTrade(); }   // false: zeros would be wrong figures
 
-    std::function<void()> onQuoteChanged;
+    Listener* listener = nullptr;                        // to be set by the owner before setCode
 
 private:
     void readShareCapital();

@@ -9,7 +9,7 @@
 #include "widgets/LookAndFeels.h"
 #include "widgets/SkinColourIds.h"
 
-StockInfoPanel::StockInfoPanel (const PanelContext& context) : StockPanel (context) { data.onQuoteChanged = [this] { repaint(); }; }
+StockInfoPanel::StockInfoPanel (const PanelContext& context) : StockPanel (context) { data.listener = this; }
 
 // This panel shows figures of a share. The program calls this function when they may be outdated, for instance because
 // another day has begun.

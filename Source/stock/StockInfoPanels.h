@@ -4,7 +4,7 @@
 #include "stock/StockInfoData.h"
 #include "stock/StockPanel.h"
 
-class StockInfoPanel : public StockPanel
+class StockInfoPanel : public StockPanel, private CStockInfoData::Listener
 {
 public:
     void reloadData() override;
@@ -14,6 +14,7 @@ protected:
 
     void showSecurity() override { data.setCode (params.code); }
     void stopFollowing() override { data.pause(); }
+    void quoteChanged() override { repaint(); }
 
     CStockInfoData data;
 };

@@ -190,7 +190,7 @@ constexpr Action actions[] =
     { "toPageWithURL",          2, [] (auto&, const auto& r)
                                 { openWebPage ({ .url = r[0], .title = r[1], .sender = "Web_Component", .inSecondTab = r[2].getIntValue() > 0 }); } },
     { "toPage",                 1, [] (auto&, const auto& r) { openPage (r[0], r[1]); } },
-    { "setStyleWithUserCenter", 1, [] (auto& page, const auto& r) { page.setTitleBarStyle (r[0].getIntValue()); } },
+    { "setStyleWithUserCenter", 1, [] (auto& page, const auto& r) { page.setStyleWithUserCenter (r[0].getIntValue()); } },
     { "setBrowserTitle",        1, [] (auto& page, const auto& r) { page.setBrowserTitle (r[0]); } },
     { "SSO_WeChat",             2, [] (auto& page, const auto& r) { page.SSO_WeChat (r[0] == "1", r[1]); } },
     { "onMaximized",            0, [] (auto&, const auto&) { post (toMainContent (HubCommand::minimizeChart)); } },

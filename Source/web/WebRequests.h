@@ -42,7 +42,7 @@ public:
     virtual void toMessageCenter() {}
     virtual void toRegister();
     virtual void toLogin();
-    virtual void setTitleBarStyle (int /*style*/) {}
+    virtual void setStyleWithUserCenter (int /*style*/) {}
     virtual void setBrowserTitle (const juce::String& /*title*/) {}
     virtual void SSO_WeChat (bool /*success*/, const juce::String& /*data*/) {}
     virtual void onClose() {}

@@ -357,12 +357,12 @@ void WebUserCenter::showUserCenterWindow (const juce::String& url, int height)
 
     // The title bar is dark and has no text until the page chooses a style and a title.
     setName ({});
-    setTitleBarStyle (darkTitleBar);
+    setStyleWithUserCenter (darkTitleBar);
     showPage (url);
 }
 
 // The web page in this window chooses how the title bar looks: dark, red, or with a picture.
-void WebUserCenter::setTitleBarStyle (int titleBarStyle)
+void WebUserCenter::setStyleWithUserCenter (int titleBarStyle)
 {
     auto look = std::make_unique<LookAndFeel_ImageTitleBar>();
     if (titleBarStyle == darkTitleBar)

@@ -146,7 +146,7 @@ public:
     void toExpertAnalysis (const juce::String& path) override { runCallback (onExpertAnalysis, path); }
     void toTimePage (const juce::String& code, const juce::StringArray& codes) override { runCallback (onTimePage, code, codes); }
     enum TitleBarStyle { pictureTitleBar = 0, darkTitleBar = 1, redTitleBar = 2 };       // as the pages number them
-    void setTitleBarStyle (int style) override;
+    void setStyleWithUserCenter (int style) override;
 
 private:
     void windowClosed() override { runCallback (onClosed); }

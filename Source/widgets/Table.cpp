@@ -109,7 +109,7 @@ int CTableView::findColumn (const juce::StringArray& titles) const
 
 // Finds the column that tells how much money large investors have put into each share, in a period that the user has
 // chosen. Returns the column's id, or -1 if the table has no such column.
-int CTableView::findMoneyColumn() const
+int CTableView::findKeyColumn() const
 {
     // The key comes from the Chinese words for "net amount of money in the period".
     for (const auto& column : columns.getAll())

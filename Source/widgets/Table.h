@@ -53,7 +53,7 @@ public:
     void setDefaultColumnWidth (int columnId, int width);                 // both are held within the column's limits
     void showSortArrow (int columnId, bool descending);                   // in its title; sorts nothing. 0: no arrow
     int  findColumn (const juce::StringArray& titles) const;              // first column with one of them, or -1
-    int  findMoneyColumn() const;                                         // the amount of the chosen period, or -1
+    int  findKeyColumn() const;                                           // the amount of the chosen period, or -1
     juce::StringArray getColumnKeys() const;                              // in the order on screen
     const TableColumns& getColumnLayout() const { return columns; }
 

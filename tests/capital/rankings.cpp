@@ -86,7 +86,7 @@ TEST_F (Rankings, AmountsOfAPeriodAndPricesAreInSightAlsoOnANarrowScreen)
     const auto asShipped = juce::JSON::parse (juce::File (DATA_FOLDER "/Page/funds_sta.json"))["FIRSTCOMPONENT"]["Archive"];
     const auto expectInSight = [] (const CTableView& table)
     {
-        for (const int id : { table.findMoneyColumn(), table.getColumnKeys().indexOf ("XianJia") + 1 })
+        for (const int id : { table.findKeyColumn(), table.getColumnKeys().indexOf ("XianJia") + 1 })
         {
             const auto* place = table.getColumnLayout().findPlace (id);
             ASSERT_NE (place, nullptr);

@@ -61,11 +61,11 @@ TEST_F (Indicators, AChoiceOfFundsAsksOnce)
     EXPECT_FALSE (page->getPageState()["conditions"][2]["complex"]) << "and is that of one kind";
 
     auto& signals = getChild<CSelectStockCondition> (*page);
-    signals.setSelectedSignal ("趋势共振"_s);
+    signals.setSelectedConditions ("趋势共振"_s);
     auto& upper = getChild<CExtendSelectStockResult> (*page);
-    getChild<CExtendSelectStockResult> (*page, [&] (auto& list) { return &list != &upper; }).getHead().onFundsTopChanged (true);
+    getChild<CExtendSelectStockResult> (*page, [&] (auto& list) { return &list != &upper; }).onFundsTopChanged (true);
     EXPECT_EQ (asked(), 1);
-    EXPECT_EQ (signals.getSelectedSignal(), "") << "it wasn't confirmed";
+    EXPECT_EQ (signals.getSelectedConditions(), "") << "it wasn't confirmed";
 }
 
 TEST_F (Indicators, APageOfOneSignalAsksForIt)

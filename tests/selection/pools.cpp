@@ -183,7 +183,7 @@ TEST_F (Pools, OnlyTheLatestChoiceCounts)
     auto& conditions = getChild<CSelectStockCondition> (*page);
     const auto choose = [&] (const juce::String& signal)
     {
-        conditions.setSelectedSignal (signal);
+        conditions.setSelectedConditions (signal);
         conditions.onConfirm();
     };
     const auto isAnswered = [&] { return ! getChild<Loading_Component> (getChild<CSelectStockResult> (*page)).isVisible(); };
@@ -456,7 +456,7 @@ TEST_F (Pools, ASavedCombinationIsMarkedOnlyWhileItsSharesAreOnShow)
         conditions.onSaveCombination();
         ASSERT_TRUE (waitUntil ([&] { return sidebar.getSelectedTitle() == name; }));
         EXPECT_EQ (groups->find (sidebar.getSelectedId())->conditions, ticked);
-        EXPECT_EQ (conditions.getConfirmedChoices(), ticked);
+        EXPECT_EQ (conditions.getCommittedChoices(), ticked);
     }
 }
 

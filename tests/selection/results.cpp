@@ -91,7 +91,7 @@ TEST_F (Results, ConditionsAreWhatWasConfirmed)
 {
     CSelectStockCondition panel;
     panel.createRangeRow();
-    panel.createSignalRow (false);
+    panel.createConditionRow (false);
     panel.createSTRow();
     EXPECT_EQ (panel.getPreferredHeight (1400), 18 + 2 * 36 + 36) << "one line each";
     EXPECT_GT (panel.getPreferredHeight (700), panel.getPreferredHeight (1400));
@@ -104,9 +104,9 @@ TEST_F (Results, ConditionsAreWhatWasConfirmed)
     const SelectStockChoices choices { .ranges = { "SHind365" }, .signals = { "中期彩带维持粉色"_s }, .includeST = true };
     panel.setChoices (choices);
     EXPECT_EQ (panel.getChoices(), choices) << "two signals share a caption";
-    EXPECT_EQ (panel.getConfirmedChoices(), SelectStockChoices());
-    panel.setConfirmedChoices (choices);
-    panel.setSelectedSignal ({});
-    EXPECT_EQ (panel.getSelectedSignal(), "");
-    EXPECT_EQ (panel.getConfirmedChoices(), choices);
+    EXPECT_EQ (panel.getCommittedChoices(), SelectStockChoices());
+    panel.setCommittedChoices (choices);
+    panel.setSelectedConditions ({});
+    EXPECT_EQ (panel.getSelectedConditions(), "");
+    EXPECT_EQ (panel.getCommittedChoices(), choices);
 }

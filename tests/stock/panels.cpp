@@ -314,14 +314,14 @@ TEST_F (StockPanels, TradesGoOnAfterALostConnection)
 
 TEST_F (StockPanels, ShareCapitalIsTheSecuritysOwn)
 {
-    bool hasArrived = false;
+    struct Arrival final : CStockInfoData::Listener { void quoteChanged() override { hasArrived = true; } bool hasArrived = false; } arrival;
     CStockInfoData data;
-    data.onQuoteChanged = [&] { hasArrived = true; };
+    data.listener = &arrival;
     const auto load = [&] (const char* code)
     {
-        hasArrived = false;
+        arrival.hasArrived = false;
         data.setCode (code);
-        EXPECT_TRUE (waitUntil ([&] { return hasArrived; }));
+        EXPECT_TRUE (waitUntil ([&] { return arrival.hasArrived; }));
         return data.getLatestQuote();
     };
     EXPECT_EQ (load ("SH600000").tradeCount, -1);

@@ -398,7 +398,7 @@ TEST_F (TableFixture, ColumnsAreFoundByTitleAndKey)
 {
     EXPECT_EQ (view.findColumn ({ "没有"_s, "最新"_s }), 5);
     EXPECT_EQ (view.findColumn ({ "没有"_s }), -1);
-    EXPECT_EQ (view.findMoneyColumn(), 6);
+    EXPECT_EQ (view.findKeyColumn(), 6);
 
     view.setColumnVisible (4, false);
     EXPECT_TRUE (view.getCellBounds (0, 4).isEmpty());

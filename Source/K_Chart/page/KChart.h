@@ -37,6 +37,7 @@ public:
     void showFormulaByName (const juce::String& name) { indicators.showByName (name); }
     bool showFormula (const std::shared_ptr<CFormula>& formula) override;
     juce::StringArray getShownFormulaNames() const { return indicators.getNames(); }
+    juce::String findValuationPanes() const { return indicators.getValuationRange(); }     // how far they look back: "1年"
     void deactivatePanes() { indicators.selectPane (nullptr); }
 
     // What opens from the chart

@@ -66,7 +66,7 @@ void CK_Data::reset()
     cancelPendingScroll();
     bars.clear();
     cancelReloading();
-    zoom.forgetWindowsToReturnTo();
+    zoom.clearWindows();
     CGraphBasicData::reset();
     findPriceRange();
 }
@@ -205,7 +205,7 @@ void CK_Data::addToReloadedBars (const HeldBars::Bars& earlier)
 void CK_Data::showReloadedBars()
 {
     // Zooming out can lead back to an earlier view of the chart. The views kept for this show the former bars.
-    zoom.forgetWindowsToReturnTo();
+    zoom.clearWindows();
 
     // This leaves reloadedBars empty, which means that no reloading is going on.
     changeBars ([this] { bars = std::exchange (reloadedBars, {}); });

@@ -92,7 +92,7 @@ bool CalcKRang::zoomIn (BarWindow& window, int numLoaded)
 
     // If the user had marked some bars and zoomed to them, zooming out would have led
     // back. Now it goes by the steps again.
-    forgetWindowsToReturnTo();
+    clearWindows();
     return true;
 }
 

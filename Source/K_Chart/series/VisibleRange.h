@@ -24,7 +24,7 @@ class CalcKRang
 public:
     void addStep (int count) { steps.insert (count); }   // zooming then stops at this number of bars, too
     int nextStep (int count) const;
-    void forgetWindowsToReturnTo() { windowsToReturnTo.clear(); }                // zooming out then shows the next larger number of bars
+    void clearWindows() { windowsToReturnTo.clear(); }                           // zooming out then shows the next larger number of bars
     void earlierBarsAdded (int count);
     // How many more bars must be loaded before the user can zoom out.
     int countMissingBars (int barCapacity, int numLoaded) const { return windowsToReturnTo.empty() ? nextStep (barCapacity) - numLoaded : 0; }

@@ -53,9 +53,9 @@ CFundsRevealed::CFundsRevealed (const PanelContext& context)
 {
     // The user can choose an indicator, a rule that finds shares to buy. Then, only shares with its signal are listed.
     constexpr bool allowsOneSignalOnly = true;
-    signalButtons.createSignalRow (allowsOneSignalOnly);
+    signalButtons.createConditionRow (allowsOneSignalOnly);
     signalButtons.setRestoreText ("清空已选"_s);
-    signalButtons.onConfirm = [this] { userChoice.signal = signalButtons.getSelectedSignal(); requestBothLists(); };
+    signalButtons.onConfirm = [this] { userChoice.signal = signalButtons.getSelectedConditions(); requestBothLists(); };
     signalButtons.onRestoreDefault = [this] { clearSignal(); };
     addAndMakeVisible (signalButtons);
 
@@ -83,7 +83,7 @@ void CFundsRevealed::createLists()
 
     // A switch above the lower list puts the largest purchases first. The server sorts the shares, and sends them anew.
     lowerList->getHead().setCaption (lowerTitle);
-    lowerList->getHead().onFundsTopChanged = [this] (bool /*isOn*/)
+    lowerList->onFundsTopChanged = [this] (bool /*isOn*/)
     {
         // With other buttons, the user picks a signal that the shares must show, and confirms his pick. The new list
         // ignores a pick that he hasn't confirmed, so updateButtons() shows the confirmed signal again.
@@ -314,7 +314,7 @@ void CFundsRevealed::letServerChoose()
 // Clears the chosen signal, if the user confirms this.
 void CFundsRevealed::clearSignal()
 {
-    if (signalButtons.getSelectedSignal().isEmpty())
+    if (signalButtons.getSelectedConditions().isEmpty())
         return;
     const SafePointer self (this);
     if (! confirmClearing() || self == nullptr)
@@ -368,7 +368,7 @@ void CFundsRevealed::updateButtons()
 {
     // There are conditions for each kind of investors. The buttons show those for the chosen kind.
     const auto& chosenConditions = userChoice.conditions[userChoice.kind];
-    signalButtons.setSelectedSignal (userChoice.signal);
+    signalButtons.setSelectedConditions (userChoice.signal);
     signalButtons.setChoicesEnabled (! chosenConditions.serverChoosesShares);
     conditionButtons.show (userChoice.kind, chosenConditions);
 }

@@ -95,7 +95,7 @@ void CFormulaSelectStock::createConditions()
     conditions.onConfirm = [this] { requestShares(); };
     conditions.onRestoreDefault = [this]
     {
-        conditions.setConfirmedChoices ({ .ranges = { wholeMarket } });
+        conditions.setCommittedChoices ({ .ranges = { wholeMarket } });
         requestShares();
     };
     addAndMakeVisible (conditions);
@@ -178,7 +178,7 @@ juce::var CFormulaSelectStock::getPageState() const
         return stateOfLastVisit;
 
     // "isIncludeSt" tells whether ST shares are listed, too, of which the exchange warns. Nothing reads "isFundsTop".
-    const auto& confirmed = conditions.getConfirmedChoices();
+    const auto& confirmed = conditions.getCommittedChoices();
     return makeObject ({ { "eventId", eventId }, { "curFormula", shownIndicator }, { "isIncludeSt", confirmed.includeST }, { "isFundsTop", true },
                          { "range", confirmed.ranges }, { "List", results->getShareList().getListState() } });
 }
@@ -261,7 +261,7 @@ void CFormulaSelectStock::showIndicator (const juce::String& indicator)
 // has the conditions and the order in which the user left the list. If `lastVisit` is empty, the usual ones are taken.
 void CFormulaSelectStock::listShares (const juce::var& lastVisit)
 {
-    conditions.setConfirmedChoices (readConditions (lastVisit));
+    conditions.setCommittedChoices (readConditions (lastVisit));
     requestShares();
 
     // This comes last, because requestShares() gives the list its usual order.

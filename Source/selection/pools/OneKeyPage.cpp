@@ -108,7 +108,7 @@ void CYIJianSanDiao::createConditions()
 {
     constexpr bool allowsOneSignalOnly = false;
     conditionPanel.createRangeRow();
-    conditionPanel.createSignalRow (allowsOneSignalOnly);
+    conditionPanel.createConditionRow (allowsOneSignalOnly);
 
     // ST: whether the search also finds shares that the exchange warns of.
     conditionPanel.createSTRow();
@@ -167,7 +167,7 @@ void CYIJianSanDiao::restoreState (const juce::var& state)
     entryToSelectLater = readText (state, "curId");
 
     // "hasST": whether he also wants ST shares, those that the exchange warns of.
-    conditionPanel.setConfirmedChoices ({ .ranges = readNames (state["range"]), .signals = readNames (state["formula"]),
+    conditionPanel.setCommittedChoices ({ .ranges = readNames (state["range"]), .signals = readNames (state["formula"]),
                                           .includeST = readBool (state, "hasST") });
     conditionPanel.setSaveButtonVisible (readBool (state, "isSaveBtnVisible"));
 
@@ -186,7 +186,7 @@ juce::var CYIJianSanDiao::getPageState() const
 
     // He may have changed the conditions since he chose the search, so they are kept, too. "hasST" tells whether he
     // also wants ST shares, those that the exchange warns of.
-    const auto& confirmed = conditionPanel.getConfirmedChoices();
+    const auto& confirmed = conditionPanel.getCommittedChoices();
     return makeObject ({ { "curId", chosenEntry }, { "range", writeNames (confirmed.ranges) }, { "formula", writeNames (confirmed.signals) },
                          { "hasST", confirmed.includeST }, { "isSaveBtnVisible", conditionPanel.isSaveButtonVisible() },
                          { "List", results->getShareList().getListState() } });
@@ -297,7 +297,7 @@ void CYIJianSanDiao::showSelectedCombination()
     const auto combination = combinations->find (sidebar.getSelectedId());
     if (! combination)
         return;
-    conditionPanel.setConfirmedChoices (combination->conditions);
+    conditionPanel.setCommittedChoices (combination->conditions);
 
     // These conditions are saved already.
     conditionPanel.setSaveButtonVisible (false);

@@ -150,7 +150,7 @@ void PoolPage::offerPastResults()
     {
         PastResultsSource source { .pool = style.strategyPool, .kind = style.listKind };
         if (conditions != nullptr)
-            source.conditions = conditions->getConfirmedChoices().furtherConditions;
+            source.conditions = conditions->getCommittedChoices().furtherConditions;
         return source;
     };
 
@@ -180,7 +180,7 @@ void PoolPage::createConditions()
         conditions = std::make_unique<CSelectStockCondition>();
 
     constexpr bool allowsOneOnly = true;
-    conditions->createSignalRow (allowsOneOnly);
+    conditions->createConditionRow (allowsOneOnly);
     createFurtherConditions();
     if (style.listKind != ListKind::marginTrading)
         conditions->setRestoreText ("清空已选"_s);
@@ -196,16 +196,16 @@ void PoolPage::createFurtherConditions()
     constexpr bool allowsOneOnly = true, allowsSeveral = false;
     if (style.conditions == Conditions::signalAndUsual)
     {
-        conditions->createFurtherRow (allowsOneOnly);
-        conditions->showSixFurtherConditionsPerLine();
+        conditions->createOverlayRow (allowsOneOnly);
+        conditions->setOverlayPerLine();
     }
     else if (style.conditions == Conditions::signalAndFunds)
-        conditions->createFurtherRow (allowsOneOnly, { { "快速增持"_s }, { "火速增持"_s }, { "极速增持"_s } });
+        conditions->createOverlayRow (allowsOneOnly, { { "快速增持"_s }, { "火速增持"_s }, { "极速增持"_s } });
     else if (style.conditions == Conditions::signalAndTechnique)
     {
         // The width counts only for rows that are created afterwards.
         conditions->setToggleCellWidth (185);
-        conditions->createFurtherRow (allowsSeveral, { { "顺藤摸瓜"_s }, { "空中加油"_s } });
+        conditions->createOverlayRow (allowsSeveral, { { "顺藤摸瓜"_s }, { "空中加油"_s } });
     }
 }
 
@@ -260,7 +260,7 @@ void PoolPage::restoreConditions (const juce::var& state)
     SelectStockChoices choices { .furtherConditions = readTexts (state["overlay"]) };
     if (const auto signal = readText (state, "formula"); signal.isNotEmpty())
         choices.signals.add (signal);
-    conditions->setConfirmedChoices (choices);
+    conditions->setCommittedChoices (choices);
 
     // This is the same panel as `conditions`, or null if it has no field for the day.
     if (datedConditions != nullptr)
@@ -276,8 +276,8 @@ juce::var PoolPage::getPageState() const
     // "formula" is a signal that the shares must show, and "overlay" are further conditions. Some pages offer neither.
     if (conditions != nullptr)
     {
-        state.set ("formula", conditions->getConfirmedSignal());
-        state.set ("overlay", conditions->getConfirmedChoices().furtherConditions);
+        state.set ("formula", conditions->getCommittedCondition());
+        state.set ("overlay", conditions->getCommittedChoices().furtherConditions);
     }
 
     // Some pages can show one of several lists, and on some, the user can choose a day.
@@ -325,7 +325,7 @@ void PoolPage::clearConditions()
     if (! confirmClearing() || self == nullptr)
         return;
 
-    conditions->setConfirmedChoices ({});
+    conditions->setCommittedChoices ({});
     if (datedConditions != nullptr)
         datedConditions->setDate ({});
     requestShares();
