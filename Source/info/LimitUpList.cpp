@@ -66,7 +66,7 @@ void LimitUp_InfoComponent::limitUpDataChanged()
         return;
     scrollBelowNewRows (formerPosition, idOfNewestRow);
 
-    // From now on, getScrollPosition() returns the present position, no longer that of his last visit.
+    // The position of his last visit is restored now. From now on, getScrollPosition() returns the present position.
     positionToRestore = nothingToRestore;
     updateNewestRow();
 

@@ -17,8 +17,7 @@ constexpr int studioPicture = 79;
 void openRecordings() { CLiveWindow::getInstance()->openRoom (LiveVideoPageUrl, "回看历史"_s); }
 }
 
-// Creates the panel that announces the next live lesson, a video about the market. It shows a picture of
-// the lesson.
+// Creates the panel that announces the next live lesson, a video about the market. The panel shows a picture.
 LiveComponent::LiveComponent (const PanelContext& context) : BaseComponent (context)
 {
     // Over the picture stand the title and the time of the lesson, and a button.

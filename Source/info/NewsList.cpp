@@ -91,8 +91,9 @@ void CNewsListView::listArrived()
     const auto placeOfLastVisit = std::exchange (placeToRestore, {});
     const bool hasComeBack = placeOfLastVisit.scroll > 0;
 
-    // If he has scrolled down, `topArticle` is the first article that he saw until now. The list scrolls to where this
-    // article is now. Otherwise, the list doesn't scroll, and the article that is at the top now is remembered.
+    // If he has been on the page all the time and has scrolled down, `topArticle` is the first article that he saw. New
+    // articles may have moved this one down, so the list scrolls after it. If he hasn't scrolled, the list stays at the
+    // beginning, where he sees the new articles.
     const bool isTopArticleKnown = topArticle.id.isNotEmpty();
     if (hasComeBack)
         returnTo (placeOfLastVisit.article, placeOfLastVisit.scroll);

@@ -87,7 +87,7 @@ void TeacherSelector::openLastSubPage (const juce::var& sidebarSettings, int las
 {
     const auto settings = sidebarSettings.clone();
 
-    // A sub-page from the web is told whether the user has chosen it himself. Only on his first visit, he has not.
+    // A sub-page from the web is told whether the user has chosen it himself. On his first visit, he hasn't.
     const bool isFirstVisit = lastSubPage < 0;
     isSubPageChosenByUser = ! isFirstVisit;
     if (! isFirstVisit)

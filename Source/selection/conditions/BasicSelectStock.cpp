@@ -88,7 +88,7 @@ void CBasicSelectStock::restorePageState (const juce::var& state)
 
     // Marks the entry in the tree again.
     conditionTree.restoreSelection ({ readText (markedEntry, "conditionParentName"), readBool (markedEntry, "isOpen"),
-                                        readText (markedEntry, "conditionName") });
+                                      readText (markedEntry, "conditionName") });
 
     // Restores the conditions that he had chosen, and whether risky shares (ST) are included.
     selectedConditions.setOptions (readBool (state, "isIncludeST"), readBool (state, "isAllSatisfy", true));

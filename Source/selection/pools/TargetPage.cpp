@@ -74,8 +74,8 @@ juce::var TeacherTarget::getPageState() const
     return makeObject ({ { "curType", typeOfShownPool }, { "selFormula", statesOfPools } });
 }
 
-// The page shows one of several pools, which are lists of shares. Returns what is needed to show this pool again as the
-// user leaves it now, such as the selected share. "type" is the number of the pool.
+// The page shows one of several pools, which are lists of shares. Returns what is needed to open the shown pool again
+// as the user leaves it now, such as the selected share. "type" is the number of the pool.
 juce::var TeacherTarget::getStateOfShownPool() const
 {
     auto state = poolPanel->getPageState();
