@@ -116,13 +116,16 @@ void MainContentComponent::openRequestedWebPage (const ComponentCommand& request
                       .openingOptions = request.get ("extend"), .openedFrom = request.getTexts ("openSource") });
 }
 
-// The user has changed, or only his portrait, his name, or the token by which the server knows him. Web pages and the
-// minute chart are told so, and the windows with his account and his lessons load their pages again.
+// Called when another user has signed in, or when the present user has a new name, a new portrait, or a new token, by
+// which the server knows him. Tells this to the parts of the program that show or use these data.
 void MainContentComponent::tellPanelsOfUser()
 {
+    // Tell the web pages and the minute chart, which shows the price of a share through the day.
     auto& hub = *CComponentMgr::getInstance();
     hub.postToWebBrowsers (ComponentCommand (HubCommand::userChanged).to ("WebBrowser"));
     hub.postToComponent (ComponentCommand (HubCommand::userChanged).to ("MinuteView"));
+
+    // The windows with the user's account and his lessons load their pages again. Null: the user hasn't opened one yet.
     for (auto* window : { accountWindow.get(), lessonsWindow.get() })
         if (window != nullptr)
             window->reload();

@@ -57,23 +57,29 @@ public:
         // dialog if it weren't on top, too.
         setAlwaysOnTop (! isFirstLoginSinceStart());
         platform::DesktopWindows::keepUncovered (*this);
+
+        // Normally, the login dialog isn't modal: it doesn't block the program's other windows.
         showNonModal();
 
-        // A modal dialog blocks the other windows until it closes. If one is open, it would block this dialog, too,
-        // unless this one is modal as well.
+        // But if a modal dialog is open already, that one blocks every window that isn't modal, and so the login
+        // dialog. In this case, the login dialog becomes modal, too.
         constexpr bool takesKeyboard = true;
-        if (getCurrentlyModalComponent() != nullptr)
+        const bool isBlockedByOtherDialog = getCurrentlyModalComponent() != nullptr;
+        if (isBlockedByOtherDialog)
             enterModalState (takesKeyboard);
     }
 
-    // The login dialog is "modal" when it opens over a dialog that blocks the other windows. Then the toolkit asks here
-    // whether the user may click something outside the login dialog. He may, wherever the dialog below allows it.
+    // A modal dialog blocks the program's other windows. If one is open when the login dialog opens, the login dialog
+    // becomes modal, too. The toolkit then asks here whether the user may click a component outside the login dialog.
     bool canModalEventBeSentToComponent (const juce::Component* clicked) override
     {
+        // Find the other modal dialog, below the login dialog. If it has closed meanwhile, nothing is blocked any more.
         constexpr int secondFromTop = 1;
         auto* dialogBelow = juce::ModalComponentManager::getInstance()->getModalComponent (secondFromTop);
         if (dialogBelow == nullptr)
             return true;
+
+        // The user may click the dialog below, and whatever that dialog doesn't block.
         const bool isInDialogBelow = clicked == dialogBelow || dialogBelow->isParentOf (clicked);
         return isInDialogBelow || dialogBelow->canModalEventBeSentToComponent (clicked);
     }

@@ -128,10 +128,16 @@ RemoteAssist::RemoteAssist (const RemotePrompt& prompt)
     setSize (600, 480);
 }
 
+// Finds out how large the picture above the text is. layOut() then gives the picture its place.
+void RemoteAssist::measurePicture()
+{
+    const juce::Rectangle sizeWithoutPicture (384, 124);
+    pictureArea = picture.isValid() ? picture.getBounds() : sizeWithoutPicture;
+}
+
 void RemoteAssist::resized()
 {
-    const juce::Rectangle placeOfMissingPicture (384, 124);
-    pictureArea = picture.isValid() ? picture.getBounds() : placeOfMissingPicture;
+    measurePicture();
     isTextCentred = getTextWidth (contentFont, content) <= pictureArea.getWidth();           // as it fits into one line
     layOut ({ .contentWidth = pictureArea.getWidth(), .buttonWidth = 116, .bothButtonsWidth = 277 });
 }
@@ -179,16 +185,14 @@ void RemoteAssist::paint (juce::Graphics& g)
     drawLines (g, lines, contentArea, isTextCentred ? juce::Justification::centredTop : juce::Justification::topLeft);
 }
 
-// This dialog invites the user to a demonstration by an adviser. It looks like the one that offers him help
-// (RemoteAssist), but its text and its buttons are wider.
+// This dialog invites the user to a demonstration by an adviser. Places its picture, its text and its two buttons.
 void RemoteDisplayApply::resized()
 {
-    constexpr int marginsOfText = 42;
-
-    // This finds out how large the picture is. All else that it does is replaced below.
-    RemoteAssist::resized();
+    // The text may be as wide as the dialog, except for a margin of 21 pixels at each side.
+    constexpr int bothMargins = 42;
+    measurePicture();
     isTextCentred = true;
-    layOut ({ .contentWidth = getWidth() - marginsOfText, .buttonWidth = 170, .bothButtonsWidth = 366 });
+    layOut ({ .contentWidth = getWidth() - bothMargins, .buttonWidth = 170, .bothButtonsWidth = 366 });
 }
 
 // Makes the form for somebody who can't sign in and wants help from an adviser. He types his phone number, which begins

@@ -17,6 +17,7 @@ public:
 
 protected:
     struct Measures { int contentWidth, buttonWidth, bothButtonsWidth; };
+    void measurePicture();
     void layOut (const Measures& measures);
 
     bool isTextCentred = false;

@@ -242,13 +242,14 @@ static ComponentParams readParams (const stMenuItem& entry)
 // entry names.
 ComponentParams FrameActions::chooseParams (const stMenuItem& entry) const
 {
-    // This page examines a single share. If the present page shows something else, a share has to be found.
+    // The diagnosis page examines a single share. If the page on show is about something else, a share has to be found.
     const auto& page = entry.page_name;
-    const bool isAboutOneShare = page == "diagnose_stock.json";
-    if (isAboutOneShare)
+    const bool isDiagnosisPage = page == "diagnose_stock.json";
+    if (isDiagnosisPage)
         return findShareToBeginWith (pages.getParamsOfShownPage());
 
-    // The page of a single share, and pages with the charts of several shares, go on with what is on show.
+    // The stock page, and pages with the charts of several shares, go on with the share or list that is on show now.
+    // Any other page shows what the menu entry names.
     const bool keepsWhatIsShown = isStockDetailPage (page) || isOneOf (page, listChartPages);
     return keepsWhatIsShown ? pages.getParamsOfShownPage() : readParams (entry);
 }
@@ -451,11 +452,13 @@ void FrameActions::toggleMaximised()
     if (limits == nullptr || screen == nullptr)
         return;
 
-    // The window may be higher than the screen, but not wider. So on a narrow screen, it doesn't shrink.
+    // The window only shrinks if its smallest size isn't wider than the screen. Its height isn't checked: a window that
+    // is somewhat higher than the screen can still be used.
     const int smallestWidth = limits->getMinimumWidth(), smallestHeight = limits->getMinimumHeight();
+    const bool canShrink = smallestWidth <= screen->userArea.getWidth();
     if (! window->isFullScreen())
         window->setFullScreen (true);
-    else if (screen->userArea.getWidth() >= smallestWidth)
+    else if (canShrink)
         window->setBounds (screen->userArea.withSizeKeepingCentre (smallestWidth, smallestHeight));
 
     // The button for this has a picture of what the next click will do.

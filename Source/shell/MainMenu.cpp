@@ -130,16 +130,19 @@ void MainMenuComponent::updateColours()
 // new nickname, it is stored first.
 void MainMenuComponent::updateUserName (const juce::String& newNickname)
 {
-    // Visitors use the program without an account, and can't choose a nickname.
+    // Before anybody has signed in, `user` is null. A new name is then shown, but can't be stored.
     auto& users = *CUserMgr::getInstance();
     auto* user = users.getCurrentUser();
-    if (user != nullptr && newNickname.isNotEmpty() && ! users.isVisitor())
-        user->nickName = newNickname;
-    if (user != nullptr && user->nickName.isEmpty())
-        user->nickName = user->userName;
-
-    // As long as nobody has signed in, a new name is shown, but not stored.
-    const auto shownName = user != nullptr ? user->nickName : newNickname;
+    auto shownName = newNickname;
+    if (user != nullptr)
+    {
+        // Visitors use the program without an account, and can't choose a nickname.
+        if (newNickname.isNotEmpty() && ! users.isVisitor())
+            user->nickName = newNickname;
+        if (user->nickName.isEmpty())
+            user->nickName = user->userName;
+        shownName = user->nickName;
+    }
 
     // Of a phone number, only the first and the last digits are shown.
     userButton.setButtonText (isPhoneNumber (shownName) ? maskPhoneNumber (shownName) : shownName);
@@ -285,13 +288,15 @@ void MainMenuComponent::setOpenMenu (int id)
         juce::Desktop::getInstance().removeGlobalMouseListener (this);
 }
 
-// Any click closes an open menu, even a click on the menu's own button that was meant to open it. In that case, this
-// opens the menu again. If no menu was open, it does nothing: menuButtonClicked() opens the menu then.
+// The user has clicked while a menu of the menu bar was open. Any click closes the menu. But if he has clicked the
+// menu's own button in order to open the menu, this opens the menu again.
 void MainMenuComponent::mouseDown (const juce::MouseEvent& event)
 {
-    // The first click of a double click has opened the menu, and the second one has closed it. Or the menu had opened
-    // by itself just before the click, because the mouse moved onto the button.
+    // By a double click, the user wants to open the menu. But the first click has opened it, and the second closes it.
     const bool isDoubleClick = event.getNumberOfClicks() > 1;
+
+    // While one menu is open, moving the mouse to the button of another one opens that other menu. If the user then
+    // clicks the button at once, he didn't expect the menu to be open already.
     const bool wasMeantToOpen = isDoubleClick || hasMouseMoveJustOpenedMenu();
 
     // `openMenuId` is still the menu that the click has closed.

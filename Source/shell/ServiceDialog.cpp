@@ -120,7 +120,7 @@ private:
         if (key.empty())
             return;
 
-        // Asks for a room that is open already. If there is none, the answer is empty.
+        // Handles the server's answer, which names the user's room. If no room is open for him, the answer is empty.
         const auto openRoomInAnswer = [] (ServiceComponent& self, const std::string& json, const auto&...)
         {
             const auto answer = parseJson (json);
@@ -128,9 +128,11 @@ private:
             if (found.roomId.isNotEmpty() && found.userId.isNotEmpty() && found.token.isNotEmpty())
                 self.openRoom (found);
         };
+
+        // Ask the server whether a room is open already.
         remoteDemo::get (key, toMessageThread (*this, openRoomInAnswer));
 
-        // Hears of rooms that open from now on.
+        // Hear of rooms that open from now on.
         invitations = demonstrationInvitations().subscribe ([this] (const RoomLogin& invited) { openRoom (invited); });
     }
 

@@ -210,9 +210,11 @@ void FrameActions::showCompanyData (BaseComponent& panel)
     if (params.code.isEmpty() || findSecurity (params.code).isIndex())
         return;
 
-    // The data are a view of the stock page, also called "F10" after its key. An open stock page only changes its view.
+    // The stock page has several views, such as charts, and one with data about the company. If the stock page is on
+    // show, only its view changes.
     if (pages.isStockPageShown())
-        openStockDetail (StockView::companyData);
-    else
-        openStockF10 ({ .sender = mainContentName, .params = params });
+        return openStockDetail (StockView::companyData);
+
+    // From any other page, openStockF10() opens the stock page with the company's data. F10 is the key for this view.
+    openStockF10 ({ .sender = mainContentName, .params = params });
 }

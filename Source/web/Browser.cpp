@@ -115,11 +115,11 @@ void handleClickInPage (const juce::Component& page, juce::uint32 time)
     platform::DesktopWindows::pageClicked (page, time);
 }
 
-// Each web page is shown by a program of its own. This handles the messages of such a program, until one of them closes
-// the page and so destroys its browser.
+// Each web page is shown by a separate program, the host. This delivers messages from the host of `browser`. A message
+// can ask to close the page. This destroys `browser`, so the pointer becomes null, and all later messages are dropped.
 void deliverMessages (const std::vector<platform::ChannelMessage>& messages, const juce::Component::SafePointer<juce::Component>& browser)
 {
-    // The pool, which knows all browsers, is gone (null) when the main program ends.
+    // The pool knows all browsers, and finds the receiver by its browserId. While the program ends, the pool is null.
     for (const auto& message : messages)
         if (browser != nullptr)
             if (auto* pool = CWebComponentMgr::getInstance())
@@ -207,11 +207,11 @@ void CCefBrowser::readHostMessages()
         replaceHost();
 }
 
-// A web page is shown by a program of its own. When that program ends, the clipboard loses the text that the user has
-// copied from the page. So this program puts the text there again.
+// Called just before the host ends, the separate program that shows the web page. The clipboard then loses any text
+// that the user has copied from the page. So this program copies the same text once more, in its own name.
 void CCefBrowser::keepCopiedText()
 {
-    if (isCopiedTextOnClipboard())
+    if (isClipboardTextFromPage())
         juce::SystemClipboard::copyTextToClipboard (copiedText);
     copiedText = {};
 }
@@ -344,24 +344,29 @@ static std::string getPathForServer (const std::string& pathInAddress)
 // "12;https://web.test/rank".
 void CCefBrowser::fetchFile (const juce::String& request)
 {
-    // The host is the separate program that shows the page. It may have ended.
+    // The host is the separate program that shows the page. Without a host, nobody waits for the file.
     if (host == nullptr)
         return;
+
+    // Take the request apart.
     const auto number = request.upToFirstOccurrenceOf (";", false, false).toStdString();
     const auto url = request.fromFirstOccurrenceOf (";", false, false);
     const auto [scheme, server, path] = browser_host::parseAddress (url.toStdString());
 
-    // Only the servers that this program simulates have files for QZdata_get.
+    // This program simulates some servers, and only they have files. From any other server, the file counts as missing.
     if (! browser_host::isSimulatedHost (server))
         return sendBytes ("qzFetched=" + number + noSuchFile);
 
-    // The page gets the answer if the host still runs by then.
+    // Passes the server's answer on to the page.
     const auto sendAnswer = [this, url, number] (auto&, const std::string& content, const std::string&, auto status)
     {
         const bool exists = status == dvex::getter_indicator::data;
         sendFile (url, number, content, exists);
     };
-    dvex::QZdata_get ("https://" + server, 443, getPathForServer (path), toMessageThread (*host, sendAnswer));
+
+    // Ask the simulated server for the file. If the host ends before the answer comes, sendAnswer isn't called.
+    constexpr int httpsPort = 443;
+    dvex::QZdata_get ("https://" + server, httpsPort, getPathForServer (path), toMessageThread (*host, sendAnswer));
 }
 
 // Sends the web page a file that it has asked for, or tells it that there is no such file.

@@ -135,7 +135,7 @@ private:
     void handleUserAction (const juce::String& action, const juce::String& value);
     void embedPageWindow (uint64_t window);
     void keepCopiedText();
-    bool isCopiedTextOnClipboard() const { return copiedText.isNotEmpty() && ! isHostHanging(); }        // a hanging host doesn't tell of other texts
+    bool isClipboardTextFromPage() const { return copiedText.isNotEmpty() && ! isHostHanging(); }        // a hanging host doesn't tell of other texts
     void setVideoFillsScreen (bool fillsScreen);
     void fetchFile (const juce::String& request);
     void sendFile (const juce::String& url, const std::string& number, const std::string& content, bool exists);

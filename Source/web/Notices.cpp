@@ -202,13 +202,16 @@ juce::String buildNoticeHtml (const juce::String& title, const juce::String& con
 // the level of his account.
 void PushedNotices::subscribeForCurrentUser()
 {
-    // This ends the subscription for the former user.
+    // Deleting the feed ends the subscription for the former user.
     feed = nullptr;
 
+    // Subscribe for the current user.
     const int type = messageCentreType (CUserMgr::getInstance()->getUserLevel());
     const auto subscribe = [type] (JsonFeed::Callback callback) { messageCentre::subscribe (type, std::move (callback)); };
     const auto unsubscribe = [type] { messageCentre::unsubscribe (type); };
     feed = std::make_unique<JsonFeed> (subscribe, unsubscribe);
+
+    // Show each new notice. The server also reports when an old notice is changed or deleted, which is ignored.
     feed->addCallback ([this] (const std::string& json, const std::string&)
     {
         const auto push = parsePush (json);

@@ -280,8 +280,8 @@ void Web_Component::userChanged()
 {
     sendUserData (*browser);
 
-    // On a page with news, the user may have opened an article, which stays. The page only loads again if its address
-    // has changed: it may contain the user's watch list.
+    // On a page with news, the user may be reading an article, which should stay open. So a page with news is loaded
+    // again only if the new user needs another address, for instance because the address lists the stocks he follows.
     if (mayArticleBeOpen())
         return showPage (loadUnlessShown);
 

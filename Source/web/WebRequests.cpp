@@ -260,13 +260,15 @@ Web_Base::Web_Base() : userChangeCallback (subscribeToUserChange (UserChangeStep
 // The user signs out, or another one takes his place. The web page on show is still that of the former user.
 void Web_Base::userLeaves()
 {
-    // Until another page is there, this one can't change the user's data, as it would change those of the next user.
+    // From now on, the program ignores requests of this page to change the user's data: they would change the data of
+    // the next user.
     isPageOfFormerUser = true;
 
-    // A page isn't replaced while it holds text that the user hasn't sent yet. Now it may be, so his text is given up.
-    // Only a visitor keeps his text: he may be signing in just to send it.
-    const bool mayKeepText = CUserMgr::getInstance()->isVisitor();
-    if (! mayKeepText)
+    // The user may have typed a text into the page without sending the text. Unsent text keeps a page from being
+    // replaced, so the text is given up. Only a visitor, who has no account yet, keeps his text: he may be signing in
+    // just to send it.
+    const bool isVisitor = CUserMgr::getInstance()->isVisitor();
+    if (! isVisitor)
         giveUpUnsentText();
 }
 

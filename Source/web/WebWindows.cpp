@@ -197,8 +197,11 @@ void WebWindow::focusGained (FocusChangeType)
     if (browser == nullptr || ! browser->isShowing())
         return;
 
-    // If the window was minimised, its page is still hidden. This shows it; the toolkit would do so too late.
+    // When a window is minimised, the browser hides the page inside. If the window has just come back, the page is
+    // still hidden. visibilityChanged() shows the page now; the toolkit would make this call too late.
     browser->visibilityChanged();
+
+    // Only a visible page can get the keyboard.
     browser->grabKeyboardFocus();
 }
 

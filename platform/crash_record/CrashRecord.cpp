@@ -122,7 +122,7 @@ void writeRecord (int signal, int code)
 // The system calls this when the program crashes. It writes a record of the crash, and then lets the program end.
 void onCrash (int signal, siginfo_t* information, void*)
 {
-    // Writing the record may crash, too, and lead here again. Then there is no second attempt.
+    // Writing the record may crash, too. The system then calls this function a second time, which writes no record.
     static volatile sig_atomic_t hasCrashedBefore = 0;
     if (! hasCrashedBefore)
     {
@@ -130,7 +130,8 @@ void onCrash (int signal, siginfo_t* information, void*)
         writeRecord (signal, information->si_code);
     }
 
-    // The system calls this function only once for each signal. So this time, the signal ends the program as usual.
+    // `signal` says what kind of crash this is. For each kind, the system calls this function only once. So when the
+    // same signal is sent again here, it ends the program as usual.
     raise (signal);
 }
 

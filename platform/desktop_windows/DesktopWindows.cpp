@@ -150,14 +150,16 @@ struct DesktopWindows::Interceptor
         if (programIcon.isValid())
             peer.setIcon (programIcon);
 
-        // If the user is working in another program, that one keeps the keyboard.
+        // If the user is working in another program, that one keeps the keyboard. The window manager sees this from the
+        // time when he last pressed a key or a mouse button in this program.
         preventFocusStealing (window, windowKeys.getLastPress());
 
         // The owner of a dialog is the window above which it always lies.
         dialogOwners.chooseOwner (peer);
         windowPlaces.willOpen (window);
 
-        // Otherwise, minimised windows that are just coming back would cover the new one.
+        // When the user brings the minimised program back, its windows appear one after the other. If the new window
+        // opens meanwhile, this keeps it in front of those that appear later.
         minimisedWindows.keepInFrontOfReturningWindows (peer.getComponent());
     }
 

@@ -114,10 +114,13 @@ Window DialogOwners::findOwner (juce::ComponentPeer& dialog)
 // opened. Windows that aren't dialogs have none.
 void DialogOwners::chooseOwner (juce::ComponentPeer& newWindow)
 {
-    // The owner depends on where the user was before. So the new window is taken out of this list until the end.
+    // findOwner() looks up in windowsInOrderOfUse which window the user was in before. That can't be the new window
+    // itself. But if the new window was open before, it may still be in the list, so it is taken out.
     const Window window = getWindow (newWindow), noOwner = 0;
     std::erase (windowsInOrderOfUse, window);
     setOwner (window, isDialog (newWindow) ? findOwner (newWindow) : noOwner);
+
+    // Now the new window is the one that was used last.
     windowsInOrderOfUse.push_back (window);
 }
 

@@ -42,14 +42,18 @@ public:
         if (event.type != ButtonPress)
             return false;
         const auto& click = event.xbutton;
-        const bool isInOtherWindow = click.window != latestClick.window;
-        const bool isIgnored = repeatsLatestClick (click) && (areRepeatsIgnored || isInOtherWindow);
+        const bool hitsOtherWindow = click.window != latestClick.window;
+        if (repeatsLatestClick (click) && (areRepeatsIgnored || hitsOtherWindow))
+        {
+            // If the user clicks a third time just as quickly, that click is ignored, too.
+            ignoreRepeats();
+            return true;
+        }
 
-        // After an ignored click, a quick third one is ignored, too.
-        areRepeatsIgnored = isIgnored;
-        if (! isIgnored)
-            noteClick (click);
-        return isIgnored;
+        // This click counts. If another one follows quickly, both together are a normal double click.
+        areRepeatsIgnored = false;
+        noteClick (click);
+        return false;
     }
 
 private:

@@ -65,7 +65,8 @@ private:
     // Tells a menu that the mouse is far above it, and so not on its way to an open submenu.
     static void pretendMouseMovesAway (juce::Component& menu)
     {
-        // During this call, the left button counts as held. Or else the menu could believe that it was just released.
+        // When the left mouse button is released, a menu may choose an entry or close. To prevent this, the button
+        // counts as held down during this call.
         const juce::ModifierKeys leftButton (juce::ModifierKeys::leftButtonModifier);
         const juce::ScopedValueSetter<juce::ModifierKeys> held (juce::ModifierKeys::currentModifiers, leftButton);
 

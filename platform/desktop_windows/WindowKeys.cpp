@@ -235,7 +235,8 @@ void WindowKeys::noteKey (const XKeyEvent& key)
         return;
     latestOfSameType = key;
 
-    // A key that is held down is reported as released and pressed again at the same moment. No user is that quick.
+    // While the user holds a key down, X11 reports again and again that the key was released, and then that it was
+    // pressed in the same millisecond. No user is that quick. So at each of these presses, isHeldDown becomes true.
     isHeldDown = latestPress.keycode == latestRelease.keycode && latestPress.time == latestRelease.time;
 }
 

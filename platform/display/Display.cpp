@@ -26,8 +26,8 @@ static void defineNames (Display* display)
 // the server, the toolkit would end the program. False: no server answers.
 bool platform::prepareDisplay()
 {
-    // Otherwise, Xlib (the library for X) may keep an input method waiting for ever when a text field closes. An input
-    // method makes Chinese characters of the user's keys.
+    // This setting avoids a fault of Xlib, the library for X: when a text field closes, Xlib may keep the input method
+    // waiting for ever. The input method is the program that makes Chinese characters of the user's keys.
     setenv ("LIBX11_ENABLE_FABRICATED_ORDER", "0", 1);
 
     // A server that restarts refuses the first attempt.

@@ -156,11 +156,11 @@ struct InputMethod::Bridge : private juce::Timer
         // The event may tell that an input method has started or ended.
         updateConnection (event);
 
-        // Dead keys work without an input method, too.
+        // Keys are offered to the input method, if one runs, and to the dead keys, which need no input method.
         if (isKey (event))
             return offerKey (event);
 
-        // Other events may be messages of the input method.
+        // Events that aren't keys may be messages of the input method, if one runs.
         return inputMethod != nullptr && doesInputMethodUse (event);
     }
 
@@ -229,9 +229,12 @@ struct InputMethod::Bridge : private juce::Timer
         // A key counts for the window in which the user types. noWindow stands for the window that the event names.
         const Window window = isKey (event) ? contextWindow : noWindow;
 
-        // Xlib, the library for X, may overlook the first key in a text field, so it is shown up to two times. A key
-        // with the code 0 doesn't count, as it brings text from the input method.
-        const bool isFirstKey = isNewField && isKey (event) && event.xkey.keycode != 0;
+        // A key with the code 0 doesn't come from the user: the input method sends finished text that way.
+        const bool isKeyOfUser = isKey (event) && event.xkey.keycode != 0;
+
+        // Xlib, the library for X, may overlook the user's first key in a text field. So if the first attempt to show
+        // this key has no effect, there is a second one.
+        const bool isFirstKey = isNewField && isKeyOfUser;
         if (isFirstKey)
             isNewField = false;
         const int attempts = isFirstKey ? 2 : 1;
@@ -331,11 +334,11 @@ struct InputMethod::Bridge : private juce::Timer
         return true;
     }
 
-    // Called several times a second. Looks for an input method, which makes Chinese characters of the user's keys, or
-    // tells the connected one where he types.
+    // Called several times a second. The input method is a program that makes Chinese characters of the user's keys. If
+    // none is connected yet, this looks for one. Otherwise, this tells the input method where the user types.
     void timerCallback() override
     {
-        // These are events that Xlib, the library for X, has read while it waited for an answer of the input method.
+        // Handle the events that Xlib, the library for X, has read while it waited for an answer of the input method.
         handleWaitingEvents();
 
         // The timer calls less often while the user does nothing.
@@ -344,7 +347,8 @@ struct InputMethod::Bridge : private juce::Timer
             return lookForMethod();
         tellInputMethodAboutFocus();
 
-        // While the user types, telling the place of the caret could change the order of the letters.
+        // The place of the caret is told only when the user pauses. A message between two letters that he types quickly
+        // could make them arrive in the wrong order.
         if (! isTyping())
             tellPlaceOfCaret();
     }

@@ -101,27 +101,34 @@ static FolderLock tryToLockRunFolder()
     return errno == EWOULDBLOCK ? FolderLock::ofAnotherCopy : FolderLock::none;
 }
 
-// A running copy of the program keeps the program's folder locked. Returns whether another copy does so for longer than
-// a second. One that is just ending doesn't.
+// A running copy of the program keeps the program's folder locked. Returns whether another copy still does so after a
+// second. A copy that is just ending gives up its lock sooner.
 static bool doesAnotherCopyKeepLock()
 {
+    // Try again and again to get the lock. If this succeeds, this copy of the program keeps the lock.
     constexpr int longestWaitInMilliseconds = 1000, pause = 20;
-    for (int waited = 0; waited < longestWaitInMilliseconds && tryToLockRunFolder() == FolderLock::ofAnotherCopy; waited += pause)
+    for (int waited = 0; waited < longestWaitInMilliseconds; waited += pause)
+    {
+        if (tryToLockRunFolder() != FolderLock::ofAnotherCopy)
+            return false;
         juce::Thread::sleep (pause);
+    }
 
-    // If this copy has got the lock by now, it just keeps it.
+    // The second is over. This is the last attempt.
     return tryToLockRunFolder() == FolderLock::ofAnotherCopy;
 }
 
 // Whether another copy of the program runs, started by this user or by another one.
 bool isAnotherInstanceRunning()
 {
-    // Only one copy can lock the program's folder. If the folder is read-only, none can.
+    // Each copy tries to lock the program's folder, and only one can have the lock. If this copy gets it, it is alone.
     if (tryToLockRunFolder() == FolderLock::ours)
         return false;
+
+    // If the folder is read-only, no copy can lock it. So look for other copies among the user's processes.
     const bool hasUserStartedAnother = ! findOtherProcessesOf (thisProgram()).empty();
 
-    // Another user's copy can only be noticed by its lock.
+    // The processes of other users aren't searched. A copy that another user has started is only noticed by its lock.
     return hasUserStartedAnother || doesAnotherCopyKeepLock();
 }
 

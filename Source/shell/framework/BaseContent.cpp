@@ -134,7 +134,7 @@ bool isSourceOfShownStock (const BaseComponent& list)
 }
 
 bool hasKeyboard (const BaseComponent& panel) { return panel.findParentBaseContent() == BaseContent::getPartWithKeyboard(); }
-bool canReturnTo (BaseComponent* panel) { return panel != nullptr && panel->findPanelForKeyboard().getPageState().isObject(); }
+bool hasStateToKeep (BaseComponent& panel) { return panel.findPanelForKeyboard().getPageState().isObject(); }
 }
 
 BaseContent* BaseContent::keyboardContainer = nullptr;
@@ -356,21 +356,22 @@ void BaseContent::createFoldButton (int type, const juce::var& settings)
     updateFoldButton();
 }
 
-// A button can fold one part of the page away. This tells whether the part begins folded: as the user has left it or,
-// if he has never used the button, as the page file says.
+// A page can have a button that folds a part of the page away. Returns whether this part is folded when the page opens.
 bool BaseContent::isFoldedInSettings() const
 {
     // If the parts stand one above the other, both always begin open.
     if (isStacked)
         return false;
+
+    // The user's last choice is stored under the name `archiveName`. Until he uses the button, the page file decides.
     const auto settingsOfUser = UserSettings::getInstance()->getValue (archiveName);
     const auto& settings = settingsOfUser.isVoid() ? defaultSettings : settingsOfUser;
 
-    // Without any settings, the part begins folded.
+    // If the page file has no settings either, the part begins folded.
     if (! settings.isObject())
         return true;
 
-    // Settings that don't mention the button mean an open part.
+    // "extendButton" is 0 for a folded part, and 1 for an open one. Settings without "extendButton" count as 1.
     constexpr int folded = 0, open = 1;
     return static_cast<int> (settings.getProperty ("extendButton", open)) == folded;
 }
@@ -460,19 +461,20 @@ void BaseContent::takeKeyboard()
         receiver->grabKeyboardFocus();
 }
 
-// Offers a key to the panels of the page, one after the other, until one uses it. False: none has.
+// Offers a key that the user has pressed to the panels of this page, such as lists and charts, until one of them uses
+// the key. Returns whether one did. A page has either a single panel, or two parts that are pages themselves.
 bool BaseContent::dispatchToActive (const juce::KeyPress& key)
 {
-    // A page, or a part of it, has either a single panel or two smaller parts.
+    // A page with a single panel.
     if (panel != nullptr)
         return panel->keyPressed (key);
 
-    // The list in which the user has chosen the stock that he is looking at comes first.
+    // In a page with two parts, one panel comes first: the list in which the user has chosen the stock on show.
     auto* listWithShownStock = findPanelWhere (isSourceOfShownStock);
     if (listWithShownStock != nullptr && listWithShownStock->keyPressed (key))
         return true;
 
-    // Then all visible panels are asked, also the list that has just refused the key.
+    // Then each visible part offers the key to its own panels. The list from above is among them, and is asked again.
     for (auto* part : { firstContent.get(), secondContent.get() })
         if (part != nullptr && part->isVisible() && part->dispatchToActive (key))
             return true;
@@ -544,15 +546,15 @@ juce::NamedValueSet BaseContent::getStatesOfPanels() const
     return states;
 }
 
-// Returns the name of the panel that will get the keyboard when the user comes back to this page. It is the one that
-// has the keyboard now, or else the list in which he has chosen the stock that he is looking at.
+// The user is leaving this page. Returns the name of the panel that gets the keyboard when he comes back. Empty: none.
 juce::String BaseContent::getNameOfPanelInUse() const
 {
-    // canReturnTo leaves out panels that keep nothing for the user's return.
-    if (auto* panelWithKeyboard = findPanelWhere (hasKeyboard); canReturnTo (panelWithKeyboard))
-        return panelWithKeyboard->getComponentName();
-    auto* listWithShownStock = findPanelWhere (isSourceOfShownStock);
-    return canReturnTo (listWithShownStock) ? listWithShownStock->getComponentName() : juce::String();
+    // The first choice is the panel that has the keyboard now, and the second is the list in which the user has chosen
+    // the stock on show. Either must have a state to keep for his return, such as the selected row.
+    for (const auto isInUse : { hasKeyboard, isSourceOfShownStock })
+        if (auto* found = findPanelWhere (isInUse); found != nullptr && hasStateToKeep (*found))
+            return found->getComponentName();
+    return {};
 }
 
 // A formula draws a curve into the chart of a share. This offers one to all panels of the page, and returns whether a
@@ -760,10 +762,11 @@ void BaseContent::divideHeight (juce::Rectangle<int> area)
         secondContent->setBounds (area);
 }
 
-// Returns the height of the upper one (`firstContent`) of two parts of the page, neither of which has a fixed height.
+// Two parts of the page stand one above the other, with a thin line between them. Returns the height of the upper part,
+// `firstContent`. The lower part, `secondContent`, gets what remains below the line.
 int BaseContent::getUpperHeight (int wholeHeight) const
 {
-    // Below the upper part, there is only the line with the button that folds a part away.
+    // If the lower part is hidden, the upper part leaves room only for the line.
     if (! secondContent->isVisible())
         return wholeHeight - getLineThickness();
 
@@ -772,6 +775,8 @@ int BaseContent::getUpperHeight (int wholeHeight) const
         return *minimized;
     if (const auto minimized = secondContent->getMinimizedHeight())
         return wholeHeight - *minimized;
+
+    // Otherwise, the page file says which fraction of the height the upper part gets, such as 0.6.
     return static_cast<int> (static_cast<float> (wholeHeight) * heightPercent);
 }
 

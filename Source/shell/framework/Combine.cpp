@@ -151,14 +151,15 @@ static juce::String getTitleForUsageRecords (const juce::String& panelKind, cons
 // Makes a panel with tabs inside another one. Unlike the outer panel, it has no tabs for watch lists.
 static std::unique_ptr<BaseComponent> makePanelWithPlainTabs (const PanelContext& context) { return std::make_unique<CombineComponent> (context); }
 
-// Shows another panel inside this one. False: there is none of this name, and the former one stays.
-bool CombineComponent::showContent (const juce::String& name, const juce::var& settings, bool isToldLaterWhatToShow)
+// Shows the panel called `name` inside this one, in place of the former one. False: no panel has this name, and the
+// former one stays. With `waitsForCommand`, the new panel stays empty until a command tells it what to show.
+bool CombineComponent::showContent (const juce::String& name, const juce::var& settings, bool waitsForCommand)
 {
     auto context = makeContext (name);
-    context.waitsForCommand = isToldLaterWhatToShow;
+    context.waitsForCommand = waitsForCommand;
 
-    // The panel inside can have tabs itself. Then it is made as a simpler kind, as only the outer panel may have tabs
-    // for the user's own lists of stocks.
+    // This panel can have tabs for the user's own lists of stocks. If the new panel has tabs, too, it is made without
+    // tabs for these lists.
     const bool hasTabsInside = PanelFactory::kindOf (name) == "CombineComponent";
     if (hasTabsInside)
         return content.show (context, settings, makePanelWithPlainTabs);
@@ -389,9 +390,10 @@ void CombineComponentEx::makeMyStockTabBar (const juce::var& description, bool s
     if (! description.isObject())
         return;
 
-    // The function is empty where the program offers no watch lists. There, a bar without groups has to do.
-    const auto& makeGroupTabs = getWatchLists().makeTabBar;
-    auto newBar = makeGroupTabs ? makeGroupTabs (this, showsAddButton) : std::make_unique<CTabBarButtonWithPopupMenu> (this);
+    // If the program has no watch lists, the function makeTabBar isn't set, and the bar gets no tabs for groups.
+    const auto& makeBarWithGroups = getWatchLists().makeTabBar;
+    const bool hasWatchLists = makeBarWithGroups != nullptr;
+    auto newBar = hasWatchLists ? makeBarWithGroups (this, showsAddButton) : std::make_unique<CTabBarButtonWithPopupMenu> (this);
     setTabBar (std::move (newBar), description);
 }
 

@@ -45,7 +45,7 @@ private:
     void makeTabs (const juce::var& settings);
     PanelContext makeContext (const juce::String& panelName) const;
     void showAssociatedContent (const juce::var& entryInPageFile);
-    bool showContent (const juce::String& name, const juce::var& settings, bool isToldLaterWhatToShow = false);
+    bool showContent (const juce::String& name, const juce::var& settings, bool waitsForCommand = false);
     void openTab (int index) { showContentAt (index), selectTab (index); }
     void openGroup (int tabIndex, const juce::String& group);
     const CombineComponent& getInnermostCombination() const;

@@ -101,10 +101,15 @@ void CComponentMgr::deliver (juce::int64 number)
         deliverNext();
 }
 
+// The panels of the main window send each other commands, which wait in a queue. This delivers the first one.
 void CComponentMgr::deliverNext()
 {
+    // The command leaves the queue before its receiver handles it. The receiver may open a dialog and wait for the
+    // user's answer. Meanwhile, this function is called for the next commands, and must not find the same one again.
     const auto next = std::move (waiting.front());
-    waiting.pop_front();                                 // This comes first, as the receiver may wait for a dialog while later commands arrive.
+    waiting.pop_front();
+
+    // A receiver that was deleted is null.
     if (next.receiver != nullptr)
         next.receiver->handleMessage (CallsMessage (next.json));
 }

@@ -51,9 +51,10 @@ juce::Rectangle<int> getInnerArea (const juce::Component& entry)
 class PopItem : public juce::Component
 {
 public:
-    // An entry of a tab bar, with an arrow beside it that points down, as for a menu. Both have the same `id`.
+    // Makes an entry of a tab bar: a button with a text, and beside it an arrow that points down, as for a menu.
     PopItem (const juce::String& text, const juce::String& id) : button (text, id, juce::Font::plain), arrow (id, ArrowDirection::down)
     {
+        // The toolkit knows a button by a name and by an ID. For the arrow, both are `id`.
         arrow.setComponentID (id);
         addAndMakeVisible (button);
         addAndMakeVisible (arrow);
@@ -118,8 +119,7 @@ private:
     std::vector<std::unique_ptr<EntryButton>> buttons;
 };
 
-// Makes an entry of a tab bar from its description in a page file. If it has entries of its own ("childs"), it gets an
-// arrow, provided that it is marked as "popup". Otherwise, in an upright bar, these entries stand below it.
+// Makes an entry of a tab bar from its description in a page file. It can have entries of its own, called "childs".
 std::unique_ptr<juce::Component> makeEntry (const juce::var& description, bool isBarUpright)
 {
     const auto id = readText (description, "id");
@@ -127,10 +127,15 @@ std::unique_ptr<juce::Component> makeEntry (const juce::var& description, bool i
     const auto fontStyle = readBool (description, "bold") ? juce::Font::bold : juce::Font::plain;
     const auto childEntries = readElements (description, "childs");
 
+    // An entry that is marked as "popup" gets an arrow instead of its child entries, which aren't shown.
     if (! childEntries.isEmpty() && readBool (description, "popup"))
         return std::make_unique<PopItem> (text, id);
+
+    // In an upright bar, the child entries stand below their entry.
     if (! childEntries.isEmpty() && isBarUpright)
         return std::make_unique<GroupItem> (text, fontStyle, childEntries);
+
+    // All other entries are plain buttons.
     return std::make_unique<EntryButton> (text, id, fontStyle);
 }
 }
