@@ -114,9 +114,17 @@ void CQuotationViewBase::setStageColumnVisible (bool visible) { table.getView().
 void CQuotationViewBase::sortByStageColumn()
 {
     const int column = table.getView().findKeyColumn();
-    if (column != -1 && getColumnFieldId (column) != model->getRequest().sortField)
-        sortOrderChanged (column, /*descending*/ true);
-    markSortColumn();
+    if (column == -1)
+        return;
+
+    // The arrow moves to this column even if the list is already sorted by these amounts.
+    constexpr bool descending = true;
+    table.getView().showSortArrow (column, descending);
+
+    // A list that is already sorted by these amounts keeps its order, and stays where the user has scrolled.
+    const bool isSortedByAmounts = getColumnFieldId (column) == model->getRequest().sortField;
+    if (! isSortedByAmounts)
+        sortOrderChanged (column, descending);
 }
 
 // The user has dragged a column to another place: the order is kept for all tables of this type.
