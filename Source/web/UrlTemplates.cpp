@@ -79,7 +79,9 @@ juce::String expandUrl (const juce::String& address, const juce::String& code)
     // Only the program's own servers may learn anything about the user.
     if (! isOwnServer (url))
         return removePlaceholders (url);
-    if (needsSignIn (url))
+
+    // Whether the page needs a user is a matter of its template. A code that was filled in has no say in it.
+    if (needsSignIn (address))
         return {};
     url = fillInProgramEdition (fillInUser (url));
     return addSkinIfMissing (removePlaceholders (url));
