@@ -59,40 +59,31 @@ juce::String describeBuild()
     return juce::String (ProgramVersion) + (commit.isEmpty() ? juce::String() : ", commit " + commit);
 }
 
-// Starts the program's log, if the settings ask for one. They name the level of the least important messages that the
-// log contains, such as "warn".
+// Starts the log with the level that the settings name. Until somebody changes the settings, there is no log.
 void startLog()
 {
-    // If the settings name no level, there is no log. They get the entry "off", so that somebody can change it.
     auto& config = *AppConfig::getInstance();
     const auto levelName = config.getValue ("log_level").toString();
     if (levelName.isEmpty())
         config.setValue ("log_level", "off");
 
-    // The number of a level is its place in this list, which "off" isn't in.
-    const juce::StringArray levelNames { "trace", "debug", "info", "warn", "err", "critical" };
+    const juce::StringArray levelNames { "trace", "debug", "info", "warn", "err", "critical" };  // in the order of their numbers
     const int level = levelNames.indexOf (levelName);
     if (level < 0)
-        return;
+        return;                                          // "off"
     createLogger ("log_name", platform::fileInRunFolder ("logs/daily.txt"), level);
 
-    // The log begins with the version of the program. This message has the log's own level, so it is never left out.
-    getLogger().log (getLogger().level(), "version {}", describeBuild().toStdString());
+    getLogger().log (getLogger().level(), "version {}", describeBuild().toStdString());          // at the lowest level that is written
 }
 
-// The program can record how it is used, if its operator wants that. Each record also contains this description of the
-// program and the computer.
+// The program and the computer, as usage records name them.
 Analytics::Properties describeInstallation()
 {
     Analytics::Properties properties;
     properties.set ("all_platform_type", "PC");
     properties.set ("app_name", juce::String (ProductDisplayName));
-
-    // The channel tells where the user has got the program from.
     properties.set ("all_channel", readChannel().id);
     properties.set ("$app_version", juce::String (ProgramVersion));
-
-    // The name of the operating system contains its version, and so serves for both.
     properties.set ("$os", getOSVersionName());
     properties.set ("$os_version", getOSVersionName());
     if (const auto* display = juce::Desktop::getInstance().getDisplays().getPrimaryDisplay())
@@ -104,33 +95,24 @@ Analytics::Properties describeInstallation()
     return properties;
 }
 
-// From now on, the program records how it is used, and sends this to a server that collects it. If the settings name no
-// such server, nothing is recorded.
+// From now on the program records which pages the user opens, and sends this to the collection server, if there is one.
 void startUsageRecords()
 {
-    // What can't be sent yet waits in a file.
     auto& analytics = *Analytics::getInstance();
     analytics.start ({ .queueFile = platform::fileInRunFolder ("UserCustom/sensor.temp"), .address = getAnalyticsUrl(),
                        .distinctId = CUserMgr::getInstance()->getDeviceId() });
-
-    // Each record also describes the program and the computer. The first one says that the program has started.
     analytics.registerProperties (describeInstallation());
     analytics.track ("$AppStart", { { "$is_first_time", false }, { "resume_from_background", false }, { "$screen_name", "" }, { "$title", "" } });
-
-    // Other records say how long the user stays on each page.
-    UsageRecords::getInstance()->start();
+    UsageRecords::getInstance()->start();                // sends how long each page was used
 }
 
-// A formula computes an indicator, such as a curve, from the prices of a stock. This reads all formulas from their
-// files into the formula store.
+// Reads all formulas from their files. Before that, the formula store gets the lists of the program's own indicators and their groups.
 void loadFormulas()
 {
-    // The program's own indicators, with the account levels that may use them.
     std::vector<FormulaIdRecord> indicators;
     for (const auto& row : SpecialIndicators)
         indicators.push_back ({ row.id.toStdString(), row.name.toStdString(), row.hidden, row.levels, row.extraLevels });
 
-    // Some of them are offered together, as a group with a name.
     std::map<std::string, std::vector<std::string>> groups;
     for (const auto& group : SpecialIndicatorGroups)
         for (const auto formula : group.formulas)
@@ -142,8 +124,7 @@ void loadFormulas()
     store.loadFormulas();
 }
 
-// The user can open some pages by typing a shortcut into the search field, such as "03" for a certain chart. This gives
-// all shortcuts to the search, so that it finds them by their code and also by their name.
+// Lets the search field find shortcuts by their code, such as "03", and by their name, such as 上证指数走势.
 void makeShortcutsSearchable()
 {
     std::vector<std::string> codes, names;
@@ -155,19 +136,15 @@ void makeShortcutsSearchable()
     v1::QZdata_updateFunctionKeyInfo (codes, names, FunctionKeyKind);
 }
 
-// Another copy of the program runs already, and only one may run at a time. This asks the user whether to end the other
-// copy. Returns false if that one goes on running.
+// Another copy of the program runs already. Asks the user whether to end that copy. False: the other copy goes on running.
 bool askToEndOtherCopy()
 {
-    // The program is only just starting, and its dialogs need the skin, which holds the colours of all windows.
     loadSkin();
     const bool wantsRestart = showMessageComponentDialog ({ .heading = "程序已经运行，确定重新启动吗？"_s, .textHeight = 22.0f }) == dialogOk;
     if (! wantsRestart)
         return false;
     if (platform::terminateOtherInstances())
         return true;
-
-    // A copy that another user of this computer has started can't be ended from here. He must close it himself.
     showMessageComponentDialog ({ .heading = "程序由其他用户打开，请先在那里退出"_s, .textHeight = 18.0f });
     return false;
 }
@@ -176,34 +153,22 @@ bool askToEndOtherCopy()
 const juce::String TarnwickApplication::getApplicationName() { return ProductWindowTitle; }
 const juce::String TarnwickApplication::getApplicationVersion() { return ProgramVersion; }
 
-// The toolkit calls this at the start, before it calls initialise(). If another copy of the program is running already,
-// the user decides here which of the two goes on.
+// If another copy of the program is running already, the user decides which one goes on. If it is the other one, initialise quits this one.
 bool TarnwickApplication::moreThanOneInstanceAllowed()
 {
-    // The question to the user may open the program's first window. Windows need what is prepared here.
     desktopWindows = std::make_unique<platform::DesktopWindows>();
-    platform::setScaleOfWindows (MainWindow::smallestWidth, MainWindow::smallestHeight);
-
-    // If the other copy goes on, initialise() ends this one.
+    platform::setScaleOfWindows (MainWindow::smallestWidth, MainWindow::smallestHeight);         // before the question opens the first window
     mustQuit = platform::isAnotherInstanceRunning() && ! askToEndOtherCopy();
-
-    // With false, the toolkit might end this copy without asking the user.
-    return true;
+    return true;                                         // With false, the toolkit might end this copy without asking the user.
 }
 
-// The toolkit calls this when the program starts. The user gets a login dialog, unless he is signed in automatically.
-// Only after that, the main window opens.
 void TarnwickApplication::initialise (const juce::String& commandLine)
 {
-    // Another copy of the program runs already, and the user has chosen to keep that one.
     if (mustQuit)
         return quit();
-
-    // From now on, the program ends when the system asks for it, and the user can type Chinese.
     quitRequests = std::make_unique<platform::QuitRequests> (platform::quitProgram);
     inputMethod = std::make_unique<platform::InputMethod>();
 
-    // With this option, the program only shows a window with all its buttons, lists and other widgets, for developers.
     if (commandLine.contains ("--widgets"))
     {
         loadSkin();
@@ -211,11 +176,8 @@ void TarnwickApplication::initialise (const juce::String& commandLine)
         return;
     }
 
-    // shutdown() must end these services later.
     haveServicesStarted = true;
     startServices();
-
-    // signedIn() opens the main window.
     firstSignInCallback = subscribeToSignIns ([this] (bool) { signedIn(); });
     loginDialog = showLoginDialog ({ .source = "登录对话框"_s }, *this);
     CUpgrade::getInstance()->checkForUpdate();
@@ -253,15 +215,11 @@ void TarnwickApplication::startServices()
     sleepWatch = std::make_unique<platform::SleepWatch> ([this] { suspended(); }, [this] { resumed(); });
 }
 
-// The user has signed in for the first time since the program started. The main window opens in place of the login
-// dialog.
+// The user has signed in for the first time since the start: the main window opens. The main window itself handles all later sign-ins.
 void TarnwickApplication::signedIn()
 {
-    // The main window itself handles all later sign-ins, so they must not lead here again.
     firstSignInCallback.reset();
     loginDialog = nullptr;
-
-    // At the next start, the login dialog offers the users in this list.
     CUserMgr::getInstance()->saveUserList();
     makeShortcutsSearchable();
     mainWindow = std::make_unique<MainWindow> (getApplicationName());

@@ -9,8 +9,7 @@
 static void passOnToPanels (const ComponentCommand& command) { CComponentMgr::getInstance()->broadcast (command); }
 static void minimizeChart() { CComponentMgr::getInstance()->postToComponent (ComponentCommand (HubCommand::minimizeChart).to ("KChart")); }
 
-// Charts, lists, web pages and other parts of the program can send commands to the main window. This carries them out.
-// The number of a command says what to do. Further values, such as "Level", are stored in it by name.
+// Carries out what a panel asks of the main window.
 void MainContentComponent::commandArrived (const ComponentCommand& command)
 {
     switch (command.getNumber())
@@ -27,8 +26,6 @@ void MainContentComponent::commandArrived (const ComponentCommand& command)
         case HubCommand::changeDay: passOnToPanels (command); break;
         case HubCommand::minimizeChart: minimizeChart(); break;
         case HubCommand::showPermissionPage: openPermissionPage (command.getInt ("Level", account_levels::paid16)); break;
-
-        // "paramter" is misspelled, but the sender of the command writes it like that, too.
         case HubCommand::openUserCenterPage: openUrlWithToken (command.getText ("paramter")); break;
         default: break;
     }
@@ -61,21 +58,17 @@ void MainContentComponent::showChosenStock (const ComponentCommand& stockChosen)
     updateCaptionOfTabSoon();
 }
 
-// Whether the main window shows this page already, with the wanted security, such as a share (`code`). If the user has
-// chosen the security from a list, in which he can go on to the next one, the page must also have the same list.
+// Whether the window shows this page already, with the wanted security and list.
 static bool isOnShow (const PageHost& pages, const juce::String& file, const ComponentParams& wanted)
 {
     if (! pages.isShowing (file))
         return false;
     const auto shown = pages.getParamsOfShownPage();
-
-    // A list of a single security has no next one, so it doesn't matter.
     const bool isListWanted = wanted.stockList.size() > 1;
     return shown.code == wanted.code && (! isListWanted || shown.stockList == wanted.stockList);
 }
 
-// Reads from a command which security (a share, for instance) a page is to show, and in which list the user has found
-// it. This list has a name, a kind (it may be one of the user's own lists), and the codes of its securities.
+// Reads which security a page is to show, and the list in which the user has chosen it.
 static ComponentParams readWantedSecurity (const ComponentCommand& request)
 {
     const auto code = request.getText ("Code"), nameOfList = request.getText ("SourceLinkage");
@@ -131,8 +124,7 @@ void MainContentComponent::tellPanelsOfUser()
             window->reload();
 }
 
-// The user has changed his portrait or his name on a web page, or has got a new token there, by which the server knows
-// him. `changes` contains only what is new.
+// Takes over the user's portrait, name and token from a web page, as far as they have changed.
 void MainContentComponent::takeUserData (const ComponentCommand& changes)
 {
     if (! changes.get ("Photo").isVoid())
@@ -144,15 +136,12 @@ void MainContentComponent::takeUserData (const ComponentCommand& changes)
     tellPanelsOfUser();
 }
 
-// The user reads his messages and notices on a web page. This page now tells how many of them he hasn't read yet. A
-// button in the menu bar shows whether there are any.
+// The message centre, which is a web page, tells how many messages or notices the user hasn't read yet.
 void MainContentComponent::takeMessageCount (const ComponentCommand& unread)
 {
     auto* user = CUserMgr::getInstance()->getCurrentUser();
     if (user == nullptr)
         return;
-
-    // The page counts notices (flag 1) and messages (flag 0) separately.
     const bool areNotices = unread.getInt ("MessageFlag") > 0;
     auto& count = areNotices ? user->unreadNotices : user->unreadMessages;
     count = unread.getInt ("MessageCount");
@@ -174,23 +163,18 @@ void MainContentComponent::showRequestedLogin (const ComponentCommand& request)
                        .directLogin = signsInAtOnce, .user = userToSignIn });
 }
 
-// The program is sold in several editions, each of which gives an account a certain level. The user lacks the rights of
-// this level. Returns the number of the edition to offer him.
+// The number of the edition that is offered to a user who lacks the rights of this level. If the level isn't on sale, it is the smallest edition.
 static juce::String getEditionToBuy (int level)
 {
     using namespace account_levels;
     constexpr int smallestOnSale = paid16;
     const bool isOnSale = level == smallestOnSale || level == paid32 || level == paid64;
-    const int levelToBuy = isOnSale ? level : smallestOnSale;
-    return juce::String (editionOfLevel (levelToBuy));
+    return juce::String (editionOfLevel (isOnSale ? level : smallestOnSale));
 }
 
-// The user wants something for which his account needs a higher level. This opens the web page on which he can buy an
-// account of that level.
+// Opens the web page on which the user can buy an account of this level.
 void MainContentComponent::openPermissionPage (int level)
 {
-    // The server has sent a link for each edition of the program that is on sale. Without a link, the user is only told
-    // that he lacks the right.
     const auto link = tierPageLinks.find (getEditionToBuy (level));
     if (link != tierPageLinks.end())
         openWebPage ({ .url = link->second, .title = "页面详情"_s, .sender = getComponentName() });

@@ -40,25 +40,20 @@ juce::String firstAccountPage (const UserRecord& user)
     return juce::String (UserCenterPath) + "?isfirst=1&pid=" + (isTrial ? "1" : "0") + "&duotou_endtime=" + urlEncode (user.longPositionEndTime);
 }
 
-// Makes the address of a web page on which the user sees his account, for instance until when it is paid for. Without a
-// path, it is the first of these pages.
+// The address of a page of 用户中心, the user's account. An empty path means the first page. The web window replaces #token# and #style#.
 juce::String makeAccountAddress (const juce::String& path)
 {
     const auto* user = CUserMgr::getInstance()->getCurrentUser();
     const auto page = path.isEmpty() && user != nullptr ? firstAccountPage (*user) : path;
-
-    // The window that shows the page replaces #token# by the proof that the user has signed in, and #style# by the name
-    // of the program's colours.
     const auto* separator = page.containsChar ('?') ? "&" : "?";
     const auto* identity = CUserMgr::getInstance()->isVisitor() ? "islogin=0" : "islogin=1&token=#token#";
     return WebPageBaseUrl.toString() + page + separator + identity + "&style=#style#";
 }
 
-// Shows a notice in a corner of the screen. MessagePostDialog::takeBack() can remove it again, and recognises it by the
-// HTML that is returned here.
+// Shows a notice in a corner of the screen. Returns its HTML, which MessagePostDialog::takeBack needs.
 juce::String showNotice (const juce::String& heading, const juce::String& text)
 {
-    const auto html = buildNoticeHtml (heading, text, /*script*/ {});
+    const auto html = buildNoticeHtml (heading, text, {});
     MessagePostDialog::getInstance()->showMessage ("提示"_s, html);
     return html;
 }
@@ -123,55 +118,41 @@ MainContentComponent::~MainContentComponent()
     loginWindow = nullptr;
 }
 
-// The server has told on which web page the user can buy each paid edition ("tier") of the program. The answer names
-// the tiers by their numbers: {"3": {"link": ...}, ...}.
+// The server has answered on which web page the user can buy each paid tier of the program: {"3": {"link": ...}, ...}.
 void MainContentComponent::readTierLinks (const juce::var& answer)
 {
     if (auto* tiers = answer.getDynamicObject())
         for (const auto& [tier, page] : tiers->getProperties())
             tierPageLinks.emplace (tier.toString(), readText (page, "link"));
     std::erase_if (tierPageLinks, [] (const auto& tierAndLink) { return tierAndLink.second.isEmpty(); });
-
-    // An answer without any link counts as a failure.
     if (tierPageLinks.empty())
         tierQuestion.askAgainLater();
 }
 
-// Runs once, as soon as the main window has opened, and shows the first page.
+// Runs as soon as the main window has opened, and shows the first page.
 void MainContentComponent::handleAsyncUpdate()
 {
-    // Start the browsers for the web pages inside the window.
-    CWebComponentMgr::getInstance()->setParent (*this);
+    CWebComponentMgr::getInstance()->setParent (*this);  // starts the browsers for web pages
     pages.openFirstPage();
     listenToServerMessages();
     listenForUserChanges();
     warnOfFileProblems();
-
-    // The server can send the user notices. They appear with a sound, and the menu bar tells if there is one to read.
     pushedNotices.onUnread = [this] { mainMenu.setMessageState (true); };
     pushedNotices.onNotice = playNotificationSound;
-
-    // Load the list of the day's shares. Until that is done, `premarket` covers the window.
-    premarket.reload();
+    premarket.reload();                                  // loads the day's securities, and covers the page meanwhile
 }
 
-// At the start, `premarket` covers the main window while the day's list of stocks is loaded. This has ended now, or the
-// user didn't want to wait any longer.
+// The day's securities are up to date, or the user didn't want to wait for them. Uncovers the page. The first time, a window with offers opens, too.
 void MainContentComponent::premarketFinished()
 {
     premarket.setVisible (false);
-
-    // The page below has opened without the new list.
     pages.getContent().reloadData();
-
-    // A small window with offers opens, unless there is one already. A click on an offer leads to its web page.
     const auto openOffer = [] (const juce::String& link) { openWebPage ({ .url = link, .title = "活动详情"_s, .sender = "MainComponent" }); };
     if (marketingPopup == nullptr)
         marketingPopup = showMarketingPopup (*this, openOffer);
 }
 
-// From now on, the main window hears when somebody signs in or leaves, and when the user's messages, rights, account
-// level or activities (such as promotions) change. Each subscription lasts as long as the member that holds it.
+// From now on menus and pages follow the user, his rights and his unread messages.
 void MainContentComponent::listenForUserChanges()
 {
     auto& users = *CUserMgr::getInstance();
@@ -198,23 +179,18 @@ static bool showsChartsOfWatchList (const juce::String& file)
 
 static bool canStayForNextUser (const juce::String& file) { return ! showsChartsOfWatchList (file); }
 
-// Another user is about to take the place of the current one. This ends and closes what was only for the current user.
+// Removes what belongs to the current user just before another one takes his place, and his pages just after.
 void MainContentComponent::userLeaves()
 {
-    // signInFeed reports when he signs in on another device, and marketingPopup is a window with offers.
     signInFeed = nullptr;
     pushedNotices.stop();
     marketingPopup = nullptr;
-
-    // Some pages show shares that he has chosen himself. They close as soon as the other user has taken his place.
     callLater (*this, [this] { pages.closePagesUnless (canStayForNextUser); });
 }
 
-// From now on, notices in a corner of the screen tell the user which of his settings can't be saved, and which files
-// can't be read.
+// A notice tells the user which of his settings can't be saved, and which files can't be read.
 void MainContentComponent::warnOfFileProblems()
 {
-    // The program goes on trying to save. Once it has saved all settings, it calls this with an empty text.
     setUnsavedSettingsCallback ([latestNotice = juce::String()] (const juce::String& unsavedSettings) mutable
     {
         if (unsavedSettings.isEmpty())
@@ -222,32 +198,24 @@ void MainContentComponent::warnOfFileProblems()
         else
             latestNotice = showNotice ("暂时无法保存"_s, unsavedSettings + "还没有保存，退出将会丢失。请检查磁盘空间和写入权限。"_s);
     });
-
-    // Unreadable files aren't deleted, but renamed to end in ".bad". The notice says so.
     setUnreadableFilesCallback ([] (const juce::String& files)
     {
         showNotice ("文件已损坏"_s, files + "无法读取，其中的内容暂时不能使用。原文件保留在原处，名称后加了“.bad”。"_s);
     });
-
-    // The formulas, which compute the indicators on charts, were read before this window opened.
     if (! CFormulaMgr::getInstance()->hasReadAll())
         showNotice ("公式文件无法读取"_s, "部分公式暂时不能使用，相关设置仍会保留。重新安装程序可以恢复系统公式。"_s);
 }
 
-// Arranges the parts of the main window from top to bottom. The page on show (`pages`) gets the room that is left.
 void MainContentComponent::resized()
 {
-    constexpr int gap = 1;
     auto area = getLocalBounds();
     mainMenu.setBounds (area.removeFromTop (menuHeight));
-    area.removeFromTop (gap);
+    area.removeFromTop (1);
     navigation.setBounds (area.removeFromTop (navigationHeight));
-    area.removeFromTop (gap);
+    area.removeFromTop (1);
     pageTabs.setBounds (area.removeFromTop (tabsHeight));
     statusBar.setBounds (area.removeFromBottom (statusHeight));
-    pages.setBounds (area.reduced (0, gap));
-
-    // `premarket` covers all other parts while the program loads the day's list of shares. Then it is hidden.
+    pages.setBounds (area.reduced (0, 1));
     premarket.setBounds (getLocalBounds());
 }
 
@@ -258,15 +226,11 @@ void MainContentComponent::focusGained (FocusChangeType)
         part->takeKeyboard();
 }
 
-// JUCE calls this when a key is pressed or released, before any panel gets the key. If the user has just chosen another
-// stock, the commands that tell the panels may still be waiting. They are delivered now, so that the key concerns the
-// new stock.
+// Called before any panel gets a key. If the user has just chosen another share, all panels hear of it now, so that the key concerns that share.
 bool MainContentComponent::keyStateChanged (bool isKeyDown)
 {
     if (isKeyDown)
         CComponentMgr::getInstance()->deliverNow();
-
-    // False: the key goes on to the panels.
     return false;
 }
 
@@ -287,17 +251,15 @@ void MainContentComponent::waitForConnection()
 // Several parts of the program may report at the same moment that the connection is back. The pause makes one refresh of that.
 void MainContentComponent::refreshDataSoon() { startTimer (pauseBeforeRefresh); }
 
-// Brings the page on show up to date, because the connection to the server is back, or another day has begun.
+// The connection is back, or another day has begun. Requests that had failed are sent again, and the page loads its data anew.
 void MainContentComponent::timerCallback()
 {
     stopTimer();
-
-    // Requests that have failed wait for some seconds before they are sent again. Now they needn't wait any longer.
     Renewal::runAllScheduled();
     pages.getContent().reloadData();
 }
 
-// Called once a minute, with the number of the minute. The first one is 0, and after a week the numbers begin again.
+// Called once a minute, with the number of the minute. The numbers begin at 0, and again after a week.
 void MainContentComponent::onMinuteTick (int minute)
 {
     auto& users = *CUserMgr::getInstance();
@@ -305,26 +267,18 @@ void MainContentComponent::onMinuteTick (int minute)
         return;
     users.onMinuteTick (minute);
     Function_Mgr::getInstance()->onMinuteTick();
-
-    // At the start and then once a week, ask the server whether there is an agreement that the user has to sign.
     if (minute == 0)
-        pushedNotices.checkAgreement();
-
-    // The time at which the user leaves the program is also stored in advance, as the program may not end properly.
+        pushedNotices.checkAgreement();                  // once a week: whether the user has an agreement to sign
     if (minute % 5 == 0)
-        users.saveLastExitTime();
+        users.saveLastExitTime();                        // in case the program can't do so at its end
 }
 
-// Asks the user whether he really wants to leave the program. If so, the dialog itself ends the program.
+// Asks the user whether to leave. If he chooses to, the dialog itself ends the program. He may also choose to sign in with another account.
 void MainContentComponent::confirmExit()
 {
     constexpr int switchAccount = 4;
-
-    // This object may be gone when the user has answered. Then `self` is null.
     const SafePointer self (this);
     const int answer = showExitLoginDialog();
-
-    // The dialog also offers to stay, and to sign in with another account.
     if (answer == switchAccount && self != nullptr)
         showLoginWindow ({ .source = "退出"_s, .asAnotherUser = true });
 }
@@ -332,23 +286,18 @@ void MainContentComponent::confirmExit()
 // Opens the login window. If it is open already, it comes to the front, with what the user has typed there.
 void MainContentComponent::showLoginWindow (const LoginRequest& request)
 {
-    // While the user changes, the dialogs of the former user are closed. One of them may ask for the login window then.
     if (isUserChanging())
-        return;
-    const bool isOpenAlready = showRunningLogin (loginWindow.get(), request);
-    if (! isOpenAlready)
+        return;                                          // the request comes from a dialog of the former user, which is just closing
+    if (! showRunningLogin (loginWindow.get(), request))
         loginWindow = showLoginDialog (request, *this);
 }
 
-// The user has closed the login window without signing in. This only matters if he has signed in on another device, as
-// that has ended his session here.
+// The user has closed the login window without signing in. If his session is over, the window opens once more, and then he becomes a visitor.
+// Both happen later, as the window still handles the click that closes it.
 void MainContentComponent::loginClosed()
 {
     if (! isSessionOver)
         return;
-
-    // The first time, the login window opens once more. The second time, he becomes a visitor, who has no account.
-    // Both happen later, because the window is still handling the click that closes it.
     if (hasClosedLoginOnce)
     {
         isSessionOver = false;
@@ -396,13 +345,12 @@ void MainContentComponent::updateWebWindows (bool closesAccountWindows)
         accountWindow->reload (makeAccountAddress ({}));
 }
 
-// Closes the windows with the web pages of the user's account and his lessons.
+// Closes these windows without inviting a visitor to register, as happens when he closes them himself.
 void MainContentComponent::closeAccountWindows()
 {
     for (auto* window : { accountWindow.get(), lessonsWindow.get() })
         if (window != nullptr)
         {
-            // onClosed would invite a visitor to register. That is meant for when he closes the window himself.
             window->onClosed = nullptr;
             window->closeWindow();
         }
@@ -418,48 +366,36 @@ void MainContentComponent::showRegisterWindow()
         showLoginWindow ({ .source = "注册"_s, .showHomePage = showHomePage });
 }
 
-// The user has just signed in, or his account has got another level. This shows him what he may see and use now.
+// Menus and panels change to what the current user may see.
 void MainContentComponent::refreshAfterLogin (bool closeOtherTabs)
 {
-    // The login window offers the users in this list.
     CUserMgr::getInstance()->saveUserList();
     mainMenu.updateUserState();
     navigation.reloadMenus();
-
-    // Only the home page stays open.
     if (closeOtherTabs)
         pages.closeOtherPages();
-
-    // This command comes back to the main window when earlier commands are done. Then it tells all panels of the user.
-    postCommand (toMainContent (HubCommand::userChanged));
+    postCommand (toMainContent (HubCommand::userChanged));                       // runs tellPanelsOfUser when earlier commands are done
 }
 
 void MainContentComponent::onRightsChanged() { whenNoDialogIsOpen (*this, [this] { pages.closePagesUnless (maySeePage); }); }
 
-// The user's account has got another level, for instance since he has paid. The level decides what he may see and use,
-// so he begins again with the home page and with new menus.
+// Opens the home page anew after the user's account has got another level, for instance since he has paid.
 void MainContentComponent::onLevelChanged()
 {
-    // An open dialog may belong to one of the pages that close now. So this waits until no dialog is open.
     whenNoDialogIsOpen (*this, [this]
     {
-        // The server sends different notices to each level.
-        pushedNotices.subscribeForCurrentUser();
         constexpr bool closeOtherTabs = true;
+        pushedNotices.subscribeForCurrentUser();
         refreshAfterLogin (closeOtherTabs);
     });
 }
 
-// From now on, the program listens to what the server sends to the current user: requests of customer service, notices,
-// and reports of his sign-ins on other devices.
+// Listens to what the server sends to the current user.
 void MainContentComponent::listenToServerMessages()
 {
-    // This told of the former user's sign-ins. listenForOtherDevices() makes a new one.
-    signInFeed = nullptr;
+    signInFeed = nullptr;                                // It told of the former user's sign-ins. listenForOtherDevices makes a new one.
     remoteRequests.followUser();
     pushedNotices.subscribeForCurrentUser();
-
-    // A visitor uses the program without an account, and so can't sign in anywhere else.
     const auto* user = CUserMgr::getInstance()->getCurrentUser();
     if (user != nullptr && ! CUserMgr::getInstance()->isVisitor())
         listenForOtherDevices (*user);
@@ -467,14 +403,13 @@ void MainContentComponent::listenToServerMessages()
 
 static bool tellsOfSignIn (const NodePush& message) { return message.kind != NodePush::deleted && message.content.isNotEmpty(); }
 
-// If the user signs in on another device, his session here ends. From now on, the server reports such a sign-in, and
-// the user is told of it.
+// From now on, the user is told when he signs in on another device.
 void MainContentComponent::listenForOtherDevices (const UserRecord& user)
 {
     signInFeed = makeSignInFeed (user.userId.toStdString(), CUserMgr::getInstance()->getDeviceId().toStdString());
     signInFeed->addCallback ([this] (const std::string& message, const std::string&)
     {
-        // onSignedInElsewhere() destroys `signInFeed`, which must not happen while the feed is calling this function.
+        // onSignedInElsewhere destroys the feed, which must not happen while the feed calls this function.
         if (tellsOfSignIn (parsePush (message)))
             callLater (*this, [this, userName = CUserMgr::getInstance()->getUserName()] { onSignedInElsewhere (userName); });
     });
@@ -531,23 +466,16 @@ void MainContentComponent::goBack()
         pages.goBack();
 }
 
-// One window shows web pages about the user's account, and another one shows lessons. `window` is one of the two. This
-// returns it, and makes it first if it doesn't exist yet.
+// Returns the window for web pages of the account or the lessons, and makes it if there is none yet. Its pages may ask the program for these actions.
 WebUserCenter& MainContentComponent::getOrMakeWindow (std::unique_ptr<WebUserCenter>& window, const juce::String& title, uint32_t browserId)
 {
     if (window != nullptr)
         return *window;
     window = std::make_unique<WebUserCenter> (browserId);
-
-    // The web pages in the window can call these functions. `source` tells statistics where the user wanted to log in.
     window->onRegister = [this] { showRegisterWindow(); };
     window->onLogin = [this, title] { showLoginWindow ({ .source = title, .showHomePage = false }); };
-
-    // Opens a lesson, or an article beside the chart of a stock.
     window->onGrowthClass = [this] (const juce::String& path) { openUserCenter (path); };
     window->onExpertAnalysis = [this] (const juce::String& path) { openUrlInStockDetail (path); };
-
-    // Shows the price of a stock, minute by minute. From there, the user can go on to the other stocks in `codes`.
     window->onTimePage = [] (const juce::String& code, const juce::StringArray& codes)
     {
         openStockMinute ({ .sender = "MainComponent", .params = { .code = code, .stockList = codes } });
@@ -580,18 +508,13 @@ void MainContentComponent::openUserCenter (const juce::String& path)
     getOrMakeWindow (lessonsWindow, "成长课堂"_s, lessonsBrowser).showUserCenterWindow (WebPageBaseUrl.toString() + page, height);
 }
 
-// Opens a web page of 用户中心, the user's account, in a window of its own. An empty path means the first page.
+// Opens a page of 用户中心, the user's account. An empty path means the first page.
 void MainContentComponent::openUrlWithToken (const juce::String& path)
 {
-    // No other server may get this address, as it can contain the user's token, by which our server knows him. Visitors
-    // count as users, too.
-    if (CUserMgr::getInstance()->getCurrentUser() == nullptr || ! staysOnWebServer (path))
+    if (CUserMgr::getInstance()->getCurrentUser() == nullptr || ! staysOnWebServer (path))               // A visitor is a current user, too.
         return;
-
     constexpr int height = 654;
     auto& window = getOrMakeWindow (accountWindow, "用户中心"_s, accountBrowser);
-
-    // A visitor, who has no account yet, is invited to register when he has closed the window.
     window.onClosed = [this]
     {
         if (CUserMgr::getInstance()->isVisitor())
@@ -609,17 +532,14 @@ void MainContentComponent::inviteToRegister()
         showRegisterWindow();
 }
 
-// Opens the stock page with an article beside the chart. The path leads to the article on our web server, whose address
-// replaces "#addr#". "/home" means that there is no article.
+// Opens the stock page with an article of our web server (#addr#) beside the chart. The path "/home" stands for no article.
 void MainContentComponent::openUrlInStockDetail (const juce::String& path)
 {
     const bool isArticle = path != "/home";
     juce::NamedValueSet options;
     if (isArticle)
         options.set ("ex_URL", "#addr#" + path);
-
-    // If the stock page is on show, it keeps its view. Otherwise, it begins with the chart of the day's minutes.
-    const auto view = pages.getStockView().value_or (StockView::minute);
-    options.set ("DetailType", static_cast<int> (view));
+    const auto currentView = pages.getStockView().value_or (StockView::minute);
+    options.set ("DetailType", static_cast<int> (currentView));
     pages.openPage ({ .file = "stock_detail.json", .params = pages.getParamsOfShownPage(), .openingOptions = makeObject (options) });
 }

@@ -11,15 +11,13 @@
 #include "widgets/Dialogs.h"
 #include "widgets/Pictures.h"
 
-// An indicator is a formula that computes something from the prices of a share, such as a curve for the chart. The user
-// finds indicators by typing a few letters into the search field. This tells the search which ones there are.
+// Lets the search field find indicators by the initials of their names. Of the program's own indicators, only those on offer now can be found.
 static void giveIndicatorsToSearch()
 {
     std::vector<std::string> initials, names;
     const auto& store = *CFormulaMgr::getInstance();
     for (const auto& formula : store.getAllFormulas())
     {
-        // "House indicators" are the program's own ones. Some of them aren't on offer, and must not be found.
         if (formula->isHouseIndicator() && ! store.isListedFormula (formula->getName()))
             continue;
         initials.push_back (formula->getInitials());
@@ -42,15 +40,13 @@ void TaskbarComponent::mouseDown (const juce::MouseEvent& event)
         startTimer (50);                                 // then the menu opens
 }
 
-// Opens the menu of the program's icon in the tray of the desktop. A right click on the icon has started this timer a
-// moment ago, as the toolkit can't open the menu while it handles the click.
+// Opens the menu of the tray icon, shortly after a right click has started this timer. The toolkit can't open it while it handles the click.
 void TaskbarComponent::timerCallback()
 {
     stopTimer();
     juce::PopupMenu menu;
     menu.addItem (exitItem, "退出"_s);
-    const auto tellListener = [] (TaskbarComponent& self, int chosenItem) { self.listener.onTrayMenuItem (chosenItem); };
-    menu.showMenuAsync ({}, toMessageThread (*this, tellListener));
+    menu.showMenuAsync ({}, toMessageThread (*this, [] (TaskbarComponent& self, int chosenItem) { self.listener.onTrayMenuItem (chosenItem); }));
 }
 
 void TaskbarComponent::mouseDoubleClick (const juce::MouseEvent& event)
@@ -59,50 +55,37 @@ void TaskbarComponent::mouseDoubleClick (const juce::MouseEvent& event)
         listener.onTrayDoubleClick();
 }
 
-// Adds the border by which the user resizes a window with the mouse. `window` is passed as a Component, because in
-// debug builds the toolkit complains if something is added to its own class, DocumentWindow.
+// Adds the border by which the user resizes a window, in front of all else. A DocumentWindow accepts it only through its base class Component.
 static void addBorder (juce::Component& window, juce::ResizableBorderComponent& border)
 {
-    // The border is 4 pixels wide. It lies in front of all else in the window, or else the mouse wouldn't reach it.
     border.setBorderThickness (juce::BorderSize<int> (4));
     border.setAlwaysOnTop (true);
-
-    // The border is hidden at first, while the window fills the screen. MainWindow::resized() shows it later.
-    window.addChildComponent (border);
+    window.addChildComponent (border);                   // hidden while the window fills the screen
 }
 
 // Opens the program's main window, which fills the screen at first.
 MainWindow::MainWindow (const juce::String& title) : DocumentWindow (title, juce::Colour (0xff282d39), allButtons, true)
 {
-    // From now on, other windows open on the same screen, and are minimised together with this one.
     platform::setMainWindow (*this);
-
-    // The window has no title bar. The menu bar in its content takes the place of that.
     setOpaque (true);
     setTitleBarHeight (0);
     setUsingNativeTitleBar (false);
     setResizable (true, true);
     limits.setSizeLimits (smallestWidth, smallestHeight, 10000, 10000);
     setConstrainer (&limits);
-
-    // The window returns to this size when it no longer fills the screen.
-    centreWithSize (smallestWidth, smallestHeight);
+    centreWithSize (smallestWidth, smallestHeight);      // the size to which it returns from full screen
 
     trayIcon = std::make_unique<TaskbarComponent> (static_cast<TaskbarComponent::Listener&> (*this));
     content = std::make_unique<MainContentComponent>();
     setContentNonOwned (content.get(), false);
     addBorder (*this, border);
-    setFullScreen (true);
 
-    // The content takes the keyboard, not the window itself.
-    setWantsKeyboardFocus (false);
+    setFullScreen (true);
+    setWantsKeyboardFocus (false);                       // the content takes it
     setFocusContainerType (FocusContainerType::none);
     setVisible (true);
+    addMouseListener (this, true);                       // also of the menu bar, by which the user drags the window
 
-    // `true`: the window also hears of the mouse on everything inside it. So the user can drag it by the menu bar.
-    addMouseListener (this, true);
-
-    // The search field also finds indicators: figures that charts compute from prices by a formula.
     giveIndicatorsToSearch();
     CFormulaMgr::getInstance()->onFormulasChanged = giveIndicatorsToSearch;
 }
@@ -146,7 +129,7 @@ void MainWindow::mouseDrag (const juce::MouseEvent& event)
         dragger.dragComponent (this, event.getEventRelativeTo (this), &limits);
 }
 
-// The main window was minimised, or has come back. The program's other windows do the same.
+// The program's other windows follow when the main window is minimised or comes back. Pinned windows stay. The desktop moves modal dialogs itself.
 void MainWindow::minimisationStateChanged (bool isNowMinimised)
 {
     if (content != nullptr)
@@ -158,8 +141,6 @@ void MainWindow::minimisationStateChanged (bool isNowMinimised)
         auto* window = dynamic_cast<juce::ResizableWindow*> (desktop.getComponent (i));
         if (window == nullptr || window == this || ! window->isVisible())
             continue;
-
-        // The user can pin a window, which then always stays in sight. The desktop takes care of modal dialogs itself.
         const bool isPinned = window->isAlwaysOnTop() && dynamic_cast<DocumentTopWindow*> (window) != nullptr;
         const bool isModalDialog = window == getCurrentlyModalComponent();
         if (! isPinned && ! isModalDialog)
@@ -188,11 +169,9 @@ static bool closeFormulaDialog (CModifiableTipDlg& dialog)
     return ! isStillOpen;
 }
 
-// Before the program ends, this closes all dialogs in which the user edits formulas. Each asks him about changes that
-// he hasn't saved. Returns false if a dialog stays open, so that the program must not end.
+// Closes all dialogs in which formulas are edited. False: the user keeps one open.
 static bool closeFormulaDialogs()
 {
-    // The manager's list has all dialogs that wait for the user. A closed one leaves the list, so this goes backwards.
     const auto& dialogs = *juce::ModalComponentManager::getInstance();
     for (int i = dialogs.getNumModalComponents() - 1; i >= 0; --i)
     {

@@ -70,18 +70,14 @@ void useUtf8()
 int failToStart (const std::string& reason) { std::fputs ((reason + "\n").c_str(), stderr); return 1; }
 }
 
-// The program starts here. This prepares what must be settled before the toolkit starts, and then leaves the rest to
-// the toolkit.
 int main (int argc, char* argv[])
 {
     useMarketTime();
     useDecimalPoint();
     useUtf8();
 
-    // Otherwise, a server that closes its connection would end the program.
-    std::signal (SIGPIPE, SIG_IGN);
+    std::signal (SIGPIPE, SIG_IGN);                      // otherwise a server that closes its connection would end the program
 
-    // The market data library is a file of its own. If its records have another size, it is of another version.
     if (v1::getSizeOfKline() != sizeof (v1::HisQuote))
         return failToStart ("Tarnwick and its market data library are of different versions: install both from one build.");
     if (! platform::prepareDisplay())
@@ -89,7 +85,6 @@ int main (int argc, char* argv[])
     if (! platform::enterRunFolder())
         return failToStart ("Tarnwick cannot open its own folder " + platform::runFolder().getFullPathName().toStdString() + ".");
 
-    // With this function, the toolkit makes the object that stands for the whole program.
     juce::JUCEApplicationBase::createInstance = [] () -> juce::JUCEApplicationBase* { return new TarnwickApplication; };
     return juce::JUCEApplicationBase::main (argc, (const char**) argv);
 }

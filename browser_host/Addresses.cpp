@@ -54,16 +54,12 @@ std::string decodePercentCodes (const std::string& text)
     return result;
 }
 
-// Divides "https://user@Web.example:443/a?b" into "https", "web.example" and "/a?b". All parts are empty when
-// the text has no "://".
+// Divides "https://user@Web.example:443/a?b" into "https", "web.example" and "/a?b". All parts are empty when the text has no "://".
 Address parseAddress (const std::string& text)
 {
     const auto schemeEnd = text.find ("://");
     if (schemeEnd == std::string::npos)
         return {};
-
-    // The host ends at the first of these signs, or with the text. Browsers take a backslash for a slash: if it didn't
-    // end the host here, an address could pretend to lead to a trusted host.
     const auto hostStart = schemeEnd + 3;
     const auto hostEnd = std::min (text.find_first_of ("/?#\\", hostStart), text.size());
     return { .scheme = toLowerCase (text.substr (0, schemeEnd)),
@@ -73,17 +69,13 @@ Address parseAddress (const std::string& text)
 
 bool isSimulatedHost (const std::string& host) { return host.ends_with (".test"); }
 
-// The main program simulates some web servers. Inside the browser, which is a program of its own, their addresses begin
-// with "tarnwick://" instead of "https://". This tells it to ask the main program for the page.
+// Addresses of simulated web servers get a scheme of their own: "https://web.x.test/a" becomes "tarnwick://web.x.test/a".
 std::string toInternalAddress (const std::string& publicAddress)
 {
-    // All other addresses stay as they are.
     const auto [scheme, host, pathAndQuery] = parseAddress (publicAddress);
     const bool isOfWeb = scheme == "http" || scheme == "https";
     if (! isOfWeb || ! isSimulatedHost (host))
         return publicAddress;
-
-    // Addresses such as "https://web.x.test?a" lack the slash after the host.
     const auto slash = pathAndQuery.starts_with ('/') ? "" : "/";
     return std::string (simulatedScheme) + "://" + host + slash + pathAndQuery;
 }
@@ -132,16 +124,12 @@ bool TrustedPages::isPageAddress (const std::string& address) const
     return scheme == "http" || scheme == "https" || scheme == simulatedScheme || address == blankPage || isLocalPage (address);
 }
 
-// Whether a page at this address is the main program's own. Only such pages may ask for the user's data.
+// Whether a page at this address is the main program's own, and may ask for the user's data.
 bool TrustedPages::isTrusted (const std::string& address) const
 {
-    // A file on this computer has to lie in the folder of the main program's pages.
     const auto [scheme, host, pathAndQuery] = parseAddress (address);
     if (scheme == "file")
         return isLocalPage (address);
-
-    // All others have to come from one of its hosts. Some of these are simulated, and their addresses have
-    // a scheme of their own.
     const bool isOfSimulatedServer = scheme == simulatedScheme && isSimulatedHost (host);
     const bool isOfWeb = scheme == "http" || scheme == "https";
     return (isOfSimulatedServer || isOfWeb) && std::find (hosts.begin(), hosts.end(), host) != hosts.end();

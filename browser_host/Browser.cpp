@@ -94,9 +94,7 @@ static GtkWidget* makePageWindow (WebKitWebView* view)
     return window;
 }
 
-// Ten seconds after painting a page, WebKit discards the picture if another window has the keyboard. Then parts
-// of the page could stay black, such as those that a closed menu had covered. So WebKit is told that the keyboard
-// has come to this window.
+// Keeps WebKit from discarding its picture of the page while another window has the keyboard.
 static void keepPagePainted (GtkWidget* window)
 {
     GdkEventFocus keyboardArrived { .type = GDK_FOCUS_CHANGE, .window = gtk_widget_get_window (window), .send_event = FALSE, .in = TRUE };
@@ -117,24 +115,18 @@ static void showOutsideScreen (GtkWidget* window)
     gdk_display_sync (gtk_widget_get_display (window));
 }
 
-// Makes a window with an empty page, outside the screen. The main program, another process, will take this window into
-// one of its own, and ask for other pages.
+// Shows an empty page outside the screen, until the main program takes the window and asks for another page.
 Browser::Browser (Settings chosen)
     : settings (std::move (chosen)), webContext (makeWebContext()), webView (makeWebView (webContext)), pageWindow (makePageWindow (webView))
 {
-    // For the Escape key, which leads back to the page before
     pageKeys.goBack = [this] { goBack(); };
     pageKeys.isForeignPageOnShow = [this] { return navigation.isForeignPageOnShow(); };
     watchWebKit();
-
-    // The window takes its colour from backgroundStyle, into which setSkin() writes it.
     gtk_style_context_add_provider_for_screen (gdk_screen_get_default(), GTK_STYLE_PROVIDER (backgroundStyle),
                                                GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
     setSkin (settings.skin);
     showOutsideScreen (pageWindow);
     keepPagePainted (pageWindow);
-
-    // The empty page starts the process in which WebKit runs pages, so that the first real page needn't wait for it.
     webkit_web_view_load_uri (webView, blankPage);
     listenToMainProgram();
 }
@@ -163,8 +155,7 @@ Browser::~Browser()
     g_object_unref (backgroundStyle);
 }
 
-// Carries out a message of the main program, which shows this browser in one of its windows. A message is the name of a
-// command, for most commands with a value after it: "qzAddress=https://web.x.test/a".
+// Carries out a message of the main program: the name of a command, for most commands with a value after it.
 void Browser::handleMessage (const std::string& message)
 {
     struct Command { const char* name; void (*run) (Browser& self, const std::string& value); };
@@ -172,43 +163,23 @@ void Browser::handleMessage (const std::string& message)
     {
         { "qzAddress=",     [] (Browser& self, const std::string& address) { self.open (address); } },
         { "qzLoadString=",  [] (Browser& self, const std::string& content) { self.openContent (content); } },
-
-        // Messages about the next page will carry this id. So they can't be taken for late ones about the former page.
         { "qzBrowserId=",   [] (Browser& self, const std::string& id) { self.browserIdOfNextPage = toNumber (id); } },
-
-        // How far down the next page is scrolled when it opens.
         { "qzPlace=",       [] (Browser& self, const std::string& pixels) { self.navigation.setStartPosition (std::atoi (pixels.c_str())); } },
         { "qzGoBack",       [] (Browser& self, const std::string&) { self.goBack(); } },
         { "qzReload",       [] (Browser& self, const std::string&) { self.loadAgain(); } },
-
-        // A new trading day begins, so the page needs new figures.
         { "qzNewDay",       [] (Browser& self, const std::string&) { self.perform (self.navigation.beginNewDay (self.getAddress())); } },
-
-        // A file that a page has asked for. The main program simulates some web servers, and answers in their place.
         { "qzFetched=",     [] (Browser& self, const std::string& answer) { self.pageRequests.answerArrived (answer); } },
-
-        // Data that pages can ask for at any time, such as the user's name, and "myStocks", the shares that he follows.
         { "qzUserInfo=",    [] (Browser& self, const std::string& value) { self.sendDataToPages ("userInfo", value); } },
         { "qzUserEvent=",   [] (Browser& self, const std::string& value) { self.sendDataToPages ("userEvent", value); } },
         { "qzClientData=",  [] (Browser& self, const std::string& value) { self.sendDataToPages ("myStocks", value); } },
-
-        // New prices. Pages that show prices have these JavaScript functions to receive them.
         { "qzQuotation=",   [] (Browser& self, const std::string& value) { self.callPage ("getHQdata", value); } },
         { "qzKData=",       [] (Browser& self, const std::string& value) { self.callPage ("pushKData", value); } },
         { "qzStyle=",       [] (Browser& self, const std::string& skin) { self.setSkin (skin); } },
-
-        // A page that the user can't see makes no sound.
         { "qzShown=",       [] (Browser& self, const std::string& isShown) { webkit_web_view_set_is_muted (self.webView, isShown != "1"); } },
-
-        // Presses a key in the page. The value is the number of the key, with a "+" after it if Shift is held down.
-        { "qzPress=",       [] (Browser& self, const std::string& key)
+        { "qzPress=",       [] (Browser& self, const std::string& key)                   // the number of the key, with a "+" for Shift
                             { self.pageKeys.pressKey (toNumber (key), key.ends_with ('+') ? GDK_SHIFT_MASK : 0); } },
-
-        // The Tab key has marked a link in the page. This mark disappears.
         { "qzUnmarkLink",   [] (Browser& self, const std::string&) { self.pageKeys.unmarkLink(); } },
         { "qzCopy",         [] (Browser& self, const std::string&) { self.copyMarkedText(); } },
-
-        // A video that fills the screen comes in front of all windows, or goes back to its place in the page.
         { "qzFilmInFront",  [] (Browser& self, const std::string&) { self.fullScreenVideo.bringForward(); } },
         { "qzFilmInPage",   [] (Browser& self, const std::string&) { self.fullScreenVideo.pageWindowCameForward(); } },
         { "qzCloseBrowser", [] (Browser& self, const std::string&) { self.close(); } },
@@ -241,17 +212,13 @@ void Browser::setSkin (const std::string& name)
     giveSkinToPage();
 }
 
-// Sets the colour that the user sees until a page is painted. Otherwise he might see what stood there before.
+// Sets the colour that the user sees until the page is painted, also while this process is too busy to paint.
 void Browser::setBackground (const std::string& colourCode)
 {
-    // The colour of the window, by a style sheet, and that of the page
     gtk_css_provider_load_from_data (backgroundStyle, ("window { background: " + colourCode + " }").c_str(), -1, nullptr);
     GdkRGBA colour;
     gdk_rgba_parse (&colour, colourCode.c_str());
     webkit_web_view_set_background_color (webView, &colour);
-
-    // While this process is too busy to paint, only this fills the window. GTK calls the function outdated, but
-    // has no other one for it.
     G_GNUC_BEGIN_IGNORE_DEPRECATIONS
     gdk_window_set_background_rgba (gtk_widget_get_window (pageWindow), &colour);
     G_GNUC_END_IGNORE_DEPRECATIONS
@@ -280,16 +247,12 @@ void Browser::callPage (const std::string& function, const std::string& argument
         runScript ("typeof " + function + " == 'function' && " + function + " (" + toJavaScript (argument) + ")", pageWorld);
 }
 
-// Gives the main program's own pages data that they can ask for at any time, such as the user's name.
+// Gives pages data that they can ask for at any time, such as the user's name.
 void Browser::sendDataToPages (const char* name, const std::string& value)
 {
     if (value.empty())
         return;
-
-    // Pages run in another process. If a new one starts later, it gets all data that are kept here.
     dataForPages[name] = value;
-
-    // The present process gets a message. "(ss)" means that it consists of two texts.
     auto* message = webkit_user_message_new (dataMessage, g_variant_new ("(ss)", name, value.c_str()));
     webkit_web_view_send_message_to_page (webView, message, nullptr, nullptr, nullptr);
 }
@@ -338,28 +301,24 @@ void Browser::goBackInHistory (int pageCount)
     webkit_web_view_go_to_back_forward_list_item (webView, pageToGoBackTo);
 }
 
-// Lists the addresses of the page on show and of those before it, the latest one first.
+// The addresses of the page on show and of those before it, the latest one first.
 std::vector<std::string> Browser::getHistory() const
 {
     auto* history = webkit_web_view_get_back_forward_list (webView);
     std::vector<std::string> addresses;
-
-    // The page on show has place 0, and the one before it -1. Beyond the oldest page, the result is null.
     for (int place = 0; auto* page = webkit_back_forward_list_get_nth_item (history, place); --place)
         addresses.push_back (webkit_back_forward_list_item_get_uri (page));
     return addresses;
 }
 
-// Finds the dialogs in which the page on show asks the user something. WebKit makes them parts of the web view, which
-// has no other visible parts.
+// The dialogs in which the page on show asks the user something. WebKit puts them into the web view, beside parts that are never visible.
 std::vector<GtkWidget*> Browser::findDialogsOfPage() const
 {
-    // GTK calls the function for each part of the view, and hands it `&dialogs` as `list`.
     std::vector<GtkWidget*> dialogs;
-    gtk_container_forall (GTK_CONTAINER (webView), [] (GtkWidget* part, gpointer list)
+    gtk_container_forall (GTK_CONTAINER (webView), [] (GtkWidget* part, gpointer found)
     {
         if (gtk_widget_get_visible (part))
-            static_cast<std::vector<GtkWidget*>*> (list)->push_back (part);
+            static_cast<std::vector<GtkWidget*>*> (found)->push_back (part);
     }, &dialogs);
     return dialogs;
 }
@@ -371,14 +330,11 @@ void Browser::endPage()
     webkit_web_view_terminate_web_process (webView);
 }
 
-// Scrolls the page down, for instance to where the user was in it before. Lists get their content only after the page
-// has loaded. So this tries again and again for three seconds, until the page is long enough.
+// Scrolls the page down. Lists get their content only after the page has loaded, so this is tried for three seconds, until the page is long enough.
 void Browser::scrollTo (int pixels)
 {
     if (pixels == 0)
         return;
-
-    // `scrollY` is how far down the page really is. The next try comes after 100 milliseconds.
     const auto script = "(pixels => {"
                         "    let triesLeft = 30;"
                         "    const scroll = () => {"
@@ -389,8 +345,6 @@ void Browser::scrollTo (int pixels)
                         "    };"
                         "    scroll();"
                         "}) (" + std::to_string (pixels) + ")";
-
-    // In its own "world", the script is out of the page's reach.
     runScript (script, ownWorld);
 }
 
@@ -417,8 +371,7 @@ std::string Browser::getAddress() const
     return address != nullptr ? address : "";
 }
 
-// Has functions of this class called when something happens in WebKit, which loads and shows the pages. Each line names
-// the function, the object that reports the event, and the event.
+// Has WebKit call the functions of this class when something happens there.
 void Browser::watchWebKit()
 {
     connect<&Browser::pageProcessStarts> (webContext, "initialize-web-extensions", this);
@@ -432,23 +385,16 @@ void Browser::watchWebKit()
     connect<&Browser::pageCalled> (webView, "user-message-received", this);
     connect<&Browser::pageProcessEnded> (webView, "web-process-terminated", this);
     connect<&Browser::mousePressed> (webView, "button-press-event", this);
-
-    // X has several clipboards. This one holds what the user copies by Control+C.
     connect<&Browser::clipboardChanged> (gtk_clipboard_get (GDK_SELECTION_CLIPBOARD), "owner-change", this);
     watchScrolling();
 }
 
-// Has each page tell how far down the user has scrolled, so that it can be shown at the same place again.
+// Has each page tell how far down the user has scrolled.
 void Browser::watchScrolling()
 {
-    // What a script sends to "scrolled" comes to pageScrolled(). Only scripts in ownWorld can do so,
-    // not those of the page.
     auto* manager = webkit_web_view_get_user_content_manager (webView);
     connect<&Browser::pageScrolled> (manager, "script-message-received::scrolled", this);
     webkit_user_content_manager_register_script_message_handler_in_world (manager, "scrolled", ownWorld);
-
-    // The script reports once the user hasn't scrolled for 100 milliseconds. It also sends the address, because WebKit
-    // may already name the next page by then.
     const auto* source = "let timer;"
                          "const report = () => webkit.messageHandlers.scrolled.postMessage (Math.round (scrollY) + ' ' + location.href);"
                          "addEventListener ('scroll', () => { clearTimeout (timer); timer = setTimeout (report, 100) })";
@@ -477,24 +423,18 @@ void Browser::pageProcessStarts()
     webkit_web_context_set_web_extensions_initialization_user_data (webContext, g_variant_builder_end (&builder));
 }
 
-// WebKit asks whether to load a page, and asks again when the server has answered. False: WebKit decides by itself.
+// WebKit asks whether to load a page. False: WebKit decides by itself.
 bool Browser::decideWhetherToLoad (WebKitPolicyDecision* decision, WebKitPolicyDecisionType type)
 {
-    // The server has answered.
     if (type == WEBKIT_POLICY_DECISION_TYPE_RESPONSE)
     {
         serverAnswered (WEBKIT_RESPONSE_POLICY_DECISION (decision));
         return false;
     }
-
-    // What is to be loaded, and why. "Redirect" means that a server has led on to this address.
     auto* action = webkit_navigation_policy_decision_get_navigation_action (WEBKIT_NAVIGATION_POLICY_DECISION (decision));
     const std::string address = webkit_uri_request_get_uri (webkit_navigation_action_get_request (action));
     const bool isRedirect = webkit_navigation_action_is_redirect (action);
     const bool opensNewWindow = type == WEBKIT_POLICY_DECISION_TYPE_NEW_WINDOW_ACTION;
-
-    // WebKit has nothing to load if followSpecialLink() has done what the link stands for. Of the files on this
-    // computer, pages may only open those that belong to the main program.
     if (followSpecialLink (address, isRedirect, opensNewWindow) || isForbiddenFile (address))
         webkit_policy_decision_ignore (decision);
     else
@@ -502,7 +442,7 @@ bool Browser::decideWhetherToLoad (WebKitPolicyDecision* decision, WebKitPolicyD
     return true;
 }
 
-// Lets WebKit load a page. Only on the main program's own pages, videos may start with sound by themselves.
+// Lets a page load. Only on trusted pages, videos may start with sound by themselves.
 void Browser::allowPage (WebKitPolicyDecision* decision, const std::string& address) const
 {
     const auto autoplay = trustedPages.isTrusted (address) ? WEBKIT_AUTOPLAY_ALLOW : WEBKIT_AUTOPLAY_ALLOW_WITHOUT_SOUND;
@@ -511,8 +451,7 @@ void Browser::allowPage (WebKitPolicyDecision* decision, const std::string& addr
     g_object_unref (policies);
 }
 
-// A server has sent the next page, or a frame, which is a page inside the page on show. PageNavigation has to know
-// from where they come, because pages of foreign servers may do less.
+// Tells PageNavigation from which server the next page comes, or a frame of the page on show.
 void Browser::serverAnswered (WebKitResponsePolicyDecision* response)
 {
     const auto* address = webkit_uri_response_get_uri (webkit_response_policy_decision_get_response (response));
@@ -685,17 +624,12 @@ static bool isLostAtEnd (const GdkEventOwnerChange& copy)
     return ! isFromOtherProgram && ! gdk_display_supports_clipboard_persistence (gdk_display_get_default());
 }
 
-// The clipboard has new content. A text that the user has copied in a page stays in this process, and other programs
-// get it from here. So the main program keeps it, too, for the time after the end of this process.
+// The clipboard has new content. If this content would be lost when this process ends, the main program keeps the copied text.
 void Browser::clipboardChanged (GdkEventOwnerChange* copy)
 {
-    // This isn't needed if the content comes from another program, or if the desktop keeps it.
     if (! isLostAtEnd (*copy))
         return letMainProgramForgetText();
-
-    // Null: what was copied isn't a text.
-    const auto textArrived = [] (GtkClipboard*, const char* text, gpointer self)
-                             { static_cast<Browser*> (self)->letMainProgramKeepText (text != nullptr ? text : ""); };
-    gtk_clipboard_request_text (gtk_clipboard_get (GDK_SELECTION_CLIPBOARD), textArrived, this);
+    gtk_clipboard_request_text (gtk_clipboard_get (GDK_SELECTION_CLIPBOARD), [] (GtkClipboard*, const char* text, gpointer self)
+                                { static_cast<Browser*> (self)->letMainProgramKeepText (text != nullptr ? text : ""); }, this);
 }
 }

@@ -81,16 +81,13 @@ void FullScreenVideo::open()
     mainProgram.tell ("qzFilm=1");
 }
 
-// Gives the window of a full-screen video the size and place of the screen on which the page is. WebKit does the same,
-// but takes seconds on a busy machine.
+// Gives the video's window the size and place of the screen on which the page is. WebKit does the same, but takes seconds on a busy machine.
 void FullScreenVideo::fitVideoWindowToScreen()
 {
-    // Where the page is on the desktop, which may extend over several screens
-    int pageX, pageY;
-    gdk_window_get_origin (gtk_widget_get_window (pageWindow), &pageX, &pageY);
-
+    int x, y;
+    gdk_window_get_origin (gtk_widget_get_window (pageWindow), &x, &y);
     GdkRectangle screen;
-    gdk_monitor_get_geometry (gdk_display_get_monitor_at_point (gtk_widget_get_display (pageWindow), pageX, pageY), &screen);
+    gdk_monitor_get_geometry (gdk_display_get_monitor_at_point (gtk_widget_get_display (pageWindow), x, y), &screen);
     gtk_window_set_default_size (GTK_WINDOW (videoWindow), screen.width, screen.height);
     gtk_window_move (GTK_WINDOW (videoWindow), screen.x, screen.y);
 }
@@ -102,31 +99,22 @@ void FullScreenVideo::bringForward()
         gtk_window_present_with_time (GTK_WINDOW (videoWindow), gdk_x11_get_server_time (gtk_widget_get_window (videoWindow)));
 }
 
-// The window of a full-screen video has appeared. Brings it forward, because the user may have clicked another
-// window while it opened.
+// Brings the video's window forward when it first appears. The user may have clicked another window while it opened.
 void FullScreenVideo::windowAppeared (GdkEvent*)
 {
-    // It appears again when the user comes back from another virtual desktop.
     if (hasWindowAppeared)
         return;
     hasWindowAppeared = true;
-
-    // Clicks soon after this time may belong to the double click that opened the video.
     openingTime = g_get_monotonic_time();
     bringForward();
 }
 
-// Ends a video that fills the screen. For this video, the whole page has moved into a window of its own.
+// Ends the full screen in the page. The video's window closes after the present event, even if the page hangs.
 void FullScreenVideo::leaveFullScreen()
 {
     if (! isOpen())
         return;
-
-    // In the page, the video gets its former size. -1 means that the script ends where its text ends.
     webkit_web_view_evaluate_javascript (webView, exitFullScreen, -1, scriptWorld, nullptr, nullptr, nullptr, nullptr);
-
-    // close() destroys the window, but an event of this very window may have led here. So it is called after the event.
-    // It doesn't wait for the script, as the page may hang.
     callLater<&FullScreenVideo::close> (this);
 }
 
@@ -139,11 +127,9 @@ bool FullScreenVideo::keyPressed (GdkEventKey* key)
     return isEscape;
 }
 
-// Ends the full-screen video when its window doesn't fill the screen any more. The video's own button or a key of the
-// desktop may have caused that.
+// The video's own button or a key of the desktop may have ended the full screen.
 void FullScreenVideo::windowStateChanged (GdkEventWindowState* event)
 {
-    // changed_mask says which states have changed, and new_window_state which ones the window has now.
     const bool hasFullScreenChanged = (event->changed_mask & GDK_WINDOW_STATE_FULLSCREEN) != 0;
     const bool fillsScreen = (event->new_window_state & GDK_WINDOW_STATE_FULLSCREEN) != 0;
     if (hasFullScreenChanged && ! fillsScreen)
@@ -189,14 +175,10 @@ void FullScreenVideo::endAcceleratedPainting()
         webkit_settings_set_hardware_acceleration_policy (webkit_web_view_get_settings (webView), WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
 }
 
-// While a video in a web page fills the screen, the whole page is in a window of its own. This moves the page there, or
-// back into its usual window. `webView` is the part of a window that shows the page.
 void FullScreenVideo::movePageTo (GtkWidget* newWindow)
 {
-    // GTK deletes a view that nobody holds. So this function holds it while no window does.
-    g_object_ref (webView);
-    auto* formerWindow = gtk_widget_get_parent (GTK_WIDGET (webView));
-    gtk_container_remove (GTK_CONTAINER (formerWindow), GTK_WIDGET (webView));
+    g_object_ref (webView);                              // GTK would delete the view while no window holds it
+    gtk_container_remove (GTK_CONTAINER (gtk_widget_get_parent (GTK_WIDGET (webView))), GTK_WIDGET (webView));
     gtk_container_add (GTK_CONTAINER (newWindow), GTK_WIDGET (webView));
     gtk_widget_grab_focus (GTK_WIDGET (webView));
     g_object_unref (webView);
@@ -211,18 +193,13 @@ void FullScreenVideo::bringVideoToFrontAfterClickOn (GtkWidget* widget)
 
 struct MousePress { long time, x, y; };
 
-// Finds out when and where the mouse was last pressed in a window of the main program, which is another process. It
-// leaves this in a property of the screen: named data that all programs can read.
+// The latest press in a window of the main program, which leaves time and place of each press in a property of the screen.
 static std::optional<MousePress> readLatestPressInMainProgram()
 {
-    // The root window stands for the whole screen. GDK_NONE: the data may have any type. FALSE: the
-    // property isn't deleted.
     guchar* data = nullptr;
     gint size = 0;
     gdk_property_get (gdk_get_default_root_window(), gdk_atom_intern_static_string (platform::pressProperty),
                       GDK_NONE, 0, sizeof (MousePress), FALSE, nullptr, nullptr, &size, &data);
-
-    // Before the first press, there is no such property, and `size` is 0.
     std::optional<MousePress> press;
     if (size == sizeof (MousePress))
         press = *reinterpret_cast<const MousePress*> (data);
@@ -238,18 +215,14 @@ static bool isSoonAfter (guint32 timeOfFirst, guint32 timeOfSecond)
     return timeOfSecond - timeOfFirst < doubleClickTime;
 }
 
-// The user has pressed a mouse button in a web page. This tells whether it is the second press of a double click that
-// began in a window of the main program. The first press may have opened the page under the mouse.
+// Whether the first press of this double click was in a window of the main program.
 static bool wasFirstPressInMainProgram (const GdkEventButton& secondPress)
 {
-    // The main program is another process. It notes the time and place of each press in its windows.
     const auto firstPress = readLatestPressInMainProgram();
     if (! firstPress || ! isSoonAfter (static_cast<guint32> (firstPress->time), secondPress.time))
         return false;
-
-    // The mouse may have moved a little between the two presses. Their places are counted on the whole screen.
-    constexpr int pixelsTooFar = 8;
-    return std::abs (secondPress.x_root - firstPress->x) < pixelsTooFar && std::abs (secondPress.y_root - firstPress->y) < pixelsTooFar;
+    constexpr int tolerance = 8;                         // pixels
+    return std::abs (secondPress.x_root - firstPress->x) < tolerance && std::abs (secondPress.y_root - firstPress->y) < tolerance;
 }
 
 // Whether this press of a mouse button is the second one of a double click that began in another window. The page

@@ -14,20 +14,16 @@ namespace browser_host
 {
 constexpr long versionWithPercentCodes = 20240601;       // older files hold users, keys and texts as they are
 
-// Web pages can keep texts in a file that is read word by word. This makes a text a single word: each blank, tab or
-// line break in it becomes a code such as "%20", and so does the sign "%" itself.
+// Makes one word of a text, for a file that is read word by word: white space and "%" become codes such as "%20". An empty text becomes "%".
 static std::string toWord (const std::string& text)
 {
-    // An empty text needs a word, too. No other text becomes a "%" without digits behind it.
     if (text.empty())
         return "%";
-
     std::string word;
     for (const char c : text)
     {
         const auto byte = static_cast<unsigned char> (c);
-        const bool needsCode = byte <= ' ' || c == '%';
-        if (needsCode)
+        if (byte <= ' ' || c == '%')
         {
             char code[4];
             std::snprintf (code, sizeof code, "%%%02x", byte);
@@ -55,19 +51,16 @@ static std::string toFileContent (const KeptTexts& texts)
     return out.str();
 }
 
-// Reads a number from the file in which web pages keep texts. Older files may hold 20181114 as "20,181,114".
+// Reads a number from the file with the texts that pages keep. Older files may hold "20,181,114", with signs between groups of digits.
 static long readNumber (std::istream& file)
 {
     std::string word;
     file >> word;
-
-    // The sign between the digits may also be a point or, in some languages, a special blank outside ASCII.
     std::erase_if (word, [] (char c) { return c == ',' || c == '.' || ! isascii (c); });
     return std::stol (word);
 }
 
-// Reads a text from the file in which web pages keep texts. The file holds each text as a single word. In newer files,
-// this word has codes for some characters, such as "%20" for a blank, and a "%" alone stands for an empty text.
+// Reads a text from the file. Only newer files have codes such as "%20", and a single "%" for an empty text.
 static std::string readText (std::istream& file, bool hasPercentCodes)
 {
     std::string word;
@@ -77,15 +70,11 @@ static std::string readText (std::istream& file, bool hasPercentCodes)
     return word == "%" ? "" : decodePercentCodes (word);
 }
 
-// Reads the texts that pages keep for each user, by their keys, from the content of a file. If the file is damaged,
-// this throws, and `texts` has what stands before the damage.
+// Takes over the texts of all users from the content of their file. Throws where the file is damaged.
 static void parseFileContent (const std::string& content, KeptTexts& texts)
 {
-    // With this setting, the stream throws when the content ends too early.
     std::istringstream file (content);
     file.exceptions (std::ios::failbit);
-
-    // The file begins with its version. In newer files, a text is always one word: its blanks are written as "%20".
     const bool hasPercentCodes = readNumber (file) == versionWithPercentCodes;
     const long userCount = readNumber (file);
     for (long i = 0; i < userCount; ++i)
@@ -101,17 +90,14 @@ static void parseFileContent (const std::string& content, KeptTexts& texts)
     }
 }
 
-// Reads the texts that pages keep beyond their life. False: the file is damaged or can't be read, and `texts` holds
-// what could still be read.
+// Reads the texts that pages keep. False: the file is damaged, and `texts` holds what could still be read.
 static bool read (const std::string& file, KeptTexts& texts)
 {
     std::string content;
     if (safe_file::read (file, content) == safe_file::Reading::failed)
         return false;
-
-    // No page has kept a text yet.
     if (content.empty())
-        return true;
+        return true;                                     // no page has kept a text yet
     try
     {
         parseFileContent (content, texts);

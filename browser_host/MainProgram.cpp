@@ -6,27 +6,20 @@
 
 namespace browser_host
 {
-// The main program has started this process, and sends it messages. From now on, `messageCallback` is called for each
-// of them, and `endCallback` when the main program has ended.
+// From now on, the first function is called for each message of the main program, and the second one when the main program has ended.
 void MainProgram::listen (std::function<void (const std::string& message)> messageCallback, std::function<void()> endCallback)
 {
     onMessage = std::move (messageCallback);
     onEnd = std::move (endCallback);
-
-    // Has the event loop call receiveMessages() when there is something to read, or when the other end of the channel
-    // is closed. This goes on until receiveMessages() returns false.
     g_unix_fd_add (channel.getDescriptor(), static_cast<GIOCondition> (G_IO_IN | G_IO_HUP | G_IO_ERR),
                    [] (int, GIOCondition, gpointer self) -> gboolean { return static_cast<MainProgram*> (self)->receiveMessages(); }, this);
 }
 
-// This process shows a web page for the main program, which sends it messages. The event loop calls this function when
-// some have come, or when the main program has ended. False: it has ended, and the event loop stops calling.
+// Hands on what the main program has sent. False: the main program has ended, and nothing more can come.
 bool MainProgram::receiveMessages()
 {
     std::vector<platform::ChannelMessage> messages;
     const bool isRunning = channel.receive (messages);
-
-    // Even if the main program has ended, its last messages may just have come.
     for (const auto& message : messages)
         onMessage (message.text);
     if (! isRunning)
@@ -58,11 +51,9 @@ void MainProgram::sendRestLater()
     }, this);
 }
 
-// Sets the id that goes with all messages to the main program from now on. Each page has another id, so that the main
-// program can tell the messages of a new page from those of the former one.
+// Sets the id that goes with all messages from now on. Each browser has ten ids of its own, and ignores those of others.
 void MainProgram::setBrowserId (uint32_t newId)
 {
-    // The ids of a browser's pages differ only in their last digit. All others belong to other browsers.
     constexpr uint32_t idsPerBrowser = 10;
     const bool isOfThisBrowser = newId / idsPerBrowser == browserId / idsPerBrowser;
     if (isOfThisBrowser)

@@ -52,11 +52,9 @@ bool PageKeys::isNewKeyPress (const GdkEventKey& key) const
     return key.time != GDK_CURRENT_TIME && millisecondsSinceLastKey > 0;
 }
 
-// The main program gets some of the keys that a web page has no use for. This is the number by which it knows such a
-// key. 0: the main program has no use for the key either.
+// The number by which the main program knows a key that it uses: a letter, a digit, F1, F2 or F5. 0: it has no use for the key.
 static guint32 numberForMainProgram (const GdkEventKey& key)
 {
-    // Letters and digits have the number of their ASCII character, which is below 128.
     const auto character = gdk_keyval_to_unicode (key.keyval);
     const bool isLetterOrDigit = character < 128 && g_ascii_isalnum (static_cast<char> (character));
     if (isLetterOrDigit)
@@ -65,15 +63,12 @@ static guint32 numberForMainProgram (const GdkEventKey& key)
     return isUsed ? key.keyval : 0;
 }
 
-// Uses a key that the page has no use for: Escape goes back, Control+Z undoes what the user has typed (with Shift, it
-// brings this back), and the main program gets letters, digits and some others. False: the key has no use here either.
+// Goes back, undoes what the user has typed, or gives the key to the main program. False: the key means nothing outside the page.
 bool PageKeys::useOutsidePage (const GdkEventKey& key)
 {
     const bool isControlDown = (key.state & GDK_CONTROL_MASK) != 0;
     const bool isShiftDown = (key.state & GDK_SHIFT_MASK) != 0;
     const bool isAltDown = (key.state & GDK_MOD1_MASK) != 0;
-
-    // 0: the main program has no use for the key.
     const auto number = numberForMainProgram (key);
     if (key.keyval == GDK_KEY_Escape)
         goBack();
@@ -106,15 +101,11 @@ void PageKeys::reportWhetherUserCanType()
     webkit_web_view_send_message_to_page (webView, webkit_user_message_new (typingMessage, nullptr), nullptr, pageAnswered, this);
 }
 
-// Presses and releases a key in the web page, although the main program has the keyboard. `modifiers` tells whether
-// Shift is held down.
+// Presses and releases a key in the page. If WebKit misses the key, it is pressed once more.
 void PageKeys::pressKey (unsigned keyValue, unsigned modifiers)
 {
-    // Tab leads to the next link. Pages mark this link only while they have the keyboard focus.
     if (keyValue == GDK_KEY_Tab)
-        pretendFocus (true);
-
-    // WebKit, which shows the page, sometimes misses a key. Then the key is pressed once more.
+        pretendFocus (true);                             // Pages mark the link to which Tab leads only while they have the focus.
     if (! sendKeyToPage (GDK_KEY_PRESS, keyValue, modifiers))
         sendKeyToPage (GDK_KEY_PRESS, keyValue, modifiers);
     sendKeyToPage (GDK_KEY_RELEASE, keyValue, modifiers);
@@ -131,18 +122,13 @@ static guint16 findKeyCode (GdkKeymap* keyboard, unsigned keyValue)
     return static_cast<guint16> (code);
 }
 
-// Presses or releases a key in the web page, as if the user did it on the keyboard. False: the page doesn't accept it.
+// Presses or releases a key in the page, as if the user did it on the keyboard. False: the page doesn't accept the key.
 bool PageKeys::sendKeyToPage (GdkEventType type, unsigned keyValue, unsigned modifiers)
 {
-    // A key has two numbers: `keyValue` says what it means, such as Tab, and `keyCode` which key of the keyboard it is.
     auto* display = gtk_widget_get_display (pageWindow);
     const auto keyCode = findKeyCode (gdk_keymap_get_for_display (display), keyValue);
-
-    // The keyboard has no such key.
     if (keyCode == 0)
         return false;
-
-    // Makes the same event as a real key. It holds a reference to the window, which gdk_event_free() releases.
     auto* event = gdk_event_new (type);
     g_set_object (&event->key.window, gtk_widget_get_window (GTK_WIDGET (webView)));
     event->key.keyval = keyValue;
@@ -155,16 +141,12 @@ bool PageKeys::sendKeyToPage (GdkEventType type, unsigned keyValue, unsigned mod
     return isAccepted;
 }
 
-// The main program can press Tab in a web page that doesn't have the keyboard focus. Tab leads to a link, but the page
-// marks this link only while it has the focus. So this makes the page believe that it has got it, or lost it again.
+// Makes a page without the keyboard focus believe that it has got the focus, or lost it again.
 void PageKeys::pretendFocus (bool hasFocus)
 {
-    // The page really has the focus, so there is nothing to pretend.
     if (gtk_window_has_toplevel_focus (GTK_WINDOW (pageWindow)))
         return;
     auto* event = gdk_event_new (GDK_FOCUS_CHANGE);
-
-    // gdk_event_free() releases the window of the event. So the event gets a reference of its own to it.
     g_set_object (&event->focus_change.window, gtk_widget_get_window (GTK_WIDGET (webView)));
     event->focus_change.in = hasFocus;
     gtk_widget_send_focus_change (GTK_WIDGET (webView), event);

@@ -45,16 +45,12 @@ BrowserActions PageNavigation::open (const std::string& address, const std::stri
     return actions;
 }
 
-// The main program opens a page, and may have set startPosition before: how far down the page begins, in pixels. Notes
-// this for the time when the page has loaded, and forgets how far the user has scrolled in earlier pages.
+// Has the opened page begin at startPosition, which the main program has set. Forgets how far the user has scrolled in earlier pages.
 BrowserAction PageNavigation::noteAndTellScrollPosition()
 {
-    // The position is only for this page: the next one begins at its top again.
     const int pixels = std::exchange (startPosition, 0);
     scrollPositions = { { withoutStyleParameter (openedAddress), pixels } };
     restoresScrollPosition = pixels > 0;
-
-    // The main program may still have the position of the page before.
     return tellScrollPosition (pixels);
 }
 
@@ -215,23 +211,17 @@ BrowserActions PageNavigation::requestWantedPage()
 
 static bool isOnWebServer (const std::string& address) { return parseAddress (address).scheme.starts_with ("http"); }
 
-// Whether a page that loads can be the wanted one. The page that the user is leaving may lead elsewhere at the last
-// moment, so that another one comes.
+// Whether a page that loads can be the wanted one. A web server may send a page of another address, and WebKit may write other percent codes.
 bool PageNavigation::isWantedPage (const std::string& address) const
 {
-    // Web servers may answer with a page of another address.
     if (isOnWebServer (wantedPage.address) && isOnWebServer (address))
         return true;
-
-    // WebKit may write the same address with other codes such as "%20".
     return decodePercentCodes (address) == decodePercentCodes (wantedPage.address);
 }
 
-// While the page that the user wants is loading, the page before it may still lead elsewhere, so that another one comes
-// instead. Returns whether to request the wanted page again. When the same page has come instead twice, that's useless.
+// Whether to request the wanted page again because another page has come instead. If that comes twice, another attempt is useless.
 bool PageNavigation::shouldRetryWantedPageAfter (const std::string& address)
 {
-    // The page at this address hasn't come instead of the wanted one.
     if (state != State::wantedPageLoads || isWantedPage (address))
         return false;
     const bool hasComeTwice = address == wantedPage.lastObstacle;
@@ -239,13 +229,10 @@ bool PageNavigation::shouldRetryWantedPageAfter (const std::string& address)
     return ! hasComeTwice;
 }
 
-// The web page at this address can't be loaded. Returns what the browser has to do: show an error page in its place,
-// and tell the main program, for which it shows pages.
+// Tells the user that a page can't be loaded. That page stays the wanted one, so that he can try again.
 BrowserActions PageNavigation::showErrorPage (const std::string& address)
 {
     state = State::failed;
-
-    // The failed page stays the wanted one, so that the user can try again.
     wantedPage = { address };
     return { { BrowserAction::load, errorPage }, tell ("OnLoadError") };
 }
@@ -272,8 +259,7 @@ BrowserActions PageNavigation::loadBegan()
     return linkBegan();
 }
 
-// The page on show has begun to load another one, mostly because the user chose a link. Tells the main program that it
-// has to wait, unless it is waiting already, because the page with the link isn't complete yet.
+// Notes that a link begins to load. If the page with the link is still loading itself, the main program knows already that it has to wait.
 BrowserActions PageNavigation::linkBegan()
 {
     const bool wasPageComplete = state == State::complete;
@@ -396,25 +382,20 @@ BrowserActions PageNavigation::stayOnSamePage()
     return nothingToDo;
 }
 
-// The browser has stopped loading, but the wanted page hasn't appeared. It may still come by another attempt.
+// Waits for the wanted page after an attempt to load it has failed. The user can go back instead.
 BrowserActions PageNavigation::wantedPageDidNotAppear()
 {
     state = State::waitsForWantedPage;
-
-    // While the browser is going back, it ignores a further wish to go back. From now on, the user can go back again.
     letUserGoBack();
     return nothingToDo;
 }
 
-// The page on show is complete. Tells the main program, and scrolls to the place in it where the user was before.
+// Tells the main program that the page is complete, and leads the user to his former place in it.
 BrowserActions PageNavigation::finishVisiblePage (const std::string& address)
 {
-    // The main program doesn't wait for a blank page.
     state = State::complete;
     if (kindOnShow == PageKind::blank)
         return nothingToDo;
-
-    // A page that the user has newly opened by a link stays at its top.
     BrowserActions actions { tell ("OnLoadEnd") };
     if (restoresScrollPosition)
         actions.push_back ({ .kind = BrowserAction::scroll, .number = scrollPositions[withoutStyleParameter (address)] });
@@ -444,28 +425,21 @@ BrowserActions PageNavigation::endPageThatBlocksNext()
     return isPageOnShow && isUserWaitingForNextPage() ? endPageAndLoadWanted() : nothingToDo;
 }
 
-// The page on show has crashed. Loads it again, or the next page if the user is already waiting for one. After a
-// second crash within a minute, he gets an error page.
+// Loads a crashed page again, or the next page if the user is waiting for one. After a second crash within a minute, he gets an error page.
 BrowserActions PageNavigation::pageCrashed (const std::string& webKitAddress, int64_t seconds)
 {
-    // `webKitAddress` is the page that WebKit names as the one on show, `seconds` the time of the crash.
     if (! isUserWaitingForNextPage())
         wantedPage = { getPresentAddress (webKitAddress) };
     kindOnShow = PageKind::blank;
-
-    // There is nothing to load.
     if (wantedPage.address.empty() || wantedPage.address == blankPage)
     {
         state = State::complete;
         return nothingToDo;
     }
-
     const bool isSecondWithinMinute = lastCrash && seconds - *lastCrash < 60;
     lastCrash = seconds;
     if (isSecondWithinMinute)
         return showErrorPage (wantedPage.address);
-
-    // Once loaded, the page scrolls to where the user was in it.
     restoresScrollPosition = true;
     return loadWantedPage();
 }

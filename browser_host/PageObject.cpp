@@ -33,14 +33,11 @@ std::string toText (JSCValue* value)
     return result;
 }
 
-// Finds a member of a JavaScript object. Null: the value is no object, or has no such member. The object may be null
-// itself, so a member of a member can be found by two calls in one.
+// Finds a member of a JavaScript object. Null: the value is no object, or has no such member.
 ScriptValue findMember (const ScriptValue& object, const char* name)
 {
     if (object == nullptr || ! jsc_value_is_object (object.get()))
         return nullptr;
-
-    // JavaScript has two values for "nothing": undefined and null.
     ScriptValue member (jsc_value_object_get_property (object.get(), name));
     const bool isThere = member != nullptr && ! jsc_value_is_undefined (member.get()) && ! jsc_value_is_null (member.get());
     return isThere ? std::move (member) : nullptr;
@@ -82,22 +79,18 @@ std::string escapeSigns (std::string_view signs, const std::string& text)
     return result;
 }
 
-// Writes a number of a web page for the main program: whole numbers without decimals, all others with four.
+// Writes a number for the main program: whole numbers without decimals, all others with four.
 std::string toDecimalText (double number)
 {
-    // Beyond this, JavaScript can't tell neighbouring whole numbers apart.
-    constexpr double largestSafeInteger = 9'007'199'254'740'991;
+    constexpr double largestSafeInteger = 9'007'199'254'740'991;                 // of JavaScript
     const bool isInteger = std::floor (number) == number && std::abs (number) <= largestSafeInteger;
     const int decimals = isInteger ? 0 : 4;
-
-    // The largest number has 309 digits. to_chars() writes a decimal point in any country.
-    char text[400];
+    char text[400];                                      // the largest number has 309 digits
     const auto end = std::to_chars (text, std::end (text), number, std::chars_format::fixed, decimals).ptr;
     return { text, end };
 }
 
-// Writes the texts in a JavaScript list as one text for the main program, with "@" between them. Elements that
-// aren't texts are left out.
+// Writes the texts in a JavaScript list for the main program, with "@" between them.
 std::string joinTexts (JSCValue* list)
 {
     std::string joined;
@@ -105,32 +98,24 @@ std::string joinTexts (JSCValue* list)
     const auto count = static_cast<unsigned> (jsc_value_to_int32 (length.get()));
     for (unsigned i = 0; i < count; ++i)
     {
-        // If a text itself has a sign that divides texts, escapeSigns() puts a backslash before it.
         const ScriptValue element (jsc_value_object_get_property_at_index (list, i));
         if (jsc_value_is_string (element.get()))
             joined += escapeSigns (";\\@", toText (element.get())) + "@";
     }
-
-    // Removes the "@" after the last text.
     if (! joined.empty())
         joined.pop_back();
     return joined;
 }
 
-// A web page can call functions of the main program. Such a call is sent as a text, with a ";" behind each argument.
-// This writes one argument for it.
+// Writes a JavaScript value as a text for the main program.
 std::string toArgument (JSCValue* value)
 {
     if (jsc_value_is_boolean (value))
         return jsc_value_to_boolean (value) ? "1" : "0";
     if (jsc_value_is_number (value))
         return toDecimalText (jsc_value_to_double (value));
-
-    // A ";" within the text gets a backslash before it, as it doesn't end the argument. So does each backslash.
     if (jsc_value_is_string (value))
         return escapeSigns (";\\", toText (value));
-
-    // Of a list, only the texts in it count. Any other value, such as undefined, becomes an empty text.
     return jsc_value_is_array (value) ? joinTexts (value) : std::string();
 }
 
@@ -173,15 +158,12 @@ std::string keepOrFindText (const std::string& function, GPtrArray* arguments)
     return {};
 }
 
-// A web page has called a function that answers with a text, mostly about the user or the program.
+// Gives a page a text about the user or the program. A page can also store texts of its own here, and get them back.
 std::string getTextForPage (const std::string& function, JSCContext* context, GPtrArray* arguments)
 {
-    // The main program has sent these texts as they are. "MyStocks" are the codes on the user's watch list.
     if (function == "getUserInfo")    return mainProgramData["userInfo"];
     if (function == "getMyStocks")    return mainProgramData["myStocks"];
     if (function == "getUserEvent")   return mainProgramData["userEvent"];
-
-    // These are single values from the text "userInfo", each with its group and name there.
     if (function == "getLoginDetail") return findUserText (context, "login_detail", "detail");
     if (function == "getToken")       return findUserText (context, "user", "token");
     if (function == "getUserId")      return findUserText (context, "user", "userId");
@@ -189,8 +171,6 @@ std::string getTextForPage (const std::string& function, JSCContext* context, GP
     if (function == "getDeviceId")    return findUserText (context, "product", "macAddr");
     if (function == "getProductName") return findUserText (context, "product", "productName");
     if (function == "getAppVersion")  return findUserText (context, "product", "version");
-
-    // With the other functions, a page saves texts of its own, and gets them back.
     return keepOrFindText (function, arguments);
 }
 
@@ -214,22 +194,16 @@ bool getTruthForPage (const std::string& function, JSCContext* context, GPtrArra
     return ! shareCode.empty() && watchListCodes.find (shareCode) != std::string::npos;
 }
 
-// A web page has called a function that the main program carries out. Pages run in a process of their own, so the call
-// is sent as a message, with the name of the function and its arguments. False: the page is gone.
+// Hands a call of a page on to the main program, which carries it out. False: the page is gone.
 bool sendToMainProgram (const PageFunctionCall& call, GPtrArray* arguments)
 {
     auto* page = webkit_web_extension_get_page (extension, call.pageId);
     if (page == nullptr)
         return false;
-    std::string argumentsText;
+    std::string text;
     for (guint i = 0; i < arguments->len; ++i)
-        argumentsText += toArgument (static_cast<JSCValue*> (arguments->pdata[i])) + ";";
-
-    // "(ss)" says that the message contains two strings.
-    auto* content = g_variant_new ("(ss)", call.function->name, argumentsText.c_str());
-    auto* message = webkit_user_message_new (browser_host::callMessage, content);
-
-    // It goes to the process with the page's window, which hands it on to the main program. No answer is needed.
+        text += toArgument (static_cast<JSCValue*> (arguments->pdata[i])) + ";";
+    auto* message = webkit_user_message_new (browser_host::callMessage, g_variant_new ("(ss)", call.function->name, text.c_str()));
     webkit_web_page_send_message_to_view (page, message, nullptr, nullptr, nullptr);
     return true;
 }
@@ -266,11 +240,9 @@ JSCValue* answerPage (GPtrArray* arguments, gpointer pointerToCall)
 // Adds the function RegisterFunc, which pages expect. It does nothing.
 void addRegisterFunc (JSCContext* context) { g_object_unref (jsc_context_evaluate (context, "RegisterFunc = () => true", -1)); }
 
-// Adds a function to a JavaScript object. When a page calls it, answerPage() runs, and gets `call`, which says which
-// function it is, and of which page.
+// Adds a function to a JavaScript object. When a page calls it, answerPage() runs.
 void addFunction (JSCContext* context, JSCValue* object, const PageFunctionCall& call)
 {
-    // JavaScript keeps a copy of `call`, and deletes it together with the function.
     const auto* name = call.function->name;
     const auto deleteCall = [] (gpointer pointer) { delete static_cast<PageFunctionCall*> (pointer); };
     const ScriptValue function (jsc_value_new_function_variadic (context, name, G_CALLBACK (answerPage), new PageFunctionCall (call), deleteCall,
@@ -297,28 +269,21 @@ void addPageObject (WebKitScriptWorld* world, WebKitWebPage* page, WebKitFrame* 
     addRegisterFunc (context.get());
 }
 
-// Whether the user can type at the place in a web page that has the keyboard focus, such as a text field.
-// If he can't, the main program takes the keyboard back after a click into the page.
+// Whether the keyboard focus of a page is in a field where the user can type. A frame of the page may have such a field, so it counts as one.
 bool canUserType (WebKitWebPage* page)
 {
-    // A frame inside the page (IFRAME) may have a text field of its own, so it counts as one.
     constexpr const char* script = "(element => !! element && (element.isContentEditable"
                                    " || ['INPUT', 'TEXTAREA', 'SELECT', 'IFRAME'].includes (element.tagName))) (document.activeElement)";
-
-    // The function that finds the main frame of a page is deprecated, but there is no newer one.
-    G_GNUC_BEGIN_IGNORE_DEPRECATIONS
+    G_GNUC_BEGIN_IGNORE_DEPRECATIONS                     // there is no newer function that finds the main frame of a page
     const ScriptContext context (webkit_frame_get_js_context (webkit_web_page_get_main_frame (page)));
     G_GNUC_END_IGNORE_DEPRECATIONS
-
     const ScriptValue answer (jsc_context_evaluate (context.get(), script, -1));
     return jsc_value_to_boolean (answer.get());
 }
 
-// Runs in the process of the web pages, when a message comes from the process of the browser's window: either a
-// question, or data that pages may ask for later. FALSE: the message is neither.
+// The browser asks whether the user can type in the page, or has new data of the main program for it.
 gboolean messageArrived (WebKitWebPage* page, WebKitUserMessage* message, gpointer)
 {
-    // The question whether the keyboard is in a field of the page where the user can type
     const std::string messageName = webkit_user_message_get_name (message);
     if (messageName == browser_host::typingMessage)
     {
@@ -328,8 +293,6 @@ gboolean messageArrived (WebKitWebPage* page, WebKitUserMessage* message, gpoint
     }
     if (messageName != browser_host::dataMessage)
         return FALSE;
-
-    // Data of the main program, such as the user's name. The message holds two texts.
     const char *name, *value;
     g_variant_get (webkit_user_message_get_parameters (message), "(&s&s)", &name, &value);
     mainProgramData[name] = value;

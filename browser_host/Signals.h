@@ -11,17 +11,12 @@ template <auto function, typename = decltype (function)> struct SignalHandler;
 template <auto memberFunction, typename Owner, typename Result, typename... Arguments>
 struct SignalHandler<memberFunction, Result (Owner::*) (Arguments...)>
 {
-    // The toolkit GTK reports what happens, such as a key press, by signals. It calls this function for each of them,
-    // which passes the signal on to a member function of the object that listens.
+    // GTK calls this for a signal. Calls a member function of the listener, which can return true so that nobody else hears of the signal.
     static gboolean handle (gpointer /*sender*/, Arguments... arguments, gpointer listener)
     {
         auto* object = static_cast<Owner*> (listener);
-
-        // If the function returns true, GTK tells nobody else of the signal.
         if constexpr (std::is_same_v<Result, bool>)
             return (object->*memberFunction) (arguments...);
-
-        // A function that returns nothing never keeps the signal from others.
         (object->*memberFunction) (arguments...);
         return FALSE;
     }
@@ -33,14 +28,11 @@ template <auto function, typename Owner> void connect (gpointer sender, const ch
     g_signal_connect (sender, signal, G_CALLBACK (SignalHandler<function>::handle), owner);
 }
 
-// Has WebKit run a script of this program in each web page, before the page's own scripts.
-// A "world" keeps scripts apart: those of the page run in another world, and can't reach this one.
+// Has each page run a script when it loads. The page can't reach the scripts of another "world".
 inline void runInEachPage (WebKitWebView* view, const char* source, const char* world)
 {
-    // The last two arguments could limit the script to certain addresses.
     auto* script = webkit_user_script_new_for_world (source, WEBKIT_USER_CONTENT_INJECT_TOP_FRAME, WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START,
                                                      world, nullptr, nullptr);
-
     webkit_user_content_manager_add_script (webkit_web_view_get_user_content_manager (view), script);
     webkit_user_script_unref (script);
 }

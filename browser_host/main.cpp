@@ -7,8 +7,7 @@
 
 #include "browser_host/Browser.h"
 
-// Finds the value of a command line argument. For the name "--style", this is "black" if the program was started with
-// "--style=black". Empty: there is no such argument.
+// The value of an argument of this program: "black" for the name "--style" and the argument "--style=black". Empty: there is no such argument.
 static std::string valueOf (int argc, char** argv, const std::string& name)
 {
     for (int i = 1; i < argc; ++i)

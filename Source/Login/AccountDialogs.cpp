@@ -39,13 +39,9 @@ private:
 class RegisterForm final : public AccountForm
 {
 public:
-    // The form by which somebody registers. He types his phone number, the code that he gets there, and a password
-    // twice. showHomePage: whether the program shows its first page after that.
     explicit RegisterForm (bool showHomePage) : AccountForm ("立即注册"_s), loginFlow (showHomePage)
     {
         addFields ({ &phone, &code, &password, &repeated });
-
-        // If the server refuses the form, the cursor goes to the field that is wrong.
         wrongFieldForError = { { takenPhone, &phone }, { wrongCode, &code }, { unsuitablePassword, &password } };
         addConsentAndLinks();
     }
@@ -59,29 +55,19 @@ public:
     }
 
 private:
-    // Adds the last row of the form in which a new user registers: a box by which he accepts the terms of use, a link
-    // to these terms, and a link to the login, for somebody who has an account already.
+    // Adds the box by which the user accepts the terms of use, a link to these terms, and a link to the login.
     void addConsentAndLinks()
     {
-        // An error may have asked the user to tick this box. A click on the box removes the error.
-        consentBox.onClick = [this] { showError ({}); };
-
-        // While the box has the keyboard, Return sends the form, as it does in the text fields.
+        consentBox.onClick = [this] { showError ({}); }; // An error may have asked the user to tick this box.
         consentBox.onReturnKey = [this] { button.onClick(); };
-
-        // "#addr#" stands for the address of the web server.
         makeLink (termsLink);
         termsLink.onClick = [] { WebDialog::getInstance()->showUrl ("#addr#/agreement?style=white", BaseAddress::none, "用户协议"_s); };
-
-        // This closes the form. Its result `wantsLogin` tells whoever has opened the form to show the login.
         makeLink (loginLink);
         loginLink.onClick = [this] { endDialog (*this, wantsLogin); };
-
         lastRow.addAndMakeVisible (consentBox);
         lastRow.addAndMakeVisible (termsLink);
         lastRow.addAndMakeVisible (loginLink);
-        constexpr int height = 30;
-        addRow (lastRow, height);
+        addRow (lastRow, 30);
     }
 
     void submit() override
@@ -119,17 +105,13 @@ public:
     using AccountForm::AccountForm;
 
 protected:
-    // Sends what the user has typed into this form, for instance a new password, to the account server.
+    // Sends what the user has typed. If he closes the form before the answer comes, a notice confirms his new password.
     void send (int request, const RequestFields& content)
     {
-        // The form is locked until the answer comes.
         setBusy (true);
-
-        // bindRequest only adds a phone number to an account. All other requests of such forms set a new password.
         const bool changesPassword = request != bindRequest;
         sendAccountRequest (request, content, [form = SafePointer (this), changesPassword] (const AccountAnswer& answer)
         {
-            // The user may have closed the form meanwhile. Then a notice still confirms his new password.
             if (form != nullptr)
                 form->answered (answer);
             else if (answer.ok && changesPassword)
@@ -195,20 +177,15 @@ private:
 class BindForm final : public RequestForm
 {
 public:
-    // The form by which a new user adds his phone number to his account. He also types the code that he gets there.
+    // A form for the phone number of a new user, who may skip it.
     explicit BindForm (const UserRecord& newUser) : RequestForm ("绑 定"_s), user (newUser)
     {
-        // By this link, he closes the form without a number.
         makeLink (skip);
         skip.onClick = [this] { endDialog (*this, dialogCancel); };
         lastRow.addAndMakeVisible (skip);
         addFields ({ &phone, &code });
-
-        // If the server refuses the form, the cursor goes to the field that is wrong.
         wrongFieldForError = { { takenPhone, &phone }, { wrongCode, &code } };
-
-        constexpr int heightOfLastRow = 24;
-        addRow (lastRow, heightOfLastRow);
+        addRow (lastRow, 24);
     }
 
     const UserRecord& getUser() const { return user; }
@@ -226,13 +203,10 @@ private:
             send (bindRequest, { { "token", user.token }, { "phone", phone.getText() }, { "code", code.getText() } });
     }
 
-    // The server has accepted the phone number of a new user. If the number belongs to an older account, the server
-    // answers with that account, and the user goes on with it.
+    // The server has accepted the phone number. If it answers with a complete account, the user goes on with this account.
     void requestSucceeded (const juce::var& accountData) override
     {
         auto account = readUserRecord (accountData, user.loginType);
-
-        // The server doesn't know whether the user wants to be signed in automatically.
         account.autoLogin = user.autoLogin;
         if (account.isComplete())
             user = account;
@@ -253,15 +227,11 @@ int runForm (AccountForm& form, const juce::String& title, int width, int height
 }
 }
 
-// Lets somebody register, which also signs him in. With showHomePage, the program then goes to its home page. The
-// result is dialogOk if he has registered, or wantsLogin if he has an account already.
+// Lets the user register. The program can't change to the new user while a formula window is open, so he is told to close it.
 int showRegisterDialog (bool showHomePage)
 {
     RegisterForm form (showHomePage);
     const int result = runForm (form, "账号注册"_s, 600, 460);
-
-    // An open formula window may hold unsaved work of the former user. The program changes to the new user only when it
-    // is closed, so he is asked to close it.
     const bool isFormulaWindowOpen = UserChangeBlocker::isActive();
     if (result == dialogOk && isFormulaWindowOpen)
         showWarningTip ("请先关闭公式窗口"_s);

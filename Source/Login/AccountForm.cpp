@@ -58,12 +58,10 @@ void FormField::focus()
         editor.grabKeyboardFocus();
 }
 
-// The user may have to type this field again, for example because the server has refused it. So the cursor goes there.
+// Something is wrong with what was typed, so the cursor goes there. A password or a code is marked, so that the next key replaces all of it.
 void FormField::focusForRetyping()
 {
     focus();
-
-    // Nobody corrects a part of a password or a code. It is marked, so that the next key replaces all of it.
     if (isRetypedAsWhole)
         editor.selectAll();
 }
@@ -75,39 +73,24 @@ void FormField::resized()
     error.setBounds (area.removeFromTop (errorHeight));
 }
 
-// Makes the field for a verification code. The server sends such a code to the user's phone, and by typing it here he
-// proves that the number in `phoneField` is his. `codePurpose` is what he needs the code for, such as to sign in.
 CodeField::CodeField (FormField& phoneField, Purpose codePurpose) : FormField ("验证码"_s), phone (phoneField), purpose (codePurpose), button ("获取验证码"_s)
 {
-    // Phone numbers have 11 digits.
     phone.getEditor().setInputRestrictions (11, "0123456789");
-
-    // After a wrong code, the next key replaces all of it.
-    isRetypedAsWhole = true;
-
-    // The button asks the server for a code. When it is clicked, the cursor stays in its text field.
+    isRetypedAsWhole = true;                             // After a wrong code, the next key replaces all of it.
     button.setFont (makeYaHeiFont (16.0f));
-    button.setMouseClickGrabsKeyboardFocus (false);
+    button.setMouseClickGrabsKeyboardFocus (false);      // the cursor stays in its field
     button.onClick = [this] { askForCode(); };
-
-    // Codes have 6 digits.
     getEditor().setInputRestrictions (6, "0123456789");
     addAndMakeVisible (button);
-
-    // The picture shows digits that the user has to type before he gets a code (a "captcha"). It stays hidden until the
-    // server asks for that.
-    addChildComponent (picture);
+    addChildComponent (picture);                         // a captcha, which appears only if the server asks for it
 }
 
-// Into this field, the user types a code that he gets on his phone. The button that asks for the code stands at the
-// right end of the line. The result is the area that is left for typing.
+// At the right end of the line stands the button that asks for a code and, if the server wants it, the picture with digits.
 juce::Rectangle<int> CodeField::placeButtonsAndGetRest (juce::Rectangle<int> line)
 {
     constexpr int gap = 8, widthOfPicture = 80;
     button.setBounds (line.removeFromRight (codeButtonWidth));
     line.removeFromRight (gap);
-
-    // Before the server sends a code, it may want a captcha: the user must read digits in a picture, and type them.
     if (needsCaptcha)
     {
         picture.setBounds (line.removeFromRight (widthOfPicture));
@@ -116,8 +99,7 @@ juce::Rectangle<int> CodeField::placeButtonsAndGetRest (juce::Rectangle<int> lin
     return line;
 }
 
-// The user wants a code sent to his phone. For this, he must have typed his phone number and, if the server wants it, a
-// captcha, the digits that he sees in a picture. If something is missing, its field says so.
+// Whether the user has typed what is needed to send him a code: his phone number and, if the server wants it, a captcha.
 bool CodeField::canAskForCode()
 {
     if (! isPhoneNumber (phone.getText()))
@@ -165,11 +147,8 @@ void CodeField::askForCode()
     });
 }
 
-// The program asks the server to send a code to the user's phone. There are several requests for this, and each has a
-// number. This is the number of the right one.
 int CodeField::getRequestForCode() const
 {
-    // The server wants a captcha first, the digits that the user sees in a picture. This request takes them along.
     if (needsCaptcha)
         return smsAfterPictureRequest;
     return purpose == Purpose::registration ? registrationSmsRequest : smsRequest;
@@ -192,55 +171,42 @@ void CodeField::codeRefused (const AccountAnswer& answer)
         wrongField.focus();
 }
 
-// The server has sent a verification code to the user's phone, and he will type it into this field. He has to wait for
-// some time, usually a minute, before he can ask for another code.
+// The user gets a code on his phone, and types it here. For a minute, he can't ask for another one.
 void CodeField::codeSent (const juce::var& details)
 {
-    // Before, the user had to type digits that he read in a picture (a "captcha"), also into this field. Now the
-    // picture goes and leaves its place to the field, which is emptied for the code.
     if (needsCaptcha)
     {
         needsCaptcha = false;
         picture.setVisible (false);
-        setText ({});
+        setText ({});                                    // The captcha was typed into this field. Now the code belongs here.
         resized();
     }
-
-    // An error that the form still shows was about the former code.
     if (auto* form = findParentComponentOfClass<AccountForm>())
-        form->showError ({});
+        form->showError ({});                            // The error was about the former code.
     setNotice (readText (details, "notice"));
-
-    // The button shows how many seconds are left: now, and again each second.
     secondsLeft = readInt (details, "wait", 60);
-    timerCallback();
+    timerCallback();                                     // This shows the seconds on the button.
     startTimer (1000);
 }
 
-// Shows a captcha, a picture with digits. The user has to type them before the server sends a code to his phone.
+// Shows a picture with digits. The user has to type them before the server sends a code to his phone.
 void CodeField::showCaptcha()
 {
     needsCaptcha = true;
-
-    // The digits are typed into this field, where the code will go later.
     setText ({});
     picture.setVisible (true);
-
-    // Makes room for the picture.
     resized();
-
     const auto path = "/captcha?phone=" + urlEncode (phone.getText());
-    const auto showPicture = [] (CodeField& self, const std::string& body, const std::string&, dvex::getter_indicator)
+    dvex::QZdata_get (AccountApiBaseUrl.toString().toStdString(), 443, path.toStdString(),
+                      toMessageThread (*this, [] (CodeField& self, const std::string& body, const std::string&, dvex::getter_indicator)
     {
         self.picture.setImage (readWebImage (body.data(), body.size()));
-    };
-    dvex::QZdata_get (AccountApiBaseUrl.toString().toStdString(), 443, path.toStdString(), toMessageThread (*this, showPicture));
+    }));
 }
 
-// After a code was sent to his phone, the user has to wait for another one. Each second, the button says how long.
+// Each second, the button says how long the user has to wait until he can get another code. For another phone he needn't wait.
 void CodeField::timerCallback()
 {
-    // For another phone, he needn't wait.
     const bool mustWait = secondsLeft > 0 && phone.getText() == phoneWithCode;
     button.setEnabled (! mustWait);
     button.setButtonText (mustWait ? juce::String (secondsLeft) + "秒后重新获取"_s : "获取验证码"_s);
@@ -253,18 +219,14 @@ void CodeField::timerCallback()
 // Makes the button look like a link: blue text without a background.
 void makeLink (CHvButton& button)
 {
-    // A button has a colour for each of its states, such as for when the mouse is over it.
-    for (const int colourId : { fill, fillHover, fillOn, disabledFill })
-        button.setColour (colourId, juce::Colours::transparentBlack);
-    for (const int colourId : { text, textHover, textOn })
-        button.setColour (colourId, linkColour);
+    for (const int colour : { fill, fillHover, fillOn, disabledFill })
+        button.setColour (colour, juce::Colours::transparentBlack);
+    for (const int colour : { text, textHover, textOn })
+        button.setColour (colour, linkColour);
     button.setColour (disabledText, hintColour);
-
-    // If the user clicks the link while he is typing, the cursor stays in its field.
-    button.setMouseClickGrabsKeyboardFocus (false);
+    button.setMouseClickGrabsKeyboardFocus (false);      // the cursor stays in its field
     button.setFont (makeYaHeiFont (16.0f));
-    const int textWidth = getTextWidth (button.getFont(), button.getButtonText());
-    button.setSize (textWidth + 2 * linkMargin, linkHeight);
+    button.setSize (getTextWidth (button.getFont(), button.getButtonText()) + 2 * linkMargin, linkHeight);
 }
 
 // The link's own margin lies outside the line, so that its text ends where the line ends.
@@ -287,16 +249,12 @@ AccountForm::AccountForm (const juce::String& buttonText) : button (buttonText)
     addAndMakeVisible (button);
 }
 
-// The user has pressed the button that sends the form.
+// Sends the form, or asks for a verification code first if the form shows a captcha.
 void AccountForm::buttonPressed()
 {
-    // The server hasn't answered the last request yet.
     if (busy)
         return;
     showError ({});
-
-    // A captcha is a picture with digits, which the user has to type before the server sends a code to his phone. The
-    // form needs this code, so it is asked for first.
     const auto fieldWithCaptcha = std::ranges::find_if (fields, &FormField::holdsCaptcha);
     if (fieldWithCaptcha != fields.end())
         (*fieldWithCaptcha)->askForCode();
@@ -322,8 +280,7 @@ void AccountForm::addRow (juce::Component& row, int height)
     addAndMakeVisible (row);
 }
 
-// Puts the cursor where the user will go on typing: into the first empty field of the form or, if there is none, into
-// the last field. A form without fields gives the keyboard to its button.
+// Puts the cursor into the first empty field, or else into the last field. Until the window has the keyboard, this is tried again.
 void AccountForm::focusFirstEmptyOrLast()
 {
     const auto firstEmpty = std::ranges::find_if (fields, [] (const auto* field) { return field->getText().isEmpty(); });
@@ -333,10 +290,7 @@ void AccountForm::focusFirstEmptyOrLast()
         fields.back()->focus();
     else if (isShowing())
         button.grabKeyboardFocus();
-
-    // No cursor can be placed until the window itself has the keyboard. As soon as it has, the form tries again.
-    constexpr bool orPartOfForm = true;
-    isCursorPlaced = hasKeyboardFocus (orPartOfForm);
+    isCursorPlaced = hasKeyboardFocus (true);
 }
 
 void AccountForm::prepareForTyping()
@@ -373,38 +327,29 @@ void AccountForm::setBusy (bool isNowBusy)
         returnCursor();
 }
 
-// The form was locked while the server was asked. Now the user can type again, and the cursor comes back.
+// Puts the cursor back into the form after the server has answered. In the last field, the next key replaces a whole password or code.
 void AccountForm::returnCursor()
 {
     focusFirstEmptyOrLast();
-
-    // In the last field, a password or a code is marked, so that the next key replaces all of it.
-    const bool isCursorInLastField = ! fields.empty() && fields.back()->getEditor().hasKeyboardFocus (false);
-    if (isCursorInLastField)
+    if (! fields.empty() && fields.back()->getEditor().hasKeyboardFocus (false))
         fields.back()->focusForRetyping();
 }
 
-// The user has sent a form, for instance to sign in, but that has failed. This shows him why. If `code` tells which
-// field is wrong, the cursor goes there.
+// Shows why the server has refused what the form sent, and puts the cursor into the field that is wrong, if the reason tells which.
 void AccountForm::showRefusal (int code, const juce::String& message)
 {
     showError (message);
-    const auto found = wrongFieldForError.find (code);
-    if (found == wrongFieldForError.end())
+    const auto wrongField = wrongFieldForError.find (code);
+    if (wrongField == wrongFieldForError.end())
         return;
-    auto* wrongField = found->second;
-
-    // In another field, the text may still be selected, as if that field were the wrong one.
     for (auto* field : fields)
         field->getEditor().setHighlightedRegion ({});
-    wrongField->focusForRetyping();
+    wrongField->second->focusForRetyping();
 }
 
-// The user wants to send a form, and each field is checked first. `isRight` says whether what he has typed into this
-// one will do. If not, the field shows him the problem and gets the cursor.
+// If what was typed into a field isn't right, the field shows the problem and gets the cursor.
 bool AccountForm::require (bool isRight, FormField& field, const juce::String& problem)
 {
-    // An empty text removes the problem that the field showed before.
     field.setError (isRight ? juce::String() : problem);
     if (! isRight)
         field.focusForRetyping();

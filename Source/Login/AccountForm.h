@@ -40,9 +40,7 @@ private:
     {
         using CCustomTextEditor::CCustomTextEditor;
 
-        // The toolkit calls this when the cursor comes into the field. If the user has pressed Tab to get there, the
-        // text in the field is marked, so that his first key replaces it. In any other case, he may be typing already,
-        // and his next key would delete what he has typed.
+        // If the user comes to the field by Tab, his first key replaces what stands there. Otherwise, he may be typing already.
         void focusGained (FocusChangeType cause) override
         {
             CCustomTextEditor::focusGained (cause);

@@ -19,8 +19,7 @@ enum Answer { quitProgram = 1, cancelled = 2, switchAccount = 4 };
 
 bool isLeavingAsked = false;
 
-// The user wants to leave the program or his account, and is about to be asked whether he is sure. If such a question
-// is open already, this brings it to the front and returns true: no second one may open.
+// If a dialog already asks the user whether he wants to leave, it comes to the front. False: no such dialog is open.
 bool bringOpenQuestionToFront()
 {
     if (isLeavingAsked)
@@ -57,44 +56,30 @@ public:
         resized();
     }
 
-    // This is the content of a dialog: a text, some buttons and sometimes a picture at the left. This function places
-    // the buttons in the area that the picture leaves free.
+    // The buttons stand in a row below the text. Beside a picture, they stand one below the other.
     void resized() override
     {
-        constexpr int buttonHeight = 36;
         auto area = getFreeArea();
-
-        // Beside a picture, the buttons stand one below the other. The upper third is for the text.
         if (picture != nullptr)
         {
-            area.removeFromTop (area.getHeight() / 3);
+            area.removeFromTop (area.getHeight() / 3);   // for the text
             for (auto& button : buttons)
-                button->setBounds (area.removeFromTop (50).withSizeKeepingCentre (140, buttonHeight));
+                button->setBounds (area.removeFromTop (50).withSizeKeepingCentre (140, 36));
             return;
         }
-
-        // Without a picture, they stand side by side at the bottom, below the text.
-        constexpr int widthWithGaps = 130;
-        const int widthOfRow = static_cast<int> (buttons.size()) * widthWithGaps;
-        auto row = area.removeFromBottom (buttonHeight).withSizeKeepingCentre (widthOfRow, buttonHeight);
+        auto row = area.removeFromBottom (36).withSizeKeepingCentre (static_cast<int> (buttons.size()) * 130, 36);
         for (auto& button : buttons)
-            button->setBounds (row.removeFromLeft (widthWithGaps).reduced (5, 0));
+            button->setBounds (row.removeFromLeft (130).reduced (5, 0));
     }
 
-    // Paints the question that this dialog asks, for instance whether to leave the program. The buttons for the answer
-    // stand below it.
     void paint (juce::Graphics& g) override
     {
         g.fillAll (juce::Colours::white);
         g.setColour (juce::Colour (0xff333333));
         g.setFont (font);
-
-        // The buttons stand in a row. Only beside a picture, they stand one below the other, and need more height.
-        constexpr int heightOfRow = 40;
-        const auto textAndButtons = getFreeArea();
-        const int textHeight = picture != nullptr ? textAndButtons.getHeight() / 3 : textAndButtons.getHeight() - heightOfRow;
-        const auto lines = wrapText (font, text, static_cast<float> (textAndButtons.getWidth()));
-        drawLines (g, lines, textAndButtons.withHeight (textHeight), juce::Justification::centred);
+        const auto area = getFreeArea();                 // for the text and the buttons below it
+        const int textHeight = picture != nullptr ? area.getHeight() / 3 : area.getHeight() - 40; // Beside a picture, the buttons need more height.
+        drawLines (g, wrapText (font, text, static_cast<float> (area.getWidth())), area.withHeight (textHeight), juce::Justification::centred);
     }
 
 private:
@@ -113,17 +98,13 @@ void openAdvertisement (const juce::String& link)
 }
 }
 
-// Asks the user whether he wants to end the program (quitProgram), or to sign in as somebody else (switchAccount). For
-// that, the caller must open the login. The dialog also shows an advertisement, which he can click.
+// Asks whether the user wants to end the program, or to sign in as somebody else, which is left to the caller. He can also open an advertisement.
 int showExitLoginDialog()
 {
-    // The user may already have been asked whether he wants to leave. Then that dialog only comes to the front.
     if (bringOpenQuestionToFront())
         return cancelled;
     juce::ScopedValueSetter asking (isLeavingAsked, true);
     ChoicePage page ("确定要离开吗？"_s, { { "退出程序"_s, quitProgram }, { "切换账户"_s, switchAccount }, { "取消"_s, cancelled } }, 420, 300);
-
-    // A click on the advertisement closes the dialog. Its link is opened afterwards.
     ExitPicture advertisement;
     page.setPicture (advertisement);
     juce::String chosenLink;
@@ -133,11 +114,8 @@ int showExitLoginDialog()
         endDialog (page, cancelled);
     };
 
-    // For the usage records, `pageView` measures how long the user looks at the dialog.
     const RecordedPageView pageView ({ "活动"_s, "退出营销页"_s });
     const int result = runComponentInDialog (page, "退出登录"_s);
-
-    // postLogout() also ends the program.
     if (result == quitProgram)
         postLogout (keepsAutoLogin);
     else if (chosenLink.isNotEmpty())
@@ -151,25 +129,18 @@ int showSingleLoginNotice (const juce::String& text)
     return runDialogThatOpensByItself (page, "提醒"_s);
 }
 
-// Invites a visitor, who uses the program without an account, to register. The dialog opens without his asking, just
-// below the login button, whose place on the screen is given. Returns dialogOk if he wants to register.
+// Invites a visitor to register. The dialog opens by itself, below the login button, to which it points.
 int showRegisterBoot (juce::Rectangle<int> loginButton)
 {
-    constexpr int width = 402, height = 294, leftEdgeToMiddleOfButton = 378, overlap = 5;
-
-    // This object lives as long as the dialog is open, and records that time for statistics.
+    constexpr int width = 402, height = 294, leftEdgeToPointer = 378, overlap = 5;
     const RecordedPageView pageView ({ "注册引导"_s, "弹框浏览量"_s });
     ChoicePage page ("注册后可以保存自选股，使用更多功能"_s, { { "立即注册"_s, dialogOk }, { "以后再说"_s, cancelled } }, width, height);
-    const juce::String noTitle;
-    return runDialogThatOpensByItself (page, noTitle, [&loginButton] (CQZCommonDialog& dialog)
+    return runDialogThatOpensByItself (page, {}, [&loginButton] (CQZCommonDialog& dialog)
     {
-        // Without a title bar, the dialog is only as high as its content.
         dialog.setTitleBarHeight (0);
         dialog.setContentComponentSize (width, height);
-
-        // If the button is near the edge of the screen, the dialog moves, so that all of it can be seen.
         const auto screens = juce::Desktop::getInstance().getDisplays().getTotalBounds (true);
-        const juce::Point corner (loginButton.getCentreX() - leftEdgeToMiddleOfButton, loginButton.getBottom() - overlap);
+        const juce::Point corner (loginButton.getCentreX() - leftEdgeToPointer, loginButton.getBottom() - overlap);
         dialog.setBounds (dialog.getBounds().withPosition (corner).constrainedWithin (screens));
     });
 }

@@ -12,18 +12,15 @@ const juce::Identifier imageKey ("image"), linkKey ("link");
 const char* const archiveKey = "ExitComponent";
 }
 
-// When the user leaves the program, a dialog shows him an advertisement. It begins with the one that he saw last time,
-// or else with a picture of the program's own, because the server must first be asked for the present one.
+// Begins with the advertisement of last time, or else with a picture of the program's own.
 ExitPicture::ExitPicture() : cache (userFolder().getChildFile ("exit"))
 {
     setSize (200, 300);
-    const auto lastAdvertisement = UserSettings::getInstance()->getValue (archiveKey);
-    if (const auto image = cache.find (readText (lastAdvertisement, imageKey)); image.isValid())
-        show (image, readText (lastAdvertisement, linkKey));
+    const auto kept = UserSettings::getInstance()->getValue (archiveKey);
+    if (const auto image = cache.find (readText (kept, imageKey)); image.isValid())
+        show (image, readText (kept, linkKey));
     else if (const auto own = findPicture (ownPicture); own.isValid())
         show (own, {});
-
-    // When the server has answered, dataArrived() is called.
     data.listener = this;
     data.request();
 }
@@ -36,25 +33,21 @@ void ExitPicture::show (const juce::Image& image, const juce::String& newLink)
     repaint();
 }
 
-// The server has told which advertisement to show in the dialog that asks whether the user wants to leave the program.
-// Its picture is downloaded, unless it was kept from last time.
+// The server has named the present advertisement. Its picture is fetched unless it was kept from last time.
 void ExitPicture::dataArrived()
 {
-    // The advertisements are numbered, and this dialog shows the first one. A click on its picture opens the link.
-    const auto advert = readNested (data.getAdvertsForUser(), "1");
-    const auto pictureAddress = readText (advert, imageKey);
+    const auto advert = readNested (data.getAdvertsForUser(), "1");              // pictures are numbered, and the exit dialog shows the first
+    const auto address = readText (advert, imageKey);
     const auto newLink = readText (advert, linkKey);
-    if (pictureAddress.isEmpty())
+    if (address.isEmpty())
         return;
 
-    if (const auto keptPicture = cache.find (pictureAddress); keptPicture.isValid())
-        return showAndRemember (keptPicture, pictureAddress, newLink);
-
-    // The dialog may be closed before the picture arrives, and a picture that can't be had is invalid.
-    cache.fetch (pictureAddress, [self = SafePointer (this), pictureAddress, newLink] (const juce::Image& image)
+    if (const auto kept = cache.find (address); kept.isValid())
+        return showAndRemember (kept, address, newLink);
+    cache.fetch (address, [self = SafePointer (this), address, newLink] (const juce::Image& image)
     {
         if (self != nullptr && image.isValid())
-            self->showAndRemember (image, pictureAddress, newLink);
+            self->showAndRemember (image, address, newLink);
     });
 }
 

@@ -19,31 +19,20 @@ bool isFirstLoginSinceStart() { return CUserMgr::getInstance()->getLoginState() 
 class LoginDialog final : public CQZCommonDialog
 {
 public:
-    // Makes the window in which the user signs in, with `page` as its content. For somebody who can't sign in, the
-    // title bar can have a button by which he gets help (`offersHelp`).
+    // The button for help stands in the title bar, and not in the content of the window.
     LoginDialog (juce::Component* page, bool offersHelp) : CQZCommonDialog (ProductDisplayName, page)
     {
         if (! offersHelp)
             return;
-
-        // The button looks like a part of the title bar: a text without a background.
         help.setFont (makeYaHeiFont (14.0f));
         for (const int fill : { skin::button::fill, skin::button::fillHover, skin::button::fillOn })
             help.setColour (fill, juce::Colours::transparentBlack);
         for (const int text : { skin::button::text, skin::button::textHover })
             help.setColour (text, findColour (skin::window::titleText));
         help.setMouseCursor (juce::MouseCursor::PointingHandCursor);
-
-        // After a click on it, the cursor is still in the field where the user was typing.
         help.setWantsKeyboardFocus (false);
-
-        // The user types his phone number. If an adviser waits for him, the adviser can then work on his screen.
         help.onClick = [] { getRemoteSessions().startAssistanceByPhone(); };
-
-        // A window's own addAndMakeVisible() only accepts the content of the window.
         Component::addAndMakeVisible (help);
-
-        // This puts the button into its place.
         resized();
     }
 
@@ -124,8 +113,7 @@ public:
         };
     }
 
-    // Lets the user sign in. When the program has just started, he may not need this window: resumeLogin() tries to
-    // sign him in as last time, and opens the window only if that fails or takes long.
+    // Opens the window. At the first login since the program's start, it opens only if the user can't be signed in as last time.
     void open()
     {
         if (isFirstLoginSinceStart())

@@ -17,28 +17,20 @@ LoginFlow::~LoginFlow()
         connectMarketForCurrentUser();
 }
 
-// The user has cancelled a login. Whoever used the program before stays signed in.
+// Stops the login of a new user. The current user stays signed in, and the market is connected for him again.
 void LoginFlow::cancel()
 {
-    // What the servers still answer is ignored.
     attempt.ignoreAnswers();
-
-    // The login may have succeeded already, with the program just about to change to the new user.
     if (isUserChanging)
         cancelUserChange();
-
-    // The connection to the market, from which prices come, was made in the name of the new user.
-    if (isConnecting || isUserChanging)
+    if (isConnecting || isUserChanging)                  // The login has connected the market for the new user.
         connectMarketForCurrentUser();
     isUserChanging = isConnecting = false;
 }
 
-// Signs a user in, in two steps: the account server checks who he is, and then the program connects in his name to the
-// market, from which it gets all prices. `onResult` is told whether both have succeeded.
+// Signs the user in at the account server, and connects him to the market. If his one-time code was accepted earlier, he is only connected.
 void LoginFlow::signIn (const Request& request, const OnResult& onResult)
 {
-    // The user may sign in with a code from his phone, which the account server accepts only once. If the second step
-    // has failed after that, he can try again with the same code, and only this step is repeated.
     if (! wasOneTimeCodeAccepted (request))
         return askAccountServerAndConnect (request, onResult);
     auto user = *acceptedUser;
@@ -71,23 +63,18 @@ static UserRecord askForMissingPhone (const UserRecord& user)
     return isPhoneMissing ? showBindPhoneDialog (user) : user;
 }
 
-// The account server has accepted a user who signs in. Now the program connects in his name to the market, from which
-// it gets all prices.
+// Goes on with the login of a user whom the account server has accepted.
 void LoginFlow::connectAcceptedUser (int thisAttempt, const Request& request, const juce::var& userData, const OnResult& onResult)
 {
     auto user = readUserRecord (userData, request.type);
     user.autoLogin = request.autoLogin;
     if (! user.isComplete())
         return onResult ({ .message = "服务器返回的用户信息有误，请稍后重试！"_s });
-
-    // This may open a dialog. Until it closes, the login may be cancelled, and even this object may be destroyed.
     const juce::WeakReference self (this);
     user = askForMissingPhone (user);
     const bool wasLoginCancelledMeanwhile = ! isWaiting (self, thisAttempt);
     if (wasLoginCancelledMeanwhile)
         return;
-
-    // If the connection fails and the user tries again, signIn() sees by this that he was accepted already.
     acceptedRequest = request;
     connectAs (user, onResult);
 }
@@ -105,8 +92,7 @@ void LoginFlow::connectAs (const UserRecord& user, const OnResult& onResult)
     });
 }
 
-// A new user wants to sign in, and the account server has accepted him. The program has then tried to connect to the
-// stock market in his name: `isConnected` says whether that has worked. Only then is he signed in.
+// Signs the new user in if the market is connected for him. Otherwise, the former user gets the connection back.
 void LoginFlow::marketAnswered (bool isConnected, const OnResult& onResult)
 {
     isConnecting = false;
@@ -115,24 +101,18 @@ void LoginFlow::marketAnswered (bool isConnected, const OnResult& onResult)
         changeUserSoon();
         return onResult ({ .ok = true });
     }
-
-    // There is only one connection at a time. The former user, who stays signed in, gets it back.
     connectMarketForCurrentUser();
     onResult ({ .message = "行情服务器连接异常！"_s });
 }
 
-// A new user is accepted, and takes the place of the former one. That closes the login window, whose code is still
-// running. So it only happens when the program has dealt with the present event.
+// Signs the user in after the present event, unless he cancels the login before.
 void LoginFlow::changeUserSoon()
 {
     isUserChanging = true;
-
-    // If the user cancels the login, this number is no longer the latest one.
     const int thisAttempt = attempt.startNew();
-    juce::MessageManager::callAsync ([self = juce::WeakReference (this), thisAttempt, newUser = *acceptedUser, opensHomePage = showHomePage]
+    juce::MessageManager::callAsync ([self = juce::WeakReference (this), thisAttempt, user = *acceptedUser, home = showHomePage]
     {
-        // If only the login window is gone by then (`self` is null), that doesn't count as cancelled.
         if (! wasCancelled (self, thisAttempt))
-            changeUser (newUser, opensHomePage);
+            changeUser (user, home);
     });
 }

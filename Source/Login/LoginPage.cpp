@@ -51,20 +51,13 @@ private:
 class LoginPage::PasswordForm final : public AccountForm
 {
 public:
-    // Makes the form in which the user types his name and password. If somebody has signed in before, his name is
-    // filled in already.
+    // Makes the form in which the user types his name and password. The name of the last user is filled in.
     PasswordForm (LoginPage& loginPage, const UserRecord* lastUser) : AccountForm ("登 录"_s), page (loginPage)
     {
-        // A visitor has used the program without an account, so he has no name for this form.
         if (lastUser != nullptr && lastUser->loginType != LoginType::visitor)
             fillIn (*lastUser);
         addFields ({ &name, &password });
-
-        // The user can tick this box to be signed in automatically next time. Return sends the form from here, too.
         autoLogin.onReturnKey = button.onClick;
-
-        // A click on this link opens a dialog in which he gets a new password. Before that, the form is made ready for
-        // the new one.
         makeLink (forgottenPassword);
         forgottenPassword.onClick = [this]
         {
@@ -72,12 +65,9 @@ public:
             prepareForTyping();
             showRecoverPasswordDialog();
         };
-
-        // The box and the link share a line.
-        constexpr int lineHeight = 30;
         lineBelowFields.addAndMakeVisible (autoLogin);
         lineBelowFields.addAndMakeVisible (forgottenPassword);
-        addRow (lineBelowFields, lineHeight);
+        addRow (lineBelowFields, 30);
     }
 
     void resized() override
@@ -134,18 +124,13 @@ private:
 class LoginPage::CodeForm final : public AccountForm
 {
 public:
-    // Makes the form in which the user signs in with his phone number and a code that is sent to his phone. The number
-    // of the last user is filled in.
+    // Makes the form in which the user types his phone number and the code that is sent to it.
     CodeForm (LoginPage& loginPage, const UserRecord* lastUser) : AccountForm ("登 录"_s), page (loginPage)
     {
         if (lastUser != nullptr)
             phone.setText (lastUser->phone);
         addFields ({ &phone, &code });
-
-        // If the server refuses the login for one of these reasons, the cursor goes to the field that is wrong.
         wrongFieldForError = { { unknownPhone, &phone }, { wrongCode, &code } };
-
-        // The form for signing in with a password also has a box for automatic login. Both are always ticked together.
         autoLogin.tickTogetherWith (page.passwordForm->autoLogin);
         autoLogin.onReturnKey = [this] { button.onClick(); };
         constexpr int height = 30;
@@ -222,39 +207,32 @@ LoginPage::LoginPage (const LoginRequest& request)
         signInAsVisitor();
 }
 
-// Makes a tab for each way to sign in: with a password, with a code that is sent to the user's phone, or by WeChat.
+// A tab for each way to sign in. They are white in both skins, as the whole page is.
 void LoginPage::setUpTabs()
 {
-    // The whole login page is white, even if the user has chosen dark colours for the program. So are its tabs.
-    for (const int backgroundId : { skin::tabBar::background, skin::tabBar::tab, skin::tabBar::tabHover, skin::tabBar::tabOn })
-        tabs.setColour (backgroundId, juce::Colours::white);
+    for (const int background : { skin::tabBar::background, skin::tabBar::tab, skin::tabBar::tabHover, skin::tabBar::tabOn })
+        tabs.setColour (background, juce::Colours::white);
     tabs.setColour (skin::tabBar::text, juce::Colour (0xff666666));
-    for (const int textId : { skin::tabBar::textHover, skin::tabBar::textOn })
-        tabs.setColour (textId, juce::Colour (0xff2289e7));
+    for (const int text : { skin::tabBar::textHover, skin::tabBar::textOn })
+        tabs.setColour (text, juce::Colour (0xff2289e7));
     tabs.setTabs ({ { .id = "password", .text = "密码登录"_s }, { .id = "code", .text = "验证码登录"_s }, { .id = "weChat", .text = "微信登录"_s } });
     for (auto* tab : tabs.getChildren())
     {
-        // The Tab key leads to the tabs, but a click on a tab leaves the cursor in its field.
         tab->setWantsKeyboardFocus (true);
-        tab->setMouseClickGrabsKeyboardFocus (false);
-
-        // While the servers are asked, the tabs are disabled.
+        tab->setMouseClickGrabsKeyboardFocus (false);    // the cursor stays in its field
         tab->setColour (skin::button::disabledFill, juce::Colours::white);
     }
     addAndMakeVisible (tabs);
 }
 
-// Makes the buttons below the forms of the login page. One is for new users, and one for visitors, who use the program
-// without an account. The third one cancels a login.
+// Below the forms, the user can register or go on as a visitor. While the servers are asked, there is a button to cancel the login instead.
 void LoginPage::setUpButtons()
 {
     for (auto* button : { &registerButton, &visitorButton, &cancelButton })
         makeLink (*button);
-
-    // When the user comes back from the registration, the forms show no old errors.
     registerButton.onClick = [this]
     {
-        passwordForm->prepareForTyping();
+        passwordForm->prepareForTyping();                // The forms show no old errors when the user comes back.
         codeForm->prepareForTyping();
         showRegisterDialog (flow.showHomePage);
     };
@@ -262,8 +240,6 @@ void LoginPage::setUpButtons()
     cancelButton.onClick = [this] { cancel(); };
     addAndMakeVisible (registerButton);
     addAndMakeVisible (visitorButton);
-
-    // This button stays hidden until a login begins.
     addChildComponent (cancelButton);
 }
 
@@ -281,11 +257,9 @@ void LoginPage::tabChanged (const TabEvent& tab)
         openWeChatPage();
 }
 
-// The user wants to sign in, and the program asks the servers whether he may. As long as that takes (`busy`), all he
-// can do on this page is to cancel it.
+// While the servers are asked, the user can only cancel. The page takes the keyboard, so that Tab leads to the cancel button.
 void LoginPage::setBusy (bool busy)
 {
-    // This comes first, because fields lose the keyboard when they are disabled.
     const bool hadKeyboard = hasKeyboardFocus (true);
     passwordForm->setBusy (busy);
     codeForm->setBusy (busy);
@@ -294,8 +268,6 @@ void LoginPage::setBusy (bool busy)
     visitorButton.setEnabled (! busy);
     tabs.setEnabled (! busy);
     cancelButton.setVisible (busy);
-
-    // Then the page itself takes the keyboard, so that the Tab key leads to the cancel button.
     setWantsKeyboardFocus (busy);
     if (busy && hadKeyboard)
         grabKeyboardFocus();
@@ -309,12 +281,10 @@ void LoginPage::signIn (const LoginFlow::Request& request)
     flow.signIn (request, [this] (const LoginFlow::Result& result) { showResult (result); });
 }
 
-// Signs the user in as a visitor, who needs no account. The server is told when the program was last used.
 void LoginPage::signInAsVisitor()
 {
-    // The list begins with the latest user. It is empty if nobody has signed in yet.
     const auto& users = CUserMgr::getInstance()->getUsers();
-    const auto lastUseOfProgram = users.empty() ? juce::String() : users.front().lastExitTime;
+    const auto lastUseOfProgram = users.empty() ? juce::String() : users.front().lastExitTime;           // The list begins with the latest user.
     signIn ({ .requestId = visitorRequest, .fields = { { "last_time", lastUseOfProgram } }, .type = LoginType::visitor });
 }
 
@@ -341,15 +311,12 @@ bool LoginPage::isUserSigningIn() const
     return isInAnotherDialog || isBusy() || passwordForm->isTyped() || codeForm->isTyped() || weChatForm->isVisible();
 }
 
-// When the program starts, it tries to sign in the last user again. The account server has just accepted him, so only
-// the connection to the stock market is missing. But if he has begun to sign in himself, that goes on instead.
+// Signs in somebody whose login was kept from last time, unless he has begun to sign in himself.
 void LoginPage::resumeLogin (const UserRecord& user)
 {
     if (isUserSigningIn())
         return;
     setBusy (true);
-
-    // Once the market is connected, this also signs him in.
     flow.connectAs (user, [this] (const LoginFlow::Result& result) { showResult (result); });
 }
 
@@ -370,23 +337,16 @@ void LoginPage::showResult (const LoginFlow::Result& result)
         openForm->showError ("请先关闭公式窗口"_s);
 }
 
-// Places what stands on the page where the user signs in. The left side is for a picture, which paint() draws.
 void LoginPage::resized()
 {
-    // At the top, paint() writes the title.
     auto area = getLocalBounds().withTrimmedLeft (pictureWidth).reduced (30, 0);
     area.removeFromTop (70);
-
-    // Tabs and links have margins around their texts. They reach out of the area by so much, and so their texts are in
-    // line with the forms.
     tabs.setBounds (area.removeFromTop (30).expanded (tabMargin, 0));
     area.removeFromTop (24);
     const auto bottom = area.removeFromBottom (60).removeFromTop (30).expanded (linkMargin, 0);
     registerButton.setBounds (bottom.withWidth (registerButton.getWidth()));
     visitorButton.setBounds (bottom.withLeft (bottom.getRight() - visitorButton.getWidth()));
     cancelButton.setBounds (bottom.withSizeKeepingCentre (cancelButton.getWidth(), bottom.getHeight()));
-
-    // There is a form for each way to sign in. All have the same place, as only one of them is visible.
     passwordForm->setBounds (area);
     codeForm->setBounds (area);
     weChatForm->setBounds (area);

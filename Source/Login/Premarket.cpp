@@ -29,20 +29,15 @@ CPremarketComponent::CPremarketComponent() : retryButton ("重试"_s), skipButto
     }
 }
 
-// At its start, the program downloads the day's list of securities, such as shares, with figures on their companies.
-// Meanwhile, this component covers the main window. If that takes long, the user can try again or go on without them.
+// Downloads the day's list of securities with their company figures. If that takes long, the user needn't wait for the end.
 void CPremarketComponent::reload()
 {
-    constexpr bool takesKeyboard = false;
     setVisible (true);
-    toFront (takesKeyboard);
+    toFront (false);
     showChoices (false);
     loading.startLoading();
-
-    // When this time is over, the timer lets the user choose.
     startTimer (waitBeforeChoices);
 
-    // If he tries again, the answer to the former request doesn't count any more.
     const auto onAnswer = [number = request.startNew()] (CPremarketComponent& self, bool isDownloaded)
     {
         if (! self.request.isLatest (number))

@@ -70,15 +70,11 @@ juce::String makeJson (const RequestFields& fields)
     return juce::JSON::toString (makeObject (members), true);
 }
 
-// Adds to a request what the account server wants to know about the program.
-// `features` tells what is special about this kind of request. An ordinary one needs none of these fields.
+// Adds what the server wants to know about the program. A login also names the computer, and the channel from which the program came.
 void addFieldsAboutProgram (RequestFields& fields, const SpecialFeatures& features)
 {
-    // The field with the product id has another name in some requests.
     if (features.productIdField.isNotEmpty())
         fields.emplace_back (features.productIdField, ProductId);
-
-    // The channel is the place from which the user has downloaded the program.
     if (features.isLogin)
     {
         fields.emplace_back ("deviceid", CUserMgr::getInstance()->getDeviceId());
@@ -93,29 +89,21 @@ SpecialFeatures findSpecialFeatures (int id)
     return special != nullptr ? *special : SpecialFeatures();
 }
 
-// Sends a request, such as a login, to the server that `endpoint` names. `onAnswer` gets the answer, and is
-// empty if the caller needs none.
+// Sends a request to the account server, and gives its answer to onAnswer, which may be empty.
 void send (const ServerEndpoint& endpoint, const juce::String& path, RequestFields fields, OnAnswer onAnswer)
 {
-    // The address is empty if the program's settings don't name this server.
     const auto server = endpoint.base.toString().toStdString();
     if (server.empty())
         return failLater (std::move (onAnswer), "未配置服务器地址"_s);
-
-    // Some requests are special: they need more fields than the caller gives, or are sent as JSON, not as a form.
-    const auto features = findSpecialFeatures (endpoint.id);
+    const auto features = findSpecialFeatures (endpoint.id);             // An ordinary request has none.
     addFieldsAboutProgram (fields, features);
     const auto content = (features.isSentAsJson ? makeJson (fields) : makeForm (fields)).toStdString();
-
-    // The answer comes on another thread. `onAnswer` may change windows, so it has to run on the message thread.
     const auto takeAnswer = toMessageThread ([onAnswer] (const std::string& json, const std::string&, dvex::getter_indicator status)
     {
         if (onAnswer)
             onAnswer (readAnswer (json, status));
     });
     getLogger().info ("account request {}", path.toStdString());
-
-    // The answer to a login may take longer than others.
     if (features.isLogin)
         dvex::QZdata_postLogin (server, endpoint.port, path.toStdString(), content, takeAnswer);
     else

@@ -61,8 +61,7 @@ void QZEvent_Mgr::readActivities (const juce::var& answer)
     }
 }
 
-// An activity is a promotion for users, which begins and ends when the server says so. The server has now announced its
-// state, such as "running". The listeners are told if it is another state than before.
+// The server has announced the state of an activity. The listeners are told if it is another state than before.
 void QZEvent_Mgr::setState (const juce::String& id, int state)
 {
     const auto activity = std::ranges::find (activities, id, &Activity::id);

@@ -79,20 +79,17 @@ private:
         }
     }
 
-    // What the user does in the program is recorded as events. They wait in a queue, and this sends the oldest ones.
-    // False: there were none, or the server didn't take them.
+    // Sends the oldest events to the server. False: there were none, or the server didn't take them.
     bool sendOldestEvents()
     {
-        const auto oldestEvents = takeOldestEvents();
-        if (oldestEvents.isEmpty())
+        const auto oldest = takeOldestEvents();
+        if (oldest.isEmpty())
             return false;
-
-        // The queue is also kept in a file. After noteChange(), the file is written again without the sent events.
-        const bool isSent = post (oldestEvents);
+        const bool isSent = post (oldest);
         if (isSent)
             noteChange();
         else
-            putBack (oldestEvents);
+            putBack (oldest);
         return isSent;
     }
 
@@ -195,18 +192,13 @@ void Analytics::track (const juce::String& event, const Properties& properties)
     sender->add ({ { "type", "track" }, { "event", event }, { "properties", makeObject (all) } });
 }
 
-// The user has signed in. From now on, the events that tell how the program is used are recorded under his id.
-// Before that, they usually had the id of the computer.
+// From now on, events are recorded under the user's id. The event "$SignUp" tells the server that the former id was his, too.
 void Analytics::login (const juce::String& userId)
 {
-    // Without a sender, nothing is recorded.
     if (sender == nullptr || userId.isEmpty() || userId == sender->getDistinctId())
         return;
-
     const auto oldId = sender->getDistinctId();
     sender->setDistinctId (userId);
-
-    // Tells the server that the old id belongs to the same user as the new one, which add() puts into the event.
     sender->add ({ { "type", "track_signup" }, { "event", "$SignUp" }, { "original_id", oldId }, { "properties", makeObject (commonProperties) } });
 }
 

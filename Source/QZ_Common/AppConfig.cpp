@@ -25,19 +25,15 @@ juce::var AppConfig::getValue (const juce::String& key) const
     return key.isEmpty() ? juce::var() : values[juce::Identifier (key)].clone();
 }
 
-// Changes a setting of the program. The file is written a second later, so that several changes cost one write.
+// The file is written a second later, so that settings that change together cost one write.
 void AppConfig::setValue (const juce::String& key, const juce::var& value)
 {
     if (key.isEmpty())
         return;
-
-    // Copies of a juce::var share their object or array. The clone has its own, which nobody else can change.
     const bool hasChanged = values.set (juce::Identifier (key), value.clone());
     if (! hasChanged)
         return;
     hasUnsavedValues = true;
-
-    // After a second, timerCallback() writes the file.
     startTimer (1000);
 }
 

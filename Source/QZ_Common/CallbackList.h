@@ -15,16 +15,11 @@ public:
     CallbackHandle (CallbackHandle&& other) noexcept : removeCallback (std::exchange (other.removeCallback, nullptr)) {}
     ~CallbackHandle() { reset(); }
 
-    // A callback is called as long as its handle lives: the handle ends this by `removeCallback`. It also does so when
-    // it gets another callback, as here.
     CallbackHandle& operator= (CallbackHandle&& other) noexcept
     {
-        // This comes first, so that nothing is lost if `other` is this handle itself.
-        auto removeNewCallback = std::exchange (other.removeCallback, nullptr);
-
-        // Removes the former callback.
+        auto newFunction = std::exchange (other.removeCallback, nullptr);
         reset();
-        removeCallback = std::move (removeNewCallback);
+        removeCallback = std::move (newFunction);
         return *this;
     }
 

@@ -9,8 +9,7 @@ namespace
 // Whether the end of the file is missing. A whole file has the section "run" at its end.
 bool isCutOff (const boost::property_tree::ptree& file) { return file.count ("run") == 0; }
 
-// Reads from channel.ini where the user has downloaded the program. This place, the channel, has an id and a name.
-// Without the file, the usual channel is meant, which each new `Channel` stands for.
+// Reads from channel.ini where the user downloaded the program. Without this file, the usual channel is meant.
 Channel readChannelFile()
 {
     boost::property_tree::ptree file;
@@ -22,13 +21,9 @@ Channel readChannelFile()
     {
         return {};
     }
-
-    // GBK is a character encoding for Chinese.
     Channel channel;
     channel.name = decodeGbk (file.get ("channel.name", std::string()));
-
-    // A file that was cut off may contain only the first digits of the id. The usual id stays then.
-    if (! isCutOff (file))
+    if (! isCutOff (file))                               // A file that was cut off may contain only the first digits of the id.
         channel.id = file.get ("channel.id", channel.id);
     return channel;
 }

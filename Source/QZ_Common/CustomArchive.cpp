@@ -28,8 +28,7 @@ juce::var CustomMgr::getValue (const juce::String& key)
     return key.isEmpty() ? juce::var() : values[juce::Identifier (key)].clone();
 }
 
-// Stores a setting of the user, such as the state of a panel, under this key.
-// Panels often store a state that hasn't changed. The file with the settings isn't written again for that.
+// Writes the file only for a new value, because panels often store a state that hasn't changed.
 void CustomMgr::setValue (const juce::String& key, const juce::var& value)
 {
     if (key.isEmpty())
@@ -37,11 +36,8 @@ void CustomMgr::setValue (const juce::String& key, const juce::var& value)
     if (! isLoaded())
         load();
 
-    // The values are compared as texts, because two objects with the same content aren't equal for the toolkit.
     const auto formerValue = values[juce::Identifier (key)];
     const bool hasChanged = juce::JSON::toString (formerValue, true) != juce::JSON::toString (value, true);
-
-    // A copy is stored, because the caller may go on changing his object.
     if (hasChanged)
     {
         values.set (juce::Identifier (key), value.clone());

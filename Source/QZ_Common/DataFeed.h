@@ -75,21 +75,16 @@ private:
         }
     }
 
-    // The market data library has sent something: new data for all listeners, or only the status of the subscription.
+    // Passes new data on to all listeners. If the library has ended the subscription, a new one starts after a pause.
     void answerArrived (const Answer&... answer, dvex::getter_indicator status)
     {
-        // There are no data this time, but the subscription goes on.
         if (status == dvex::getter_indicator::failed)
             return;
-
-        // The library has ended the subscription, for instance after a lost connection. A new one follows later.
         if (status == dvex::getter_indicator::ended)
         {
             stopSubscription();
             return renewal.schedule();
         }
-
-        // The pause before a new subscription grows each time. Now that data have come, the next one is short again.
         renewal.resetPause();
         listeners.call (answer...);
     }

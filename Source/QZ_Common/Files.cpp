@@ -47,15 +47,12 @@ void tellUserOfUnreadableFiles()
 }
 }
 
-// A file can't be read, perhaps because it is damaged. It is renamed to <name>.bad, so that the program doesn't
-// overwrite it, and the user is told its name.
+// An unreadable file is renamed to <name>.bad. The user is told its name.
 void setFileAside (const juce::File& file)
 {
     const auto path = file.getFullPathName().toStdString();
     const bool isRenamed = safe_file::setAside (path);
     getLogger().error ("cannot read {}{}", path, isRenamed ? ", kept as .bad" : " nor set it aside");
-
-    // Only the message thread, which handles all windows, may use `unreadableFiles`.
     juce::MessageManager::callAsync ([name = file.getFileName()]
     {
         if (unreadableFiles.addIfNotAlreadyThere (name))
@@ -132,24 +129,19 @@ void saveAgain()
 }
 }
 
-// Reads a file that the program itself writes, such as the user's settings.
-// The result is empty if there is no such file, or if it can't be read.
+// Reads a file that the program writes. If the disk didn't take its newest content yet, this comes from memory.
 std::optional<std::string> readOwnFile (const juce::File& file)
 {
-    // If the disk was full, for example, the newest content isn't in the file yet, but waits in memory.
     {
         const std::lock_guard lock (unsavedFilesMutex);
         const auto unsaved = unsavedFiles.find (file.getFullPathName());
         if (unsaved != unsavedFiles.end())
             return unsaved->second.isToBeDeleted() ? std::nullopt : std::optional (unsaved->second.content);
     }
-
     std::string content;
     const auto result = safe_file::read (file.getFullPathName().toStdString(), content);
     if (result == safe_file::Reading::done)
         return content;
-
-    // A file that can't be read gets another name, so that the program doesn't overwrite it.
     if (result == safe_file::Reading::failed)
         setFileAside (file);
     return {};
@@ -173,23 +165,18 @@ juce::var readJsonFile (const juce::File& file, const juce::String& example)
 
 void setUnsavedSettingsCallback (std::function<void (const juce::String&)> callback) { showUnsavedSettings = std::move (callback); }
 
-// Writes a file of the program, such as the user's settings. An empty content deletes the file.
-// False: the disk didn't take the content, perhaps because it is full. The content then waits in memory.
+// An empty content deletes the file. If the disk doesn't take the content, it is kept in memory and written later.
 bool writeOwnFile (const juce::File& file, const std::string& content, const FileWriting& options)
 {
     const std::lock_guard lock (unsavedFilesMutex);
     if (writeOrDelete (file, content, options))
     {
-        // An older content may still wait in memory. It must not be written any more.
         unsavedFiles.erase (file.getFullPathName());
         return true;
     }
-
     auto& unsaved = unsavedFiles[file.getFullPathName()];
     unsaved.content = content;
     unsaved.options = options;
-
-    // saveLater tells the user, and plans another attempt. It can't be called from here, as it needs the lock, too.
     juce::MessageManager::callAsync (&saveLater);
     return false;
 }

@@ -13,18 +13,16 @@ namespace
 {
 constexpr int indicatorType = 0;
 
-// Tells how the user got a function of the program: with his account, as a gift, otherwise, or in several ways.
-// Each way is a bit of the result. The server sends a number from 1 to 7 instead, the origin.
+// How the user got a function, as bits of FunctionSource. The server numbers the ways to get one, and their combinations, from 1 to 7.
 int getSources (int origin)
 {
-    constexpr int sourcesByOrigin[] { accountSource, giftSource, otherSource, accountSource | giftSource, accountSource | otherSource,
-                                      giftSource | otherSource, accountSource | giftSource | otherSource };
-    const bool isKnown = origin >= 1 && origin <= (int) std::size (sourcesByOrigin);
-    return isKnown ? sourcesByOrigin[origin - 1] : accountSource;
+    constexpr int sources[] { accountSource, giftSource, otherSource, accountSource | giftSource, accountSource | otherSource,
+                              giftSource | otherSource, accountSource | giftSource | otherSource };
+    const bool isKnown = origin >= 1 && origin <= (int) std::size (sources);
+    return isKnown ? sources[origin - 1] : accountSource;
 }
 
-// Reads what the server tells about a function of the program, such as an indicator for charts: whether the user may
-// use it, how he got it (`sources`), and which web page or phone number offers it to those who may not.
+// Reads a function of the program: how the user got it (its sources), whether he may use it, and the web page or phone number that offers it.
 FunctionRecord readFunction (const juce::var& entry)
 {
     FunctionRecord function;
@@ -33,23 +31,19 @@ FunctionRecord readFunction (const juce::var& entry)
     function.type = readInt (entry, "ptype");
     function.sources = getSources (readInt (entry, "pfrom"));
     function.usable = ! readBool (entry, "disabled");
-    const bool isOfferedByPhone = readInt (entry, "clickType") == static_cast<int> (ClickAction::phone);
-    function.clickAction = isOfferedByPhone ? ClickAction::phone : ClickAction::address;
-    function.addressOrPhone = readText (entry, isOfferedByPhone ? "phone" : "link");
+    const bool leadsToPhone = readInt (entry, "clickType") == static_cast<int> (ClickAction::phone);
+    function.clickAction = leadsToPhone ? ClickAction::phone : ClickAction::address;
+    function.addressOrPhone = readText (entry, leadsToPhone ? "phone" : "link");
     return function;
 }
 }
 
-// Tells whether the user may use the function of the program that has this code, such as a page in the menu.
-// The server has sent a list of the functions that he sees. It also says which of them he can use.
 FunctionRight Function_Mgr::checkPermission (const juce::String& code) const
 {
-    // Menu entries that need no right have the code "0". Those with "qzp" in their code are unknown to the server.
+    // In menus, entries that need no right have the code "0", and entries that only the program knows have a code with "qzp".
     const bool isOpenToEverybody = code == "0" || code.contains ("qzp");
     if (isOpenToEverybody)
         return FunctionRight::usable;
-
-    // Without such a function in the list, the record is empty.
     const auto function = getFunction (code);
     if (function.code.isEmpty())
         return FunctionRight::notListed;
@@ -62,16 +56,13 @@ FunctionRecord Function_Mgr::getFunction (const juce::String& code) const
     return found != functions.end() ? *found : FunctionRecord();
 }
 
-// Collects only those functions of the program that are indicators (curves computed from prices) and that the user got
-// as a gift. The charts offer them first.
+// Collects only those functions that are indicators and were given to the user as a gift. The charts list them first.
 std::vector<FunctionRecord> Function_Mgr::collectFunctions() const
 {
-    // The user may have got a function in several ways. Each of them is a bit of `sources`.
-    const auto isGiftedIndicator = [] (auto& function) { return function.type == indicatorType && (function.sources & giftSource) != 0; };
-
-    std::vector<FunctionRecord> giftedIndicators;
-    std::copy_if (functions.begin(), functions.end(), std::back_inserter (giftedIndicators), isGiftedIndicator);
-    return giftedIndicators;
+    std::vector<FunctionRecord> result;
+    std::copy_if (functions.begin(), functions.end(), std::back_inserter (result),
+                  [] (auto& function) { return function.type == indicatorType && (function.sources & giftSource) != 0; });
+    return result;
 }
 
 void Function_Mgr::reloadRights() { functions.clear(); requestPermission(); }
@@ -111,27 +102,19 @@ void Function_Mgr::readRights (const juce::var& answer)
     callbacks.call();
 }
 
-// From now on, the server tells when the current user's rights change, which say what he may use in the program.
-// After another user has signed in, a new call of this function follows his rights instead.
+// Subscribes to changes of the current user's rights.
 void Function_Mgr::followChangesOfRights()
 {
     const auto userId = CUserMgr::getInstance()->getUserId();
     if (userId == followedUser)
         return;
     followedUser = userId;
-
-    // Ends the subscription for the former user.
     changes.reset();
     if (userId.isEmpty())
         return;
-
     const auto id = userId.toStdString();
-    const auto subscribe = [id] (auto callback) { userRights::subscribe (id, callback); };
-    const auto unsubscribe = [id] { userRights::unsubscribe (id); };
-    changes = std::make_unique<JsonFeed> (subscribe, unsubscribe);
+    changes = std::make_unique<JsonFeed> ([id] (auto callback) { userRights::subscribe (id, callback); }, [id] { userRights::unsubscribe (id); });
     changes->addCallback ([this] (auto&...) { rightsHaveChanged(); });
-
-    // When an interrupted subscription is resumed, a change may have been missed.
     changes->resumed.add ([this] { rightsHaveChanged(); });
 }
 

@@ -2,15 +2,12 @@
 
 namespace
 {
-// Servers and web pages write a number either as such or as a text: 5 or "5". This reads both. The result is empty if
-// there is no number.
+// The number in a value, or in a text that begins with one.
 std::optional<double> toDouble (const juce::var& value)
 {
     if (value.isDouble() || value.isInt() || value.isInt64() || value.isBool())
         return (double) value;
     const auto text = value.isString() ? value.toString().trim() : juce::String();
-
-    // Of a text that doesn't begin like a number, getDoubleValue() would make 0.
     if (text.isEmpty() || ! juce::String ("+-.0123456789").containsChar (text[0]))
         return {};
     return text.getDoubleValue();
@@ -51,21 +48,16 @@ static void skipString (juce::String::CharPointerType& text, juce::juce_wchar qu
     }
 }
 
-// Whether a JSON text has too many arrays and objects within one another. The toolkit's parser calls itself for each of
-// them, so thousands would crash the program.
+// Whether a JSON text has so many arrays and objects within one another that reading it would crash the program.
 static bool isTooDeep (const juce::String& json)
 {
     constexpr int deepest = 200;
-
-    // `depth` counts the arrays and objects that have begun, but not ended, before the rest of the text.
     int depth = 0;
-    for (auto rest = json.getCharPointer(); ! rest.isEmpty() && depth <= deepest;)
+    for (auto text = json.getCharPointer(); ! text.isEmpty() && depth <= deepest;)
     {
-        const auto letter = rest.getAndAdvance();
-
-        // Brackets within a string don't count, so `rest` skips it. Some strings have single quotation marks.
+        const auto letter = text.getAndAdvance();
         if (letter == '"' || letter == '\'')
-            skipString (rest, letter);
+            skipString (text, letter);
         else if (letter == '[' || letter == '{')
             ++depth;
         else if (letter == ']' || letter == '}')
@@ -74,11 +66,9 @@ static bool isTooDeep (const juce::String& json)
     return depth > deepest;
 }
 
-// Repairs the emoji in all texts of a JSON value. JSON may write an emoji as two codes, which are its halves in UTF-16.
-// The toolkit's parser takes each half for a character of its own.
+// The parser has split some emoji into two halves. Converting a text to UTF-16 and back joins them. This is done for all texts in the value.
 static void repairEmoji (juce::var& value)
 {
-    // Converting a text to UTF-16 and back joins the halves.
     if (value.isString())
         value = juce::String (value.toString().toUTF16());
     else if (auto* elements = value.getArray())
@@ -128,8 +118,7 @@ int readInt (const juce::var& object, const juce::Identifier& key, int defaultVa
     return (int) std::clamp (readInt64 (object, key, defaultValue), lowest, highest);
 }
 
-// Reads a yes or no from a JSON object. Servers write it in several ways: true, 1, "true" or "1".
-// If the object has nothing like that under this key, the result is the default value.
+// "true", "false" and numbers, also as texts: any number but 0 is true.
 bool readBool (const juce::var& object, const juce::Identifier& key, bool defaultValue)
 {
     const auto value = object.getProperty (key, {});
@@ -137,14 +126,11 @@ bool readBool (const juce::var& object, const juce::Identifier& key, bool defaul
         return true;
     if (value.isString() && value.toString().equalsIgnoreCase ("false"))
         return false;
-
-    // A true or false that isn't a text counts as 1 or 0 here.
     const auto number = toDouble (value);
     return number ? *number != 0 : defaultValue;
 }
 
-// Reads the object or array that `object` has under this key. Some servers send it as a text, which is JSON again:
-// "{\"id\":5}". Anything else, such as a number, gives an empty result.
+// An object or array that the server may have sent as a JSON text.
 juce::var readNested (const juce::var& object, const juce::Identifier& key)
 {
     const auto value = object.getProperty (key, {});
@@ -185,8 +171,7 @@ static bool areElementsBuiltLike (const juce::Array<juce::var>& elements, const 
     return true;
 }
 
-// A file is compared with an example. It counts as damaged if it has anything else where the example has an object or
-// an array. This compares the members of an object, which needn't have all members of the example.
+// Whether all members of an object are built like those of the example. The object needn't have all of them.
 static bool areMembersBuiltLike (const juce::var& object, const juce::NamedValueSet& exampleMembers)
 {
     for (const auto& [name, example] : exampleMembers)
@@ -195,21 +180,17 @@ static bool areMembersBuiltLike (const juce::var& object, const juce::NamedValue
     return true;
 }
 
-// Tells whether the JSON from a file has the expected form: arrays and objects wherever the example has some.
-// An array of the example needs only one element, which shows how all elements have to be built.
+// Whether a JSON value has arrays and objects wherever the example has some.
 bool isBuiltLike (const juce::var& value, const juce::var& example)
 {
     if (example.isArray())
         return value.isArray() && areElementsBuiltLike (*value.getArray(), example.getArray()->getFirst());
     if (auto* exampleObject = example.getDynamicObject())
         return value.getDynamicObject() != nullptr && areMembersBuiltLike (value, exampleObject->getProperties());
-
-    // Where the example has neither, any value will do.
     return true;
 }
 
-// The server keeps data in nodes, each of which has a path, like a file. This reads a message that a node was set,
-// changed or deleted. Any other message gives an empty result.
+// Reads a message of the library that something at a path was made, changed or deleted. Any other message gives an empty result.
 NodePush parsePush (const std::string& json)
 {
     const auto push = parseJson (json);
@@ -218,8 +199,6 @@ NodePush parsePush (const std::string& json)
     const bool isNodePush = code == NodePush::changed || code == NodePush::deleted || code == NodePush::set;
     if (! isNodePush || ! data.isObject())
         return {};
-
-    // The content may be a plain text, an object or array, or an object or array that is written as a text.
     const auto contentAsText = readText (data, "nodeContent");
     const auto contentAsObject = readNested (data, "nodeContent");
     return { static_cast<NodePush::Kind> (code), readText (data, "nodePath"), contentAsText, contentAsObject };

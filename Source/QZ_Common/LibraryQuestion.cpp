@@ -30,17 +30,12 @@ LibraryQuestion::Answer LibraryQuestion::readAnswer (const std::string& json, dv
     return { content, status != dvex::getter_indicator::failed, json.empty() || ! content.isVoid() };
 }
 
-// Asks the library that has the market data. What is asked is in callLibrary, which is empty if there is no question.
-// The answer comes later, and goes to answerArrived, unless the library has been asked again by then.
+// Calls the library now, not later. The function answerArrived gets the answer, unless the library has been called again by then.
 void LibraryQuestion::send()
 {
     if (! callLibrary)
         return;
-
-    // After a failure, a repetition may be planned. This call takes its place.
     nextTry.cancel();
-
-    // readAnswer runs on a thread of the library, because a long answer would hold up everything on the screen.
     const auto takeUnlessOutdated = passOnLatest (*this, requestCounter, &LibraryQuestion::answerArrived);
     callLibrary ([takeUnlessOutdated] (const std::string& json, const std::string&, auto status) { takeUnlessOutdated (readAnswer (json, status)); });
 }
@@ -63,40 +58,32 @@ void LibraryQuestion::setFailing (bool failsNow)
         failedOrRecovered();
 }
 
-// The market data library has failed to answer this question. It is asked again after a pause, which grows each time.
-// The owner, who waits for the answer, is told of the first failure only.
+// Repeats a question that has failed, after a pause that grows each time. The owner is told of the first failure only.
 void LibraryQuestion::askAgainLater()
 {
     const bool isFirstFailure = ! isFailing;
     answered = false;
     nextTry.schedule();
     setFailing (true);
-
-    // This comes last, because the owner may destroy this question when he is told.
     if (isFirstFailure)
         callSafely (tellFailure);
 }
 
-// The market data library has answered this question, or failed to. The owner of the question gets the answer. After a
-// failure, the library is asked again later.
+// Gives an answer to the owner, or asks again later if the library has failed.
 void LibraryQuestion::answerArrived (const Answer& answer)
 {
     if (answer.isFetched && answer.isReadable)
         return giveToOwner (answer.content);
-    const auto* failedStep = answer.isFetched ? "read" : "fetched";
-    getLogger().error ("An answer of the market data library could not be {}", failedStep);
+    getLogger().error ("An answer of the market data library could not be {}", answer.isFetched ? "read" : "fetched");
     askAgainLater();
 }
 
-// Gives the answer to the owner of this question, by calling his function `takeAnswer`.
+// Gives an answer to the owner. He may destroy this question, or refuse the answer by askAgainLater, which sets `answered` to false.
 void LibraryQuestion::giveToOwner (const juce::var& answer)
 {
     const juce::WeakReference<LibraryQuestion> self (this);
     answered = true;
     callSafely (takeAnswer, answer);
-
-    // The owner may have destroyed this question meanwhile. Or he has refused the answer, because it reports an error:
-    // he does so by askAgainLater(), which sets `answered` to false.
     if (self != nullptr && answered)
         forgetEarlierFailures();
 }

@@ -49,21 +49,18 @@ private:
         callbackKey.clear();
     }
 
-    // The market data library has sent new data, such as the price of a share, and the owner of this object gets them.
-    // If the subscription has ended or failed instead, a new one starts after a pause.
+    // Gives new data to the owner. If the subscription has failed or ended, a new one starts after a pause.
     void messageArrived (const Message& message, dvex::getter_indicator status)
     {
         if (status == dvex::getter_indicator::ended)
             subscribeLater();
         else if (status == dvex::getter_indicator::failed)
         {
-            // The owner is told last, because he may destroy this object then.
             subscribeLater();
             callSafely (tellFailure);
         }
         else
         {
-            // The pause grows each time. Now that data have come, the next one will be short again.
             renewal.resetPause();
             callSafely (onMessage, message);
         }

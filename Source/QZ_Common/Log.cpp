@@ -19,8 +19,7 @@ std::atomic<spdlog::logger*>& currentLogger()
 }
 }
 
-// Starts the program's log. It has the messages of this level and of all higher ones, from 0 (every detail) to 5 (only
-// the worst errors). With any other level, the program has no log.
+// The log has messages of this level and of all higher ones. With the level "off", or an unknown level, the program has no log.
 void createLogger (const juce::String& name, const juce::File& file, int level)
 {
     const bool isLogWanted = level >= spdlog::level::trace && level < spdlog::level::off;
@@ -29,22 +28,16 @@ void createLogger (const juce::String& name, const juce::File& file, int level)
 
     try
     {
-        // Each day has a file of its own.
         constexpr int hourOfNewFile = 2, minuteOfNewFile = 30;
         const auto path = file.getFullPathName().toStdString();
         auto* logger = makeLogger (name, std::make_shared<spdlog::sinks::daily_file_sink_mt> (path, hourOfNewFile, minuteOfNewFile));
-
-        // Each line has the time, the thread, the level and the message.
         logger->set_pattern ("[%Y-%m-%d %H:%M:%S.%e] [%t] [%l] %v");
         logger->set_level ((spdlog::level::level_enum) level);
-
-        // Messages from this level on are written at once, so that they aren't lost if the program crashes.
         logger->flush_on (spdlog::level::info);
         currentLogger() = logger;
     }
     catch (const spdlog::spdlog_ex& error)
     {
-        // The file can't be written. The program runs without a log.
         std::fprintf (stderr, "no log: %s\n", error.what());
     }
 }

@@ -28,20 +28,16 @@ void changeNetwork()
 
 void connectMarketForCurrentUser (std::function<void (bool)> onAnswer) { connectMarket (CUserMgr::getInstance()->getUserId(), std::move (onAnswer)); }
 
-// Connects the program to the market data, such as the prices of shares, in the name of this user.
-// Returns at once, as WaitForConnected doesn't wait in spite of its name. Later, onAnswer gets to know the result.
+// Connects the program to the market data in the name of this user, and returns at once. Later, onAnswer gets to know whether that succeeded.
 void connectMarket (const juce::String& userId, std::function<void (bool)> onAnswer)
 {
+    constexpr int timeoutSeconds = 20, repetitions = 1;
     marketUser = userId;
-
-    // The answer comes on another thread. onAnswer runs on the program's main thread, the message thread.
     const auto callback = toMessageThread ([onAnswer = std::move (onAnswer)] (bool isConnected)
     {
         if (onAnswer)
             onAnswer (isConnected);
     });
-
-    constexpr int timeoutSeconds = 20, repetitions = 1;
     WaitForConnected (userId.toStdString(), callback, timeoutSeconds, repetitions, usesBackupNetwork());
 }
 

@@ -28,14 +28,12 @@ PinYinTable::PinYinTable()
     }
 }
 
-// Chinese names can be searched for by their initials, the first letters of how the characters are read: "浦发银行", read
-// "pu fa yin hang", gives "PFYH".
+// "浦发银行" gives "PFYH". A character whose reading isn't known is left out.
 juce::String PinYinTable::getInitials (const juce::String& text) const
 {
     juce::String result;
     for (auto character = text.getCharPointer(); ! character.isEmpty(); ++character)
     {
-        // Latin letters, digits and * stand for themselves. A character whose reading isn't known is left out.
         if (standsForItself (*character))
             result += *character;
         else if (const auto letter = initials.find (*character); letter != initials.end())

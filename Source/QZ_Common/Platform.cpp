@@ -20,8 +20,6 @@ juce::String getOSVersionName()
     return name;
 }
 
-// Opens a web page in the user's own browser. The result is false if the address isn't that of a web page, or
-// if the program `xdg-open`, which finds and starts this browser, can't be started.
 bool openInBrowser (const juce::String& address)
 {
     if (! address.startsWithIgnoreCase ("http://") && ! address.startsWithIgnoreCase ("https://"))
@@ -32,9 +30,7 @@ bool openInBrowser (const juce::String& address)
     char* arguments[] = { program.data(), argument.data(), nullptr };
     pid_t process = 0;
     const bool isStarted = ::posix_spawnp (&process, program.c_str(), nullptr, nullptr, arguments, environ) == 0;
-
-    // Somebody has to wait for the end of the process. Otherwise, the system would keep an entry for it (a zombie).
     if (isStarted)
-        std::thread ([process] { ::waitpid (process, nullptr, 0); }).detach();
+        std::thread ([process] { ::waitpid (process, nullptr, 0); }).detach();           // else it would stay as a zombie
     return isStarted;
 }

@@ -22,7 +22,7 @@ void CBuryPopupMenu::addItemWithKey (int id, const juce::String& text, const juc
     itemTexts[id] = text;
 }
 
-// Adds an item that opens another menu. The item shows `shortcut` beside its text: the key that does the same.
+// Adds an item that opens another menu.
 void CBuryPopupMenu::addSubMenu (const juce::String& text, const CBuryPopupMenu& subMenu, const juce::String& shortcut)
 {
     juce::PopupMenu::Item item (text);
@@ -30,11 +30,8 @@ void CBuryPopupMenu::addSubMenu (const juce::String& text, const CBuryPopupMenu&
     item.shortcutKeyDescription = shortcut;
     item.subMenu = std::make_unique<juce::PopupMenu> (subMenu.menu);
     menu.addItem (std::move (item));
-
-    // The program records which items the user chooses, also in the other menu. These records must not contain private
-    // texts, such as the names that he has given to his lists of shares.
     for (auto& [id, itemText] : subMenu.itemTexts)
-        itemTexts[id] = subMenu.replaceIfPrivate (itemText);
+        itemTexts[id] = subMenu.replaceIfPrivate (itemText);     // for the usage records, which must not contain private texts
 }
 
 void CBuryPopupMenu::clear() { menu.clear(); itemTexts.clear(); }
@@ -46,30 +43,22 @@ void CBuryPopupMenu::addToUsageRecords (int chosenId) const
         reportClick (replaceIfPrivate (text->second), { ownerName });
 }
 
-// Shows the menu, and returns the id of the item that the user chooses, or 0.
-// The rest of the program goes on while the menu is open. So another user may sign in meanwhile, for example.
+// Shows the menu, and returns the id of the item that the user chooses, or 0. While another user signs in, no menu opens.
 int CBuryPopupMenu::show()
 {
-    // While another user signs in, no menu opens.
     constexpr int nothingChosen = 0;
     if (isUserChanging())
         return nothingChosen;
-
-    // As long as this object exists, a change of the user closes the menu.
     const ModalCall closesMenuWhenUserChanges ([] { juce::PopupMenu::dismissAllActiveMenus(); });
-
-    // This menu may be destroyed while it is open, together with the page to which it belongs.
     auto copyThatStaysAlive = *this;
     const int chosenId = copyThatStaysAlive.menu.showMenu ({});
     copyThatStaysAlive.addToUsageRecords (chosenId);
     return chosenId;
 }
 
-// Shows the menu and returns at once. When the menu has closed, onClosed gets the id of the chosen item, or 0. The
-// choice is also added to the usage records, which tell how the program is used.
+// Shows the menu and returns at once. Later, onClosed gets the id of the chosen item, or 0.
 void CBuryPopupMenu::showAndRecord (const juce::PopupMenu::Options& options, std::function<void (int)> onClosed)
 {
-    // The function has a copy of this object, which may be gone by then.
     menu.showMenuAsync (options, [shownMenu = *this, onClosed = std::move (onClosed)] (int chosenId)
     {
         shownMenu.addToUsageRecords (chosenId);

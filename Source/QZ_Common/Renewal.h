@@ -14,14 +14,11 @@ public:
     explicit Renewal (std::function<void()> functionToRepeat) : tryAgain (std::move (functionToRepeat)) {}
     ~Renewal() override { cancel(); }
 
-    // Something has failed, such as a request for prices. After a pause, the timer calls tryAgain to repeat it.
-    // The pause doubles from failure to failure, and is short again when nothing has failed for a minute.
+    // Calls tryAgain after a pause. The pause grows from failure to failure, and is short again when nothing has failed for a minute.
     void schedule()
     {
-        // When the connection is back, everything in this list is tried at once.
         if (! isScheduled())
-            scheduledRenewals.push_back (this);
-
+            scheduledRenewals.push_back (this);          // When the connection is back, everything in this list is tried at once.
         if (hasWorkedForMinute())
             resetPause();
         startTimer (pauseInSeconds * 1000);

@@ -25,23 +25,17 @@ struct Schema
 class SecretLibrary
 {
 public:
-    // Loads libsecret, the library through which programs keep secrets in the desktop's store for passwords.
-    // Some computers lack it. So it is looked for while the program runs, and its functions are found by their names.
     SecretLibrary()
     {
-        // The library reaches the store through the session bus, which connects the programs of the desktop.
-        // Without such a bus, the library would try to start one.
+        // Without a session bus the library would try to start one.
         const auto runtimeFolder = juce::SystemStats::getEnvironmentVariable ("XDG_RUNTIME_DIR", {});
         const bool hasBus = juce::SystemStats::getEnvironmentVariable ("DBUS_SESSION_BUS_ADDRESS", {}).isNotEmpty()
                             || (runtimeFolder.isNotEmpty() && juce::File (runtimeFolder).getChildFile ("bus").exists());
         if (! hasBus)
             return;
-
         auto* library = ::dlopen ("libsecret-1.so.0", RTLD_NOW | RTLD_LOCAL);
         if (library == nullptr)
             return;
-
-        // Each call sets the pointer that it names last. It is null if the library has no such function.
         findFunction (library, "secret_password_store_sync", storeFunction);
         findFunction (library, "secret_password_lookup_sync", lookupFunction);
         findFunction (library, "secret_password_clear_sync", clearFunction);
@@ -50,14 +44,11 @@ public:
         isLibraryAvailable = storeFunction && lookupFunction && clearFunction && freeFunction && clearErrorFunction;
     }
 
-    // The desktop's secret store can keep what signs the user in automatically. This tells whether the store answers.
+    // Whether the desktop's secret store answers. It is asked for a secret that doesn't exist, so that the user needn't unlock it.
     bool isStoreRunning()
     {
-        // Programs reach the store through a library, which some computers lack.
         if (! isLibraryAvailable)
             return false;
-
-        // Asks for a secret that doesn't exist, so that the user needn't unlock the store.
         const juce::String unknownUser;
         void* error = nullptr;
         lookup (unknownUser, &error);
@@ -66,19 +57,13 @@ public:
         return hasAnswered;
     }
 
-    // Puts a secret into the desktop's store for passwords, so that this user needn't sign in again next time.
-    void store (const juce::String& userName, const juce::String& secret)
+    void store (const juce::String& name, const juce::String& secret)
     {
-        // storeFunction belongs to libsecret, the library that reaches the store. Some computers lack it.
-        if (! isLibraryAvailable)
+        if (! isLibraryAvailable)                        // storeFunction belongs to the library libsecret, which some computers lack.
             return;
-
-        // The label is what the user reads in the store: the name of the program and his own.
-        const auto label = "塔恩维克 "_s + userName;
-
-        // The secret is found again by its attribute "user".
+        const auto label = "塔恩维克 "_s + name;
         const bool isStored = storeFunction (&schema, usualCollection, label.toRawUTF8(), secret.toRawUTF8(), notCancellable, withoutError,
-                                             "user", userName.toRawUTF8(), endOfAttributes);
+                                             "user", name.toRawUTF8(), endOfAttributes);
         if (! isStored)
             getLogger().warn ("the secret store took nothing: the user has to sign in again next time");
     }
@@ -89,16 +74,12 @@ public:
             clearFunction (&schema, notCancellable, withoutError, "user", name.toRawUTF8(), endOfAttributes);
     }
 
-    // Returns the secret that the desktop's store for passwords keeps for the user with this name, or an empty text.
-    // `error` may be null. Otherwise, it gets the reason if the store doesn't answer.
-    juce::String lookup (const juce::String& userName, void** error = nullptr)
+    // Returns the secret that was stored for the user with this name, or an empty text.
+    juce::String lookup (const juce::String& name, void** error = nullptr)
     {
-        // lookupFunction belongs to libsecret, the library that reaches the store. Some computers lack it.
         if (! isLibraryAvailable)
             return {};
-
-        // Without such a secret, `found` is null, which both of the next calls accept.
-        auto* found = lookupFunction (&schema, notCancellable, error, "user", userName.toRawUTF8(), endOfAttributes);
+        auto* found = lookupFunction (&schema, notCancellable, error, "user", name.toRawUTF8(), endOfAttributes);
         const auto secret = juce::String::fromUTF8 (found);
         freeFunction (found);
         return secret;

@@ -79,15 +79,11 @@ juce::String urlDecode (const juce::String& text)
     return isReadable ? juce::String::fromUTF8 (result.data(), (int) result.size()) : text;
 }
 
-// Makes what the user has typed fit for a search, such as for a share. Chinese input methods can also type full-width
-// letters and digits, which are as wide as a Chinese character: Ａ instead of A. Plain ones take their place.
+// Removes blanks and the marks that input methods put between syllables, and makes plain letters and digits of full-width ones.
 juce::String toSearchText (const juce::String& typed)
 {
-    // Removes all kinds of blanks, and the ' that input methods put between syllables.
-    const auto text = typed.removeCharacters ("' \t\r\n\u00a0\u3000\u200b\ufeff"_s);
-
-    // Full-width characters have the same order as plain ones. So the distance between their codes is always the same.
     constexpr juce::juce_wchar firstFullWidth = 0xff01, lastFullWidth = 0xff5e, distanceToPlain = 0xfee0;
+    const auto text = typed.removeCharacters ("' \t\r\n\u00a0\u3000\u200b\ufeff"_s);
     juce::String result;
     for (auto character = text.getCharPointer(); ! character.isEmpty(); ++character)
     {
@@ -119,20 +115,13 @@ std::vector<std::string> toStdStrings (const juce::StringArray& texts)
 
 double roundQuoteValue (double value) { return formatFixed (value, 2).getDoubleValue(); }
 
-// Writes a number with this many decimals. Halves are rounded away from 0: with two decimals, 2.675 becomes "2.68".
+// Halves are rounded away from 0: 2.675 becomes "2.68". The computer holds 2.675 as a little less, so a tiny amount is added first.
 juce::String formatFixed (double value, int decimals)
 {
     decimals = juce::jlimit (0, 20, decimals);
-
-    // The computer holds 2.675 as a little less, which would become "2.67". A tiny amount makes up for that.
     const double tinyAmount = std::pow (10.0, -decimals - 8);
-    const double slightlyFurtherFromZero = value + std::copysign (tinyAmount, value);
-
-    // There is room for the largest double, which has 309 digits before the decimals.
-    char text[400];
-    std::snprintf (text, sizeof (text), "%.*f", decimals, slightlyFurtherFromZero);
-
-    // "-0.00" loses its minus sign.
+    char text[400];                                      // the largest double has 309 digits
+    std::snprintf (text, sizeof (text), "%.*f", decimals, value + std::copysign (tinyAmount, value));
     const bool isNegativeZero = text[0] == '-' && std::string_view (text).find_first_not_of ("-0.") == std::string_view::npos;
     return juce::String (isNegativeZero ? text + 1 : text);
 }

@@ -24,8 +24,7 @@ int64_t getNow() { return juce::Time::currentTimeMillis() / 1000; }
 
 juce::File getQueueFile() { return platform::fileInRunFolder ("UserCustom/qz.temp"); }
 
-// A usage record notes how the program was used, for instance how long a page was open. Web pages add more to it: they
-// send a JSON object, whose members are taken over here.
+// Adds the members of a JSON object to the record.
 void setFields (juce::NamedValueSet& record, const juce::String& json)
 {
     const auto content = parseJson (json);
@@ -53,18 +52,16 @@ CBuriedPoint::CBuriedPoint (const juce::StringArray& path)
 
 void CBuriedPoint::changePage (const juce::StringArray& path) { submitPageView(); startPageView (path); }
 
-// The user has opened a page. The server counts how often that happens, and how long he looks at the page.
-// The opening is recorded now, and the time by submitPageView. `path` has the titles that lead to the page.
+// The server counts how often a page is opened, and how long it is looked at. The opening is recorded now, the time by submitPageView.
 void CBuriedPoint::startPageView (const juce::StringArray& path)
 {
     page = path.joinIntoString ("-");
     startTime = getNow();
 
-    // Some dialogs count as pages, but only the time that they are open is recorded.
     const bool isOpeningCounted = std::ranges::none_of (uncountedPages, [&] (const auto& name) { return name == page; });
-    auto* recordsOfOpenings = CBuriedPointMgr::getInstance();
-    if (isOpeningCounted && recordsOfOpenings != nullptr)
-        recordsOfOpenings->addRecord (page);
+    auto* accesses = CBuriedPointMgr::getInstance();
+    if (isOpeningCounted && accesses != nullptr)
+        accesses->addRecord (page);
 }
 
 void CBuriedPoint::submitPageView()
@@ -108,25 +105,21 @@ QZBuriedMgr::OpenPage* QZBuriedMgr::find (const juce::String& page)
     return found != pages.rend() ? &*found : nullptr;
 }
 
-// The user has opened a page. This begins a usage record, which will tell how long he has stayed there.
+// Begins to measure the time that the user spends on a page.
 void QZBuriedMgr::enterPage (const juce::String& page)
 {
-    // `pages` has the records of all open pages. The page that was opened last is on top, at the end of the list.
     const bool isOnTop = ! pages.empty() && pages.back().name == page;
     if (page.isEmpty() || isOnTop)
         return;
     pages.push_back ({ page, { { "kind", pageRecord }, { "page", page }, { "start", (juce::int64) getNow() } } });
 }
 
-// The user has left a page. Its usage record, which tells how long he was there, gets the present time as its end.
-// The record is then stored until it can be sent to the server.
+// The page's usage record gets the present time as its end, and is stored until it can be sent.
 void QZBuriedMgr::closePage (const juce::String& page)
 {
     auto* openPage = find (page);
     if (openPage == nullptr)
         return;
-
-    // The record is copied first, because openPage points into the list from which the page is removed.
     auto record = openPage->fields;
     const auto index = openPage - pages.data();
     pages.erase (pages.begin() + index);
@@ -181,29 +174,23 @@ void QZBuriedMgr::recordPageView (const juce::String& page, int64_t startTime)
     enqueue ({ { "kind", pageRecord }, { "page", page }, { "start", (juce::int64) startTime }, { "end", (juce::int64) getNow() } });
 }
 
-// A web page has written a usage record, a JSON object that notes how the page was used. It is stored here.
+// Stores a usage record that a web page has written. Texts that are too long for a record are ignored.
 void QZBuriedMgr::writeRecordText (const juce::String& json)
 {
     juce::NamedValueSet record;
-
-    // A text that is too long is ignored: the record stays empty.
     if (json.getNumBytesAsUTF8() <= recordTextLimit)
         setFields (record, json);
     if (! record.isEmpty())
         enqueue (std::move (record));
 }
 
-// A usage record notes how the program was used. It waits in a file until it can be sent to the server, so that it
-// isn't lost when the program ends.
+// Adds the record to a file, which has a record on each line. So the records aren't lost when the program ends.
 void QZBuriedMgr::enqueue (juce::NamedValueSet record)
 {
     if (! isUsageCollected())
         return;
     record.set ("user", CUserMgr::getInstance()->getUserId());
-
-    // The file has a record on each line.
-    constexpr bool onOneLine = true;
-    writeInBackground ([file = getQueueFile(), line = juce::JSON::toString (makeObject (record), onOneLine).toStdString() + "\n"]
+    writeInBackground ([file = getQueueFile(), line = juce::JSON::toString (makeObject (record), true).toStdString() + "\n"]
     {
         file.getParentDirectory().createDirectory();
         file.appendData (line.data(), line.size());
@@ -223,17 +210,14 @@ static void deleteOldestRecords (int count)
     });
 }
 
-// Usage records tell the server which pages the user looks at. Reads those that wait in a file to be sent.
-// If there are too many, because the server can't be reached, the oldest are deleted.
+// Reads the records that wait to be sent. If there are too many, because the server can't be reached, the oldest are deleted.
 static juce::StringArray readRecords()
 {
-    // Records are written in the background. Without this, the last one could be half written.
-    finishBackgroundWriting();
+    finishBackgroundWriting();                           // else a record could be half written
     juce::StringArray records;
     getQueueFile().readLines (records);
     records.removeEmptyStrings();
 
-    // The oldest records come first. They are removed from the result and from the file.
     const int numTooMany = records.size() - recordLimit;
     if (numTooMany > 0)
     {
@@ -243,7 +227,7 @@ static juce::StringArray readRecords()
     return records;
 }
 
-// Once a minute, this sends the usage records, which tell the server what pages the user looks at. They wait in a file.
+// Sends the records that wait in the file. When the server has taken them, they are deleted from the file.
 void QZBuriedMgr::timerCallback()
 {
     if (isSending)
@@ -252,11 +236,8 @@ void QZBuriedMgr::timerCallback()
     if (records.isEmpty())
         return;
 
-    // Each record is a JSON object. All of them are sent as one JSON array.
     isSending = true;
     const auto json = "[" + records.joinIntoString (",") + "]";
-
-    // Once the server has taken the records, they are deleted from the file. Newer ones may have been added by then.
     const auto takeAnswer = [this, numSent = records.size()] (auto&, const std::string& answer, const std::string&, auto status)
     {
         isSending = false;

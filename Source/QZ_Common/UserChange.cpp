@@ -127,13 +127,10 @@ bool mustWaitForWindows() { return replacesCurrentUser (*pendingChange) && (User
 
 void continueUserChange();
 
-// Another user is about to take the current user's place, but dialogs or menus are still open. They are closed, and
-// then the change of user goes on.
+// Closes the current user's dialogs and menus, and then changes the user. Nothing happens while he has unsaved work.
 void closeWindowsAndContinue()
 {
     constexpr int millisecondsUntilClosed = 10;
-
-    // The current user may have unsaved work in a window. When that window has closed, the change goes on by itself.
     if (UserChangeBlocker::isActive())
         return;
     closeDialogsAndMenus();

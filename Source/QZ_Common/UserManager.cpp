@@ -19,25 +19,23 @@ constexpr size_t rememberedUsers = 10;
 
 juce::File getUserListFile() { return platform::fileInRunFolder ("UserCustom/set.xml"); }
 
-// Finds the id by which the servers know this computer. It is kept in the settings, because the toolkit has to start
-// several other programs to find it.
+// The id of this computer. The settings keep it, because the toolkit starts several other programs to find it.
 juce::String findDeviceId()
 {
-    auto& settings = *AppConfig::getInstance();
-    if (settings.getValue ("device_id").toString().isEmpty())
+    auto& config = *AppConfig::getInstance();
+    if (config.getValue ("device_id").toString().isEmpty())
     {
-        // If the toolkit finds nothing, the computer gets a random id.
         const auto id = juce::SystemStats::getUniqueDeviceID();
-        settings.setValue ("device_id", id.isNotEmpty() ? id : juce::Uuid().toString());
+        config.setValue ("device_id", id.isNotEmpty() ? id : juce::Uuid().toString());
     }
-    return settings.getValue ("device_id").toString();
+    return config.getValue ("device_id").toString();
 }
 
 // An answer without a level leaves the user the one that he has.
 int readLevel (const juce::var& answer, const UserRecord& user) { return std::max (account_levels::visitor, readInt (answer, "level", user.level)); }
 }
 
-// Reads how the account server describes a user, in its answer when he signs in.
+// The user, as the account server describes him in its answer to a login.
 UserRecord readUserRecord (const juce::var& data, LoginType loginType)
 {
     UserRecord user;
@@ -52,10 +50,7 @@ UserRecord readUserRecord (const juce::var& data, LoginType loginType)
     user.serviceText = readText (data, "service");
     user.longPositionEndTime = readText (data, "duotou_endtime");
     user.loginType = loginType;
-
-    // The level says what the account may use. If the answer has none, the user gets the lowest one, that of a visitor.
     user.level = readLevel (data, user);
-
     user.unreadMessages = readInt (data, "unRead_message");
     user.unreadNotices = readInt (data, "unRead_notice");
     user.hasUnreadMessages = user.unreadMessages + user.unreadNotices > 0;
@@ -97,8 +92,7 @@ void CUserMgr::setToken (const juce::String& token)
 
 int CUserMgr::getUserLevel() const { return getUserOrNobody().level & ~extraLevelMark; }
 
-// The level of an account says what its user has paid for. Web pages and some requests to servers have other numbers
-// for the paid levels, those of the program's editions. 0: the level isn't paid.
+// Web pages and some answers of the servers have other numbers for the paid levels. 0: the level isn't paid.
 int editionOfLevel (int level)
 {
     switch (level)
@@ -138,10 +132,9 @@ void CUserMgr::signIn (const UserRecord& user)
     saveUserList();
 }
 
-// The program remembers its latest users, so that they can sign in more easily. Puts this user first in their list.
+// Puts the user at the beginning of the list of remembered users. If the list is full, the last user is forgotten.
 void CUserMgr::rememberUser (UserRecord user)
 {
-    // If he is in the list already, his new record takes the place of the former one.
     const auto formerRecord = std::find_if (users.begin(), users.end(), [&] (auto& other) { return other.userName == user.userName; });
     if (formerRecord != users.end())
     {
@@ -150,8 +143,6 @@ void CUserMgr::rememberUser (UserRecord user)
         users.erase (formerRecord);
     }
     users.insert (users.begin(), user);
-
-    // If the list is too long, the last user is forgotten. So is the secret that signs him in without his password.
     while (users.size() > rememberedUsers)
     {
         removeSecret (users.back().userName);
@@ -174,41 +165,32 @@ void CUserMgr::signOut()
     saveUserList();
 }
 
-// A token proves to the servers who the user is. If he wants to be signed in automatically, his token is stored for the
-// next start of the program. Otherwise, his stored token is removed.
+// Stores the user's token if he wants to be signed in automatically. Otherwise, his stored token is removed.
 void CUserMgr::updateStoredToken (const UserRecord& user)
 {
     const auto token = user.autoLogin ? user.token : juce::String();
-
-    // These two members repeat what was stored last, so that the same isn't stored again.
     const bool isUpToDate = userOfStoredToken == user.userName && storedToken == token;
     if (user.userName.isEmpty() || isUpToDate)
         return;
     userOfStoredToken = user.userName;
     storedToken = token;
-
-    // The token is kept in the desktop's secret store, not in a file.
     if (token.isNotEmpty())
         storeSecret (user.userName, token);
     else
         removeSecret (user.userName);
 }
 
-// Asks the server whether it still accepts the user's token, a secret text that signs him in without his password. If
-// so, `onAnswer` gets the user with his new token and level.
+// Asks the server whether it still accepts the user's token. If so, onAnswer gets the user with his new token and level.
 static void checkToken (const UserRecord& user, const juce::String& token, std::function<void (bool isAccepted, const UserRecord&)> onAnswer)
 {
     if (token.isEmpty())
         return onAnswer (false, user);
     sendAccountRequest (TokenAndLevelPath, { { "token", token } }, [user, token, onAnswer] (const AccountAnswer& answer)
     {
-        // A refused token is of no more use. After any other failure, it stays stored for the next time.
         if (answer.isTokenRefused())
             removeSecret (user.userName);
         if (! answer.ok)
             return onAnswer (false, user);
-
-        // If the server sends no new token, the present one stays valid.
         auto acceptedUser = user;
         const auto newToken = readText (answer.data, "token");
         acceptedUser.token = newToken.isNotEmpty() ? newToken : token;
@@ -217,14 +199,10 @@ static void checkToken (const UserRecord& user, const juce::String& token, std::
     });
 }
 
-// Finds out whether the user of the last session can be signed in again without his password. That takes a token, which
-// the program has stored if he wanted this, and which the server still has to accept. onAnswer gets the result.
+// Finds out whether the user of the last session can be signed in without his password.
 void CUserMgr::resumeLogin (std::function<void (bool, const UserRecord&)> onAnswer)
 {
-    // onAnswer is never called at once, but always after this function has returned.
     const auto answerLater = toMessageThread (std::move (onAnswer));
-
-    // Visitors use the program without an account. They aren't in the list of users, which begins with the latest one.
     const auto lastUser = users.empty() ? UserRecord() : users.front();
     const bool wasVisitor = lastLoginType == LoginType::visitor;
     if (wasVisitor || ! lastUser.autoLogin)
@@ -233,11 +211,10 @@ void CUserMgr::resumeLogin (std::function<void (bool, const UserRecord&)> onAnsw
         readSecret (lastUser.userName, [lastUser, answerLater] (const juce::String& token) { checkToken (lastUser, token, answerLater); });
 }
 
-// Reads the XML file that lists the users who have signed in on this computer. Null: the file is damaged.
+// Null: the file is damaged. The toolkit's parser would crash on thousands of elements within one another.
 static std::unique_ptr<juce::XmlElement> parseUserList (const std::string& content)
 {
-    // Thousands of elements within one another would crash the toolkit's parser. The program writes a dozen at most.
-    constexpr auto mostElements = 1000;
+    constexpr auto mostElements = 1000;                  // the program writes no more than a dozen
     if (std::ranges::count (content, '<') > mostElements)
         return nullptr;
     return juce::parseXML (juce::String::createStringFromData (content.data(), static_cast<int> (content.size())));
@@ -306,24 +283,19 @@ void CUserMgr::saveLastExitTime()
     saveUserList();
 }
 
-// Asks the account server something about the signed-in user, such as how many messages he hasn't read.
-// His token proves who he is. If the server accepts it, onData gets what it has answered.
+// Asks the account server something about the signed-in user.
 void CUserMgr::askServer (const juce::String& path, RequestFields fields, std::function<void (CUserMgr&, UserRecord&, const juce::var& data)> onData)
 {
-    // A token that the server has refused isn't sent again.
     const auto token = getToken();
     const bool wasRefused = token == refusedToken;
     if (! isSignedIn() || token.isEmpty() || wasRefused)
         return;
-
     fields.emplace_back ("token", token);
     const auto userName = getCurrentUser()->userName;
     sendAccountRequest (path, fields, [self = juce::WeakReference (this), userName, token, onData] (const AccountAnswer& answer)
     {
-        // When the answer comes, the program may be ending, or the user may have signed out.
         if (self == nullptr || ! self->isSignedInAs (userName))
             return;
-
         if (answer.isTokenRefused())
             self->refusedToken = token;
         if (answer.ok)
@@ -331,20 +303,15 @@ void CUserMgr::askServer (const juce::String& path, RequestFields fields, std::f
     });
 }
 
-// Each minute, this asks the account server how many messages the user hasn't read. Every fifth minute, it also asks
-// for his level, which says what he may use, and for a new token, which proves that he is signed in.
+// Asks the server how many messages the user hasn't read, and every fifth minute for his token and level.
 void CUserMgr::onMinuteTick (int minute)
 {
     askServer (LoginInfoPath, { { "catid", messageCategory } }, [] (CUserMgr& self, UserRecord& user, const juce::var& data)
     {
         user.unreadMessages = readInt (data, "unRead_message");
         user.unreadNotices = readInt (data, "unRead_notice");
-
-        // This stays true until a web page reports the messages as read.
         if (user.unreadMessages + user.unreadNotices > 0)
-            user.hasUnreadMessages = true;
-
-        // A text for web pages, such as when the user signed in last.
+            user.hasUnreadMessages = true;               // until a web page reports them as read
         user.loginDetail = readText (readNested (data, "login_detail"), "detail");
         if (self.onMessageCounts)
             self.onMessageCounts();
@@ -362,14 +329,10 @@ void CUserMgr::renewTokenAndLevel()
     });
 }
 
-// The folder for the files of the current user: UserCustom/<user>/, or UserCustom/ if there is no user.
+// UserCustom/<user>/, or UserCustom/ while nobody is signed in.
 juce::File userFolder()
 {
-    // At the end of the program, `users` may be null.
     auto* users = CUserMgr::getInstance();
     const auto* user = users != nullptr ? users->getCurrentUser() : nullptr;
-
-    // toFileName() replaces slashes, for example, so that no user name leads to a folder elsewhere.
-    const auto nameOfFolder = user != nullptr ? platform::toFileName (user->userName) : juce::String();
-    return platform::fileInRunFolder ("UserCustom/" + nameOfFolder);
+    return platform::fileInRunFolder ("UserCustom/" + (user != nullptr ? platform::toFileName (user->userName) : juce::String()));
 }

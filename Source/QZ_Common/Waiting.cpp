@@ -58,14 +58,11 @@ void ModalCall::runWhenNoneIsOpen (std::function<void()> function)
         juce::MessageManager::callAsync (&runPostponed);
 }
 
-// Some functions have to wait until no dialog or menu is open. This calls them. If one of them opens a dialog, the next
-// ones wait again.
+// Calls the functions that waited until no dialog or menu was open. If a function opens a dialog, the next functions wait again.
 void ModalCall::runPostponed()
 {
-    // `running` has the dialogs and menus that are open.
     while (running.empty() && ! postponed.empty())
     {
-        // The function leaves the list before it is called, because it may change the list itself.
         const auto next = std::move (postponed.front());
         postponed.erase (postponed.begin());
         next();

@@ -26,7 +26,6 @@ private:
 };
 
 // Calls the function at once, or when the last dialog or menu has closed, if the owner still lives then.
-// This is for functions that close pages, for example: the code behind an open dialog still needs its page.
 template <typename Owner, typename Function> void whenNoDialogIsOpen (Owner& owner, Function function)
 {
     if (ModalCall::isAnyOpen())

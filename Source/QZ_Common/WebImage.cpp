@@ -16,32 +16,26 @@ constexpr size_t usualPieceLength = 65536, jpegPieceLength = 1024;   // bytes th
 
 bool isTooLarge (juce::int64 width, juce::int64 height) { return width * height > mostPixels; }
 
-// Turns a decoded picture into an image of the toolkit. Each pixel in its rows has a byte for red, green, blue and,
-// with four channels, alpha, which says how opaque it is.
+// Makes an image from rows of pixels. Each pixel has red, green, blue and, with four channels, alpha.
 juce::Image makeImage (const juce::uint8* rows, int width, int height, int rowLength, int numChannels)
 {
-    constexpr bool isClearedFirst = false;
-    juce::Image image (juce::Image::ARGB, width, height, isClearedFirst);
+    juce::Image image (juce::Image::ARGB, width, height, false);
     const juce::Image::BitmapData target (image, juce::Image::BitmapData::writeOnly);
     for (int y = 0; y < height; ++y)
     {
-        // rowLength is in bytes. A row may have unused bytes at its end.
-        const auto* source = rows + y * rowLength;
+        const auto* colours = rows + y * rowLength;
         auto* pixel = reinterpret_cast<juce::PixelARGB*> (target.getLinePointer (y));
-        for (int x = 0; x < width; ++x, source += numChannels, ++pixel)
+        for (int x = 0; x < width; ++x, colours += numChannels, ++pixel)
         {
-            const juce::uint8 red = source[0], green = source[1], blue = source[2], alpha = numChannels == 4 ? source[3] : 255;
-            *pixel = { alpha, red, green, blue };
-
-            // The toolkit wants colours that are multiplied by alpha.
+            const juce::uint8 alpha = numChannels == 4 ? colours[3] : 255;
+            *pixel = { alpha, colours[0], colours[1], colours[2] };
             pixel->premultiply();
         }
     }
     return image;
 }
 
-// Decodes a picture file piece by piece with GTK's library, whose `loader` keeps what is decoded.
-// False: the file can't be decoded, or that takes longer than longestReading. Some files would take minutes.
+// Decodes a file, but gives up after two seconds: some files would take minutes. The result is false if the file can't be decoded.
 bool decodeInTime (GdkPixbufLoader* loader, std::string_view content, size_t pieceLength)
 {
     const auto start = juce::Time::getMillisecondCounter();
@@ -56,15 +50,12 @@ bool decodeInTime (GdkPixbufLoader* loader, std::string_view content, size_t pie
     return true;
 }
 
-// Decodes a picture with GTK's library. Callers first make sure that the picture isn't too large, because some versions
-// of the library don't check this.
+// Decodes a picture with GTK's library. Callers make sure that it isn't too large, because some versions of the library don't.
 juce::Image decodeWithGtk (const char* format, std::string_view content, size_t pieceLength = usualPieceLength)
 {
     const std::unique_ptr<GdkPixbufLoader, void (*) (void*)> loader (gdk_pixbuf_loader_new_with_type (format, nullptr), g_object_unref);
     if (loader == nullptr)
         return {};
-
-    // Decoding is given up if it takes too long. The loader must be closed in any case.
     const bool isDecoded = decodeInTime (loader.get(), content, pieceLength);
     const bool isComplete = gdk_pixbuf_loader_close (loader.get(), nullptr);
     const auto* picture = isDecoded && isComplete ? gdk_pixbuf_loader_get_pixbuf (loader.get()) : nullptr;
@@ -74,13 +65,10 @@ juce::Image decodeWithGtk (const char* format, std::string_view content, size_t 
                       gdk_pixbuf_get_rowstride (picture), gdk_pixbuf_get_n_channels (picture));
 }
 
-// A PNG file consists of chunks. Tells whether a chunk is needed for the picture, unlike texts, for example.
-// Those are left out, because they could make the library that decodes the file take gigabytes of memory.
+// Whether a chunk of a PNG belongs to the picture, unlike texts, for example. A chunk begins with four bytes for its length and four for its name.
 bool isPartOfPicture (std::string_view chunk)
 {
     constexpr std::string_view namesInPicture = "IHDR gAMA PLTE tRNS IDAT IEND";
-
-    // A chunk begins with four bytes for its length and four for its name.
     const auto name = chunk.substr (4, 4);
     return namesInPicture.find (name) != std::string_view::npos;
 }
@@ -112,20 +100,15 @@ juce::Image readPixels (png_image& png)
     return makeImage (rows.data(), (int) png.width, (int) png.height, (int) PNG_IMAGE_ROW_STRIDE (png), 4);
 }
 
-// Decodes a PNG file. The result is a null image if that fails, or if the picture is too large.
+// Decodes a PNG. Only pictures with 16 bits per colour are decoded by GTK's library, because libpng would make them too light.
 juce::Image readPng (std::string_view content)
 {
-    // Texts in the file could make libpng, the library that decodes it, take gigabytes of memory.
     const auto picture = removeTextsFromPng (content);
-
-    // At first, libpng only reads how large the picture is, and which colours it has.
     png_image png {};
     png.version = PNG_IMAGE_VERSION;
     const std::unique_ptr<png_image, void (*) (png_image*)> freedAtTheEnd (&png, png_image_free);
     if (! png_image_begin_read_from_memory (&png, picture.data(), picture.size()) || isTooLarge (png.width, png.height))
         return {};
-
-    // Pictures with 16 bits per colour are decoded by GTK's library, because libpng would make them too light.
     const bool has16BitsPerColour = (png.format & PNG_FORMAT_FLAG_LINEAR) != 0;
     return has16BitsPerColour ? decodeWithGtk ("png", picture) : readPixels (png);
 }
@@ -153,16 +136,13 @@ std::string_view findSegmentWithSize (std::string_view jpeg)
     return {};
 }
 
-// Decodes a JPEG file. The result is a null image if that fails or takes too long, or if the picture is too large.
+// Decodes a JPEG, unless it is too large. It is decoded in small pieces, so that one that takes too long can be given up.
 juce::Image readJpeg (std::string_view content)
 {
-    // A JPEG consists of segments. One of them contains the height and width of the picture, at these places.
     constexpr size_t heightPlace = 5, widthPlace = 7;
     const auto segment = findSegmentWithSize (content);
     if (segment.empty() || isTooLarge (readNumber (segment, widthPlace), readNumber (segment, heightPlace)))
         return {};
-
-    // Between two pieces, decoding can be given up. The pieces are small, because even a few bytes can take long.
     return decodeWithGtk ("jpeg", content, jpegPieceLength);
 }
 
@@ -194,14 +174,10 @@ juce::Array<juce::File> listPictures (const juce::File& folder)
 }
 }
 
-// Decodes a picture from outside the program: a PNG, JPEG or GIF. The result is null if the picture is damaged or too
-// large, or has another format.
+// Decodes a PNG, JPEG or GIF. Null: the picture is damaged, too large, or has another format.
 juce::Image readWebImage (const void* data, size_t size)
 {
     const std::string_view content (static_cast<const char*> (data), size);
-
-    // A picture is recognised by its first bytes. The bytes at the end of a PNG or JPEG must be there, too: the
-    // decoders wouldn't notice that the picture was cut off. For a GIF, `format.end` is empty, and is always found.
     for (const auto& format : formats)
         if (content.starts_with (format.start) && content.find (format.end) != content.npos)
             return format.read (content);
@@ -227,14 +203,12 @@ juce::Image WebImageCache::find (const juce::String& address) const
     return address.isNotEmpty() && file.existsAsFile() ? readOrDelete (file) : juce::Image();
 }
 
-// Finds the picture that was stored last. It is shown until the right one has come from the server.
+// The newest picture in the folder that can be read.
 juce::Image WebImageCache::findLatest() const
 {
     auto newestFirst = listPictures (folder);
-    const auto isNewer = [] (const auto& a, const auto& b) { return a.getLastModificationTime() > b.getLastModificationTime(); };
-    std::sort (newestFirst.begin(), newestFirst.end(), isNewer);
-
-    // A damaged picture is deleted, and the next one is tried.
+    std::sort (newestFirst.begin(), newestFirst.end(),
+               [] (const auto& a, const auto& b) { return a.getLastModificationTime() > b.getLastModificationTime(); });
     for (const auto& file : newestFirst)
         if (const auto image = readOrDelete (file); image.isValid())
             return image;
@@ -276,14 +250,10 @@ void WebImageCache::fetch (const juce::String& address, std::function<void (cons
     dvex::QZdata_get (server.toStdString(), static_cast<unsigned> (port), path.toStdString(), toMessageThread (takeAnswer));
 }
 
-// Pictures from servers are kept in a folder, so that they can be shown at once the next time. This deletes all of them
-// but those that came from these addresses.
+// Deletes all pictures but those of these addresses.
 void WebImageCache::deleteAllExcept (const juce::StringArray& addresses) const
 {
     for (const auto& file : listPictures (folder))
-    {
-        const bool isToBeKept = std::any_of (addresses.begin(), addresses.end(), [&] (const auto& address) { return getFile (address) == file; });
-        if (! isToBeKept)
+        if (std::none_of (addresses.begin(), addresses.end(), [&] (const auto& address) { return getFile (address) == file; }))
             file.deleteFile();
-    }
 }

@@ -16,19 +16,15 @@ juce::String listKeyOfBlockId (const juce::String& blockId)
     return list != nullptr ? juce::String (list->key) : juce::String();
 }
 
-// A block is a list of securities, such as all shares of an industry. This function finds its id. The parameter is the
-// block's key in the files that describe the program's pages ("HS_A"), its code, or its id already.
+// The id of a block that is named by its key in the page files ("HS_A"), by its code or by its id.
 juce::String toBlockId (const juce::String& block)
 {
     if (block.isEmpty())
         return {};
-    if (const auto idOfKey = blockIdOfListKey (block); idOfKey.isNotEmpty())
-        return idOfKey;
-
-    // The market data library finds blocks by their code or id. A text that it doesn't know is returned as it is.
+    if (const auto id = blockIdOfListKey (block); id.isNotEmpty())
+        return id;
     v1::stBlock record;
-    const bool isKnown = v1::QZdata_GetBlockInfo (block.toStdString(), record);
-    return isKnown ? juce::String (record.id) : block;
+    return v1::QZdata_GetBlockInfo (block.toStdString(), record) ? juce::String (record.id) : block;
 }
 
 bool isSectorListBlock (const juce::String& blockId)
@@ -36,8 +32,7 @@ bool isSectorListBlock (const juce::String& blockId)
     return findRow (SectorListIds, &stSectorList::blockId, blockId) != nullptr;
 }
 
-// A sector is a group of shares, such as those of an industry or a region. For each kind of sector, there is a list of
-// all its sectors. This function finds the id of the list that has the given sector. Empty: the code isn't a sector's.
+// For a sector: the id of the block that lists all sectors of its kind (industries, concepts or regions). For any other block: empty.
 juce::String sectorListOfBlock (const juce::String& blockCode)
 {
     v1::stBlock record;

@@ -141,16 +141,12 @@ constexpr ProvidedCell columnsOfProvidedNumbers[] =
     { { "lidu1", "lidu5", "lidu10", "lidu20", "lidu30" }, Form::preciseAmount, Colouring::sign },
 };
 
-// Lists of shares have columns such as the price. Constant tables say what each column shows, and in which form. This
-// finds a column in one of these tables by its key. Null: the table hasn't got the column.
+// Finds a column in one of the tables above. Null: the table hasn't got this column.
 template <typename Column, size_t size> const Column* findColumn (const Column (&table)[size], const juce::String& key)
 {
-    // Each entry has room for several keys, as some columns show the same. Unused keys are empty, and must not be
-    // found.
     const std::string_view wantedKey (key.toRawUTF8());
     if (wantedKey.empty())
         return nullptr;
-
     for (const auto& column : table)
         for (const auto columnKey : column.keys)
             if (columnKey == wantedKey)
@@ -177,8 +173,7 @@ juce::String format (Form form, double value, int decimals)
 
 CellTone priceTone (const v1::Dyna& quote) { return toneOf (quote.last - quote.previousClose); }
 
-// Chooses the colour of a number in a list of shares. Some columns have one colour for all numbers. In others, the
-// colour shows whether something has risen or fallen.
+// The colour of a number in a list. Some columns have one colour for all numbers, others show by the colour what has risen or fallen.
 CellTone getTone (Colouring colouring, double value, const juce::String& text, const v1::Dyna& quote)
 {
     switch (colouring)
@@ -187,14 +182,8 @@ CellTone getTone (Colouring colouring, double value, const juce::String& text, c
         case Colouring::special: return CellTone::special;
         case Colouring::rise: return CellTone::rise;
         case Colouring::fall: return CellTone::fall;
-
-        // The number counts as it is shown: 0.001 is shown as "0.00", which has neither risen nor fallen.
-        case Colouring::sign: return toneOf (text.getDoubleValue());
-
-        // Compares the latest price of the share with yesterday's.
+        case Colouring::sign: return toneOf (text.getDoubleValue());             // "0.00" has neither risen nor fallen
         case Colouring::price: return priceTone (quote);
-
-        // The value is a price itself, such as the highest of the day. It is compared with yesterday's price.
         case Colouring::comparison: return toneOf (value - quote.previousClose);
     }
     return CellTone::text;

@@ -17,8 +17,7 @@ stTableColumn makeColumn (const stQuoteColumn& row)
              .justification = row.justification, .flags = row.flags, .marksChanges = row.marksChanges };
 }
 
-// Each type of table has certain columns, which are named by keys. Returns these keys in the order that the columns
-// have until the user moves some. An unknown type has no columns.
+// The keys of a table's columns, in the order that they have until the user moves some.
 std::vector<juce::String> getDefaultKeys (int tableType)
 {
     std::vector<juce::String> keys;
@@ -34,8 +33,7 @@ bool areSameColumns (const std::vector<juce::String>& keys, const std::vector<ju
     return std::is_permutation (keys.begin(), keys.end(), otherKeys.begin(), otherKeys.end());
 }
 
-// The program has several types of tables. Some of them show a column in a way of their own, for instance with another
-// width. Null: this type shows the column like all others.
+// Some types of tables show a column with a title or width of their own. Null: this type shows the column like all others.
 const stQuoteColumn* findColumnOfTableType (int tableType, const juce::String& key)
 {
     for (const auto& row : TableTypeColumnOverrides)
@@ -55,8 +53,7 @@ CQuotationTitleMgr::CQuotationTitleMgr()
 
 CQuotationTitleMgr::~CQuotationTitleMgr() { clearSingletonInstance(); }
 
-// Reads the order into which the user has dragged the columns of his tables. For each type of table, the keys of its
-// columns were saved in that order.
+// Reads in which order the user has put the columns of each table. An order is ignored if a newer program has other columns in that table.
 void CQuotationTitleMgr::load()
 {
     usersColumnKeys.clear();
@@ -70,8 +67,6 @@ void CQuotationTitleMgr::load()
         const int tableType = tableTypeText.toString().getIntValue();
         const auto texts = readTexts (savedKeys);
         std::vector<juce::String> keys (texts.begin(), texts.end());
-
-        // The saved order is ignored if a newer program has other columns in this table.
         if (areSameColumns (keys, getDefaultKeys (tableType)))
             usersColumnKeys[tableType] = std::move (keys);
         else
@@ -85,23 +80,17 @@ std::vector<juce::String> CQuotationTitleMgr::getTitles (int tableType)
     return usersKeys != usersColumnKeys.end() ? usersKeys->second : getDefaultKeys (tableType);
 }
 
-// The user has dragged the columns of a table into another order. It is saved, and counts for all tables of this type.
-// `keys` names the columns from left to right.
+// Keeps the order into which the user has dragged the columns of a table.
 void CQuotationTitleMgr::setTitles (int tableType, const std::vector<juce::String>& keys)
 {
-    // A table that isn't in usersColumnKeys has the default order.
     if (keys == getDefaultKeys (tableType))
         usersColumnKeys.erase (tableType);
     else
         usersColumnKeys[tableType] = keys;
 
-    // The orders of all types are saved together, each under the number of its type: {"2": ["DaiMa", "MingCheng"]}.
     juce::NamedValueSet saved;
     for (const auto& [type, usersKeys] : usersColumnKeys)
-    {
-        const juce::Array<juce::var> keysToSave (usersKeys.data(), static_cast<int> (usersKeys.size()));
-        saved.set (juce::String (type), keysToSave);
-    }
+        saved.set (juce::String (type), juce::Array<juce::var> (usersKeys.data(), static_cast<int> (usersKeys.size())));
     UserSettings::getInstance()->setValue (archiveKey, makeObject (saved));
 }
 
@@ -111,18 +100,15 @@ std::vector<stTableColumn> CQuotationTitleMgr::getColumns (int tableType) { retu
 
 const stQuoteColumn* findColumnByKey (const juce::String& key) { return findQuoteColumn (key.toRawUTF8()); }
 
-// Finds out what the columns with these keys are like in this type of table: their titles and widths, for instance.
+// The columns with these keys, as this type of table shows them.
 std::vector<stTableColumn> buildColumns (int tableType, const std::vector<juce::String>& keys)
 {
     std::vector<stTableColumn> columns;
     for (const auto& key : keys)
     {
-        // Most columns are the same in all tables, but some types of tables have a form of their own for a column.
         const auto* column = findColumnOfTableType (tableType, key);
         if (column == nullptr)
             column = findColumnByKey (key);
-
-        // An unknown key is left out.
         if (column != nullptr)
             columns.push_back (makeColumn (*column));
     }

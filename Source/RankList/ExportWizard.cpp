@@ -18,15 +18,12 @@ static bool isCodeOrName (const juce::String& columnKey) { return columnKey == "
 // A list only has quotes for its rows on screen. All rows are exported if the user has chosen nothing but code and name, which need no quotes.
 bool exportsAllRows (const juce::StringArray& columnKeys) { return std::ranges::all_of (columnKeys, isCodeOrName); }
 
-// The user exports a list to a file. Finds what the file says of a security in one column: the same as the list shows.
+// What a list shows of a security in one column. Codes are written with their market ("SH600000"), which the list leaves out.
 static juce::String getExportedValue (CQuotationViewBase& view, const std::string& code, const juce::String& columnKey)
 {
-    // Only the column of codes ("DaiMa") differs: the list leaves out the market, which is "SH" in "SH600000".
     if (columnKey == "DaiMa")
         return juce::String (code);
-
-    // createCell only needs the row for the column of row numbers, which isn't exported.
-    constexpr int anyRow = 0;
+    constexpr int anyRow = 0;                            // row numbers aren't exported
     const auto cell = view.createCell (code, columnKey, anyRow);
     return cell != nullptr ? cell->text : juce::String();
 }
@@ -60,8 +57,7 @@ const juce::Colour dark (0xff333333), grey (0xff666666), boxFill (0xfffafafa), b
 
 constexpr int margin = 20;                               // on both sides of a page
 
-// The user exports a list to a file in a dialog with several pages. Each page has a heading, and below it a grey box
-// for its content.
+// Each page of the wizard has a heading, and below it a grey box for its content.
 void drawHeadingAndBox (juce::Graphics& g, const juce::String& heading, int headingTop, juce::Rectangle<int> box)
 {
     constexpr int headingWidth = 340, headingHeight = 30;
@@ -78,17 +74,12 @@ void drawHeadingAndBox (juce::Graphics& g, const juce::String& heading, int head
 class CSelectFile final : public juce::Component
 {
 public:
-    // The first page of the dialog that writes a list of shares to a file. The user chooses the file and its type here.
     CSelectFile()
     {
-        // The dialog handles these keys, not the text field: Escape closes it, and Return means "next".
-        path.setEscapeAndReturnKeysConsumed (false);
-        const auto desktop = juce::File::getSpecialLocation (juce::File::userDesktopDirectory);
-        path.setText (desktop.getChildFile ("table").getFullPathName());
+        path.setEscapeAndReturnKeysConsumed (false);     // Escape closes the dialog, Return means "next"
+        path.setText (juce::File::getSpecialLocation (juce::File::userDesktopDirectory).getChildFile ("table").getFullPathName());
         browse.onClick = [this] { chooseFile(); };
-
-        // If this button got the keyboard by a click, Return would open the dialog for files again.
-        browse.setMouseClickGrabsKeyboardFocus (false);
+        browse.setMouseClickGrabsKeyboardFocus (false);  // otherwise Return would open the dialog for files again
         type.setLookAndFeel (&look);
         type.addItem ("Excel文件"_s, tableFile);
         type.addItem ("txt文件"_s, textFile);
@@ -98,24 +89,18 @@ public:
     }
     ~CSelectFile() override { type.setLookAndFeel (nullptr); }
 
-    // Returns the file to which the user wants to write a list, after he has agreed to create or replace it. Returns no
-    // file if he hasn't agreed, or has typed no full path.
+    // Asks whether to create or replace the file that the user has chosen. No file: he hasn't agreed, or has typed no full path.
     juce::File askForFile() const
     {
-        const auto pathWithoutEnding = withoutEnding (path.getText().trim());
-
-        // A path that ends with a slash is that of a folder.
-        if (! juce::File::isAbsolutePath (pathWithoutEnding) || pathWithoutEnding.endsWithChar ('/'))
+        const auto name = withoutEnding (path.getText().trim());
+        if (! juce::File::isAbsolutePath (name) || name.endsWithChar ('/'))
         {
             showQZMessageBox ("提示"_s, "请输入完整的文件路径"_s);
             return {};
         }
-
-        // The type that the user has chosen decides on the ending, whatever he has typed.
-        const juce::File file (pathWithoutEnding + (type.getSelectedId() == tableFile ? ".csv" : ".txt"));
+        const juce::File file (name + (type.getSelectedId() == tableFile ? ".csv" : ".txt"));
         const auto question = file.exists() ? "文件已存在，是否覆盖？"_s : "路径文件不存在，是否创建？"_s;
-        const bool hasAgreed = askOkOrCancel ("提示"_s, question) == dialogOk;
-        return hasAgreed ? file : juce::File();
+        return askOkOrCancel ("提示"_s, question) == dialogOk ? file : juce::File();
     }
 
     void paint (juce::Graphics& g) override
@@ -169,24 +154,21 @@ private:
 class CSelsectData final : public juce::Component
 {
 public:
-    // A page of the dialog that writes a list of shares to a file. The user ticks the columns that he wants.
+    // Offers the columns of a list. A click never takes the keyboard: Return means "next" in this dialog.
     explicit CSelsectData (CQuotationViewBase& view)
     {
         const auto& columns = view.getTable().getView().getColumnLayout();
         for (const int id : columns.getOrder())
             addToggle (columns.find (id)->record);
 
-        constexpr bool deletesList = false, scrollsVertically = true, scrollsSideways = false;
         viewport.setWantsKeyboardFocus (false);
-        viewport.setViewedComponent (&list, deletesList);
-        viewport.setScrollBarsShown (scrollsVertically, scrollsSideways);
+        viewport.setViewedComponent (&list, false);
+        viewport.setScrollBarsShown (true, false);
         viewport.setScrollBarThickness (scrollBarWidth);
         all.onClick = [this] { tickAll (true); };
         none.onClick = [this] { tickAll (false); };
         for (auto* child : std::initializer_list<juce::Component*> { &viewport, &all, &none })
             addAndMakeVisible (child);
-
-        // No part takes the keyboard when it is clicked: the dialog needs it, as Return means "next" there.
         for (auto* part : std::initializer_list<juce::Component*> { this, &viewport, &viewport.getVerticalScrollBar(), &list, &all, &none })
             part->setMouseClickGrabsKeyboardFocus (false);
     }
@@ -223,26 +205,17 @@ public:
 private:
     static constexpr int scrollBarWidth = 12;
 
-    // The user chooses which columns of a list are exported to a file. Adds a check box for one of them.
+    // Offers a column. At first, only code and name are ticked.
     void addToggle (const stTableColumn& column)
     {
-        // The numbers of the rows aren't exported.
         const bool isRowNumber = column.key == "XuHao";
         if (isRowNumber)
             return;
-
-        // At first, only the code and the name of each share are ticked. getKeys finds the ticked columns by the
-        // component IDs.
         auto& toggle = *toggles.emplace_back (std::make_unique<juce::ToggleButton> (column.title));
         toggle.setComponentID (column.key);
         toggle.setColour (juce::ToggleButton::textColourId, dark);
         toggle.setToggleState (isCodeOrName (column.key), juce::dontSendNotification);
-
-        // The heading above the check boxes depends on what is ticked.
         toggle.onClick = [this] { repaint(); };
-
-        // The Return key leads to the next page of the dialog. If the check box had the keyboard, Return would tick it
-        // instead.
         toggle.setMouseClickGrabsKeyboardFocus (false);
         list.addAndMakeVisible (toggle);
     }
@@ -342,19 +315,13 @@ public:
 private:
     enum Page { filePage, columnsPage, resultPage };
 
-    // Shows one of the three pages of the dialog that exports a list: the choice of the file, that of the columns, or
-    // the result.
     void showPage (Page newPage)
     {
         page = newPage;
         for (auto* child : pages)
             child->setVisible (child == pages[page]);
-
-        // On the result page, the user can't go back, and the `next` button says "finish" in place of "next".
         previous.setEnabled (page == columnsPage);
         next.setButtonText (page == resultPage ? "完成"_s : "下一步"_s);
-
-        // The first page is chosen before the dialog opens. Nothing in it can take the keyboard yet.
         if (! isShowing())
             return;
         if (page == filePage)
@@ -374,15 +341,11 @@ private:
             endDialog (*this, dialogOk);
     }
 
-    // The user has said to which file he wants to export a list. He must confirm that the file is created or replaced.
-    // The next page asks for the columns.
+    // Asks the user for a file, and then for the columns. The dialog closes if the list was closed meanwhile.
     void chooseFile()
     {
-        // The file is empty if he hasn't confirmed, or has typed no full path. Then he stays on this page.
         target = fileChoice.askForFile();
         const bool hasChosenFile = target != juce::File();
-
-        // While he was asked, the list may have been closed. There is nothing to export any more.
         if (isListClosed())
             endDialog (*this, dialogCancel);
         else if (hasChosenFile)
@@ -390,28 +353,20 @@ private:
     }
     bool isListClosed() const { return view == nullptr; }
 
-    // Exports the list: writes the columns that the user has ticked to his file, and tells him whether that worked.
+    // Writes the chosen columns of the list to the file. If that fails, the user can go back and choose another file.
     void writeFileAndShowResult()
     {
-        // The list may have been closed while the dialog was open.
         if (isListClosed())
             return endDialog (*this, dialogCancel);
-
-        // If nothing is ticked, a message asks the user to choose something.
         const auto columnKeys = columnChoice.getKeys();
         if (columnKeys.isEmpty())
         {
             showQZMessageBox ("提示"_s, "请选择导出内容"_s);
             return;
         }
-
-        // Other programs that read the file expect Chinese text in the GBK encoding.
         const auto text = encodeGbk (makeExportText (*view, columnKeys, target));
-        const bool isFolderThere = target.getParentDirectory().createDirectory().wasOk();
-        const bool isWritten = isFolderThere && replaceFile (target, text.data(), text.size());
+        const bool isWritten = target.getParentDirectory().createDirectory().wasOk() && replaceFile (target, text.data(), text.size());
         showPage (resultPage);
-
-        // After a failure, the user can go back and choose another file.
         previous.setEnabled (! isWritten);
         progress.showResult (isWritten);
     }

@@ -5,8 +5,7 @@
 #include "shell/framework/PageCommands.h"
 #include "widgets/Callback.h"
 
-// Other panels of a page, such as a chart, show what the user selects in a panel with lists. They only know the panel
-// by its name, not its lists. So each selection in this list is sent in the panel's name, after a call of `onSelected`.
+// The panels that are linked to this panel show what the user selects in one of its lists. Before that, onSelected is called.
 inline void showSelectionInOtherPanels (const BaseComponent& panel, CQuotationViewBase& list, std::function<void()> onSelected = {})
 {
     list.rowSelectedHook = [&panel, onSelected = std::move (onSelected)] (const juce::String& code, const juce::String& blockPath)

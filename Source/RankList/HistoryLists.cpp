@@ -17,31 +17,22 @@ void CQuotationWithHistory::applyLayoutParams (const juce::var& settings)
     chosenDay = readInt64 (listStateToRestore, "Day");
 }
 
-// The user leaves the page. Tells how its list looks, so that he finds it like this when he comes back. This list can
-// also show the prices of a past day, so the day belongs to it.
+// Keeps for when the user comes back to the page what the list is like, and which day it shows.
 juce::var CQuotationWithHistory::getPageState() const
 {
     const auto state = CQuotationViewBase::getPageState();
-
-    // `list` is a part of `state`, which thereby gets the day, too. It is null if there is nothing to keep.
     if (auto* list = state["List"].getDynamicObject())
         list->setProperty ("Day", static_cast<juce::int64> (chosenDay));
     return state;
 }
 
-// Lists the members of a block, such as a sector, with their prices of today (isLive), or of the past day that the
-// user has chosen. When they have arrived, the security codeToSelect is selected, or else the row rowToSelect.
+// Lists the members of a sector with the quotes of today, or of the past day that the user has chosen.
 void CQuotationWithHistory::setBlock (const juce::String& blockId, const juce::String& codeToSelect, int rowToSelect)
 {
-    // If an answer for the former block or day is still on its way, it is ignored.
     historyQuestion.cancel();
-
-    // While a past day loads, the empty list must not say that there is no data.
-    setEmptyNotice (isLive() ? noDataText : juce::String());
+    setEmptyNotice (isLive() ? noDataText : juce::String());                     // no notice while a past day loads
     if (isLive())
         return CQuotationViewBase::setBlock (blockId, codeToSelect, rowToSelect);
-
-    // The list stays empty until the answer for the past day arrives.
     resetToTop (codeToSelect, rowToSelect);
     model->reset();
     refreshRows();
@@ -49,58 +40,42 @@ void CQuotationWithHistory::setBlock (const juce::String& blockId, const juce::S
     askForPastDay();
 }
 
-// Sorts the list by a column. The market data library only sorts by the prices of today, so the rows of a past day are
-// sorted by the program itself.
+// The market data library only sorts by the quotes of today. Rows of a past day are sorted here.
 void CQuotationWithHistory::sortByColumn (int columnId, bool descending)
 {
     if (isLive())
         return CQuotationViewBase::sortByColumn (columnId, descending);
-
-    // Some columns have no field by which the list could be sorted.
     const int field = getColumnFieldId (columnId);
-    if (field != 0)
+    if (field != 0)                                      // 0: no column to sort by
         model->sortRows (field, descending);
 }
 
-// The connection to the exchange is back, or another day has begun. The list is brought up to date.
+// The connection is back, or another day has begun. Quotes of a past day that haven't arrived yet are asked for again.
 void CQuotationWithHistory::reloadData()
 {
     CQuotationViewBase::reloadData();
-
-    // Instead of live prices, the list may show those of a past day. They never change, so they are only requested
-    // again if they haven't arrived yet.
     if (! isLive() && ! historyQuestion.isAnswered())
         askForPastDay();
 }
 
-// The user has chosen a past day for a list, such as that of an industry's shares. The market data library is asked for
-// the quotes of that day: the prices, how much was traded and so on.
+// Asks the market data library for the quotes that the members of the block had on the past day.
 void CQuotationWithHistory::askForPastDay()
 {
     const auto blockId = model->getRequest().blockId;
     const auto date = toText (toDay (chosenDay)).toStdString();
-    if (blockId.empty())
-        return;
-
-    // historyQuestion keeps this function, to call it again if the library has failed to answer.
-    historyQuestion.ask ([this, blockId, date] (JsonCallback onAnswer) { requestHistory (blockId, date, std::move (onAnswer)); });
+    if (! blockId.empty())
+        historyQuestion.ask ([this, blockId, date] (JsonCallback onAnswer) { requestHistory (blockId, date, std::move (onAnswer)); });
 }
 
-// The user wants to see the list as it was on a past day. The answer with the quotes of that day has arrived: the
-// prices and other figures of all rows.
+// The quotes of the past day have arrived. An answer without quotes tells of an error at the exchange: the question is repeated.
 void CQuotationWithHistory::showPastDay (const juce::var& answer)
 {
-    // An answer without quotes reports an error. The same question is asked again after a pause.
     const auto quotes = readPastQuotes (answer);
     if (! quotes.has_value())
         return historyQuestion.askAgainLater();
-
-    // If the list stays empty, it says from now on that there is no data. It didn't while the answer was on its way.
     setEmptyNotice (noDataText);
     model->showPast (*quotes);
     updateVisibleRows();
-
-    // Other panels of the page may show more about the selected row.
     updateLinkedPanels();
 }
 
@@ -145,19 +120,14 @@ void CBlockListComponent::showDay (int64_t day)
     showInLinkedPanels (selectedSector);
 }
 
-// Selects a sector, such as an industry, in a list of sectors. The panels that are linked to the list show what belongs
-// to the sector, such as its shares.
+// Selects a sector now, or as soon as the list has arrived.
 void CBlockListComponent::selectSector (const juce::String& code)
 {
     if (code.isEmpty())
         return;
-
-    // selectStock selects any row by its code, and also informs the linked panels.
     const bool hasListArrived = model->getRow (0) != nullptr;
     if (hasListArrived)
-        return selectStock (code);
-
-    // The linked panels needn't wait for the list.
+        return selectStock (code);                       // selects any row by its code, and shows it in the linked panels
     selectWhenListChanges (code);
     showInLinkedPanels (code);
 }
@@ -167,11 +137,9 @@ void CBlockListComponent::requestHistory (const std::string& blockId, const std:
     pastQuotes::getDynaWithBlockId (blockId, date, changePercentField, std::move (onAnswer));
 }
 
-// Shows the selected row in other panels of the page. The rows of this list are sectors: groups of shares, such as
-// those of an industry. Another panel may list the shares of the selected one, for instance.
+// Shows the selected sector in the linked panels, or empties these panels if there are no sectors.
 void CBlockListComponent::updateLinkedPanels()
 {
-    // Without sectors, these panels become empty. While no sector is selected, they stay as they are.
     if (model->getNumRows() == 0)
         showInLinkedPanels ({});
     else if (selectedCode.isNotEmpty())

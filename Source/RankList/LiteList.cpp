@@ -24,15 +24,12 @@ int getRoomFor (const juce::String& text, const juce::Font& font) { return getTe
 enum MenuId { removeItem = 1, companyDataItem, batchItem, groupsItem, firstAddToGroupItem = 100, firstRemoveFromGroupItem = 200 };
 }
 
-// Makes the narrow list beside a chart. It has the securities that the user has looked at last, or one of the groups of
-// shares that he watches. The parameters say which.
+// Lists the securities that the user has looked at last, or a group of his watch list: the one that the parameters name, or else the default.
 CLiteQuotationComponent::CLiteQuotationComponent (const PanelContext& context)
     : BaseComponent (context), listsRecentStocks (context.params.typeLinkage == ComponentParams::recentlyBrowsed),
       group (context.params.sourceLinkage.isNotEmpty() ? context.params.sourceLinkage : getDefaultGroup().text)
 {
     model->listener = this;
-
-    // This panel handles the keys itself, so the list in it doesn't take the keyboard.
     setWantsKeyboardFocus (true);
     list.setRowHeight (rowHeight);
     list.setMinimumContentWidth (40);
@@ -40,14 +37,12 @@ CLiteQuotationComponent::CLiteQuotationComponent (const PanelContext& context)
     list.setColour (juce::ListBox::backgroundColourId, juce::Colours::transparentBlack);
     list.getViewport()->setScrollBarThickness (13);
     addAndMakeVisible (list);
-
-    // While a group is empty, a placeholder invites the user to add shares. It is hidden at first.
     addChildComponent (placeholder);
     placeholder.onAdd = [this] { runCallback (getWatchLists().showAddStockDialog, group); };
 
-    groupsCallback = getWatchLists().changed.subscribe ([this] (WatchListChange change, const GroupName& name, const GroupName& formerName)
+    groupsCallback = getWatchLists().changed.subscribe ([this] (WatchListChange change, const GroupName& name, const GroupName& former)
     {
-        groupsChanged (change, name, formerName);
+        groupsChanged (change, name, former);
     });
     if (listsRecentStocks)
         recentChanges = CRecentBrowseDataMgr::getInstance()->subscribeToChanges ([this] { recentStocksChanged(); });
@@ -67,8 +62,7 @@ void CLiteQuotationComponent::recentStocksChanged()
         load();
 }
 
-// Fills the narrow list beside a chart. It has either the shares and other securities that the user has looked at last,
-// or those of a group that he has put together himself.
+// Lists the securities that the user looked at last, or those of his watch-list group.
 void CLiteQuotationComponent::load()
 {
     std::vector<std::string> codes;
@@ -76,7 +70,6 @@ void CLiteQuotationComponent::load()
     {
         for (const auto& security : CRecentBrowseDataMgr::getInstance()->getRecentBrowse())
         {
-            // The market data library may not know a security any more. It has no short code then, and is left out.
             const bool isKnownToLibrary = ! model->getSecurity (security.code).shortCode.empty();
             if (isKnownToLibrary)
                 codes.push_back (security.code);
@@ -87,25 +80,20 @@ void CLiteQuotationComponent::load()
     model->setStockList (codes);
 }
 
-// Lists the shares of a group that the user has put together himself. It may also be the group that is listed already,
-// after its shares have changed.
+// Lists the shares of a watch-list group. If it is another group than before, the list scrolls to the share that the page shows.
 void CLiteQuotationComponent::showGroup (const GroupName& newGroup)
 {
-    // load() selects the share that the page shows. If this is another group than before, the list also scrolls there.
     if (newGroup.text != group.text)
         scrollAtNextSelection();
     group = newGroup;
     load();
 }
 
-// The user has changed, renamed or deleted a group of shares that he watches. The list is updated if it shows them.
+// Updates the list after the user has changed, renamed or deleted a watch-list group.
 void CLiteQuotationComponent::groupsChanged (WatchListChange change, const GroupName& name, const GroupName& formerName)
 {
-    // This list shows no group, but it marks the shares that are in one.
     if (listsRecentStocks)
         return repaintMarksOfWatchListShares();
-
-    // `changed` stands for other shares or another name. If the group wasn't renamed, both names are the same.
     if (change == WatchListChange::deleted && name.text == group.text)
         showGroup (getDefaultGroup());
     else if (change == WatchListChange::changed && formerName.text == group.text)
@@ -213,12 +201,8 @@ void CLiteQuotationComponent::showRowMenu (const juce::String& code)
         getWatchLists().manageGroups();
 }
 
-// The user has right-clicked a share in the list. Fills the menu that opens. He can put shares together in groups, so
-// the menu adds the share to a group or removes it.
 void CLiteQuotationComponent::addRowItems (PopupMenu& menu, GroupMenus& groupMenus, const juce::String& code) const
 {
-    // This list may have the shares that the user has looked at last. Then two sub-menus offer the groups to which he
-    // can add the share, and those from which he can remove it.
     if (listsRecentStocks)
     {
         groupMenus.addTo (menu, "加入自选"_s, firstAddToGroupItem, { code }, GroupChange::add);
@@ -226,14 +210,9 @@ void CLiteQuotationComponent::addRowItems (PopupMenu& menu, GroupMenus& groupMen
         menu.addItem (companyDataItem, "个股资料"_s);
         return;
     }
-
-    // Otherwise, the list is one of the groups. removeItem takes the share out of it.
     menu.addItem (removeItem, "删除自选股"_s);
     menu.addItem (companyDataItem, "个股资料"_s);
-
-    // batchItem opens a dialog that changes many shares at once, and groupsItem one that changes the groups. A dialog
-    // that this program doesn't have is null, and isn't offered.
-    if (getWatchLists().openBatchOperation != nullptr)
+    if (getWatchLists().openBatchOperation != nullptr)   // set by the part of the program that has this dialog
         menu.addItem (batchItem, "代码批量操作"_s);
     groupMenus.addTo (menu, "加入自选板块"_s, firstAddToGroupItem, { code }, GroupChange::add);
     if (getWatchLists().manageGroups != nullptr)
@@ -247,26 +226,19 @@ void CLiteQuotationComponent::changeGroup (const juce::String& code, const Group
     changeGroupAndReport (*this, { code }, changedGroup, change, groupFullMessage, saysThatItIsDone);
 }
 
-// The user has right-clicked below the last row of the list. It has the shares of a group that he has put together. A
-// menu opens, where he can change his groups, or many shares of this one at once.
 void CLiteQuotationComponent::showBackgroundMenu()
 {
-    // A dialog that this program doesn't have is null, and isn't offered.
     PopupMenu menu (this);
     if (getWatchLists().manageGroups != nullptr)
         menu.addItem (groupsItem, "管理自选组合"_s);
     if (getNumRows() > 0 && getWatchLists().openBatchOperation != nullptr)
         menu.addItem (batchItem, "代码批量操作"_s);
-
-    // While the menu is open, the list may be closed and deleted. Then none of its members may be used any more.
     const SafePointer thisList (this);
-    const int chosenItem = menu.show();
+    const int id = menu.show();
     const bool isClosedMeanwhile = thisList == nullptr;
-
-    // The dialog for the groups doesn't need the list.
-    if (chosenItem == groupsItem)
-        getWatchLists().manageGroups();
-    else if (chosenItem == batchItem && ! isClosedMeanwhile)
+    if (id == groupsItem)
+        getWatchLists().manageGroups();                  // getWatchLists() is global: this works even if the list was closed meanwhile.
+    else if (id == batchItem && ! isClosedMeanwhile)
         openBatchOperation (getStockCode());
 }
 
@@ -278,7 +250,6 @@ void CLiteQuotationComponent::openBatchOperation (const juce::String& marked)
 // Opens the page of watch lists, which shows this list with more columns, and selects a security there.
 void CLiteQuotationComponent::openFullList (const juce::String& code)
 {
-    // This list shows either the securities that the user has looked at last, or a group of his watch list.
     const auto kindOfList = listsRecentStocks ? ComponentParams::recentlyBrowsed : ComponentParams::watchListGroup;
     const auto nameOfGroup = listsRecentStocks ? juce::String() : group.text;
     openMyStockPage ({ .sender = getComponentName(), .params = { .code = code, .sourceLinkage = nameOfGroup, .typeLinkage = kindOfList } });
@@ -307,27 +278,23 @@ void CLiteQuotationComponent::backgroundClicked (const juce::MouseEvent& event)
         openFullList();
 }
 
-// The arrow keys go to the security above or below in the list, which is then shown on the whole page.
+// The arrow keys show the security above or below. If the present one was deleted, the one below has moved up into its row.
 bool CLiteQuotationComponent::keyPressed (const juce::KeyPress& key)
 {
     const bool isUp = key == juce::KeyPress (juce::KeyPress::upKey), isDown = key == juce::KeyPress (juce::KeyPress::downKey);
     if ((! isUp && ! isDown) || getNumRows() == 0)
         return false;
-
-    // If the present security was deleted from the list, findNextRow knows that the next one has moved up into its row.
-    const int wantedRow = isUp ? list.getSelectedRow() - 1 : findNextRow();
-    const int lastRow = getNumRows() - 1;
-    chooseRow (juce::jlimit (0, lastRow, wantedRow));
+    const int row = isUp ? list.getSelectedRow() - 1 : findNextRow();
+    chooseRow (juce::jlimit (0, getNumRows() - 1, row));
     return true;
 }
 
-// The user presses the down arrow key, to see the next share of the list on the page. Finds the row of that share.
+// The row of the next security. If the security on show was deleted, the next one has moved up into its row.
 int CLiteQuotationComponent::findNextRow() const
 {
-    // If the share on the page was deleted from the list, the next one has moved up into its row.
-    const int selectedRow = list.getSelectedRow();
-    const bool isStillListed = codeAt (selectedRow) == codeOnPage;
-    return isStillListed ? selectedRow + 1 : selectedRow;
+    const int row = list.getSelectedRow();
+    const bool isStillListed = codeAt (row) == codeOnPage;
+    return isStillListed ? row + 1 : row;
 }
 
 int CLiteQuotationComponent::getNumRows() { return model->getNumRows(); }
@@ -366,26 +333,20 @@ void CLiteQuotationComponent::paintListBoxItem (int row, juce::Graphics& g, int 
     g.fillRect (1, height - 1, width - 2, 1);
 }
 
-// Writes the last price of a security, and by how many percent it has changed since the day before. A dash stands for
-// the price as long as nothing was traded.
+// Writes the last price and the day's change in percent. A dash stands for the price as long as no share was traded.
 void CLiteQuotationComponent::paintPrice (juce::Graphics& g, const std::string& code, juce::Rectangle<int> area)
 {
-    const auto dash = "一"_s;
-    juce::String price = dash, change;
+    juce::String price = "一"_s, change;
     double changePercent = 0;
     if (const auto quote = model->getQuote (code))
     {
-        const bool isTraded = quote->last > 0;
-        if (isTraded)
+        if (quote->last > 0)
             price = juce::String (quote->last, juce::jmax (2, model->getSecurity (code).getDecimal()));
         changePercent = quote->changePercent;
         change = (changePercent > 0 ? "+" : "") + formatFixed (changePercent, 2) + "%";
     }
-
-    // The colour says whether the price has risen or fallen.
     g.setColour (findColour (getColourOfChange (changePercent)));
-    const int widthOfChange = getRoomFor (change, makeYaHeiFont (18.0f));
-    drawText (g, change, area.removeFromRight (widthOfChange), juce::Justification::centredRight);
+    drawText (g, change, area.removeFromRight (getRoomFor (change, makeYaHeiFont (18.0f))), juce::Justification::centredRight);
     drawText (g, price, area, juce::Justification::centred);
 }
 

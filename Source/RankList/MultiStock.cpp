@@ -21,11 +21,9 @@ constexpr int minuteChart = -1;
 constexpr int getPeriodById (int id) { return minuteChart + id - minuteChartId; }
 constexpr int periodsOfFourCharts[] { minuteChart, quarterHourBars, hourBars, dayBars };
 
-// Finds all securities of the same kind as this one: all shares if it is a share, all industries if it is an industry.
-// Each is named by its code.
+// The codes of all securities of the same kind, such as all stock indices if the given code is that of an index.
 juce::StringArray findSecuritiesOfSameKind (const juce::String& code)
 {
-    // The market data library has other types for texts than the toolkit.
     std::vector<std::string> found;
     v1::QZdata_GetObjList (code.toStdString(), found);
     juce::StringArray codes;
@@ -68,34 +66,24 @@ void MultiStockComponent::readSettings (const juce::var& settings)
         cellSettings.getDynamicObject()->removeProperty (settingOfWholePanel);
 }
 
-// The user comes back to a page with several small charts. It gets as many charts as when he left it, with the same
-// period: how much time each bar of a chart covers.
+// Chooses as many charts, and the same period, as when the user left the page.
 void MultiStockComponent::restoreCountAndPeriod (const juce::var& pageState)
 {
-    // What the charts showed is restored later, when the page's list has come.
     stateToRestore = pageState;
-
-    // "Cells" has an element for each chart.
-    const int numPeriods = static_cast<int> (std::size (periodNames));
     cellCount = juce::jlimit (1, maximumCellCount, pageState["Cells"].size());
-    periodId = juce::jlimit (1, numPeriods, static_cast<int> (pageState["Period"]));
-
-    // The user chooses the number of charts by tabs with ids such as "4_graph".
+    periodId = juce::jlimit (1, static_cast<int> (std::size (periodNames)), static_cast<int> (pageState["Period"]));
     if (tabBar != nullptr)
         tabBar->selectTabByName (juce::String (cellCount) + "_graph");
 }
 
 int MultiStockComponent::getColumns() const { return static_cast<int> (std::sqrt (cellCount)); }
 
-// Finds the period of one of the small charts, such as an hour or a day for each bar. Usually all charts have the
-// period that the user has chosen. If they all show the same security, each has another period.
+// The period of a chart, such as a day for each bar. If all charts show the same security, each shows it in a period of its own.
 int MultiStockComponent::periodOfCell (int index) const
 {
     if (! showsPeriodsOfOneSecurity)
         return getPeriodById (periodId);
-
-    // Four charts are too few for all periods, so they show a choice of them.
-    if (cellCount == 4)
+    if (cellCount == 4)                                  // too few charts for all periods
         return periodsOfFourCharts[index];
     return getPeriodById (firstPeriodId + index);
 }
@@ -142,32 +130,23 @@ std::unique_ptr<InnerPanel> MultiStockComponent::makeChart (int index)
     return chart;
 }
 
-// This page shows several small charts, each in a cell. This function gives one of them a security. Without a code, the
-// chart is hidden: there are more charts than securities.
+// Shows a security in one of the charts. Without a code, the chart is hidden: the page has more charts than securities.
 void MultiStockComponent::showCell (size_t index, const juce::String& code)
 {
     cells[index].code = code;
-
-    // A chart that couldn't be made has left its cell empty.
     auto* chart = cells[index].chart->get();
     if (chart == nullptr)
         return;
-
     chart->setVisible (code.isNotEmpty());
     if (code.isNotEmpty())
         chart->setStockCode (code);
 }
 
-// The page has several small charts, each for another share of a list. Shows a part of the list in them, which begins
-// with the row `wantedRow`.
-void MultiStockComponent::showPage (int wantedRow)
+// Shows as many securities of the list as there are charts, beginning with this row. Near the end of the list, the last full page is shown.
+void MultiStockComponent::showPage (int first)
 {
-    // Near the end of the list, the part begins earlier, so that no chart stays empty.
     const int firstRowOfLastPage = juce::jmax (0, codeList.size() - cellCount);
-    firstRow = juce::jlimit (0, firstRowOfLastPage, wantedRow);
-
-    // If the whole list is shorter, codeList gives an empty text for each chart that is left over, and showCell hides
-    // that chart.
+    firstRow = juce::jlimit (0, firstRowOfLastPage, first);
     for (size_t i = 0; i < cells.size(); ++i)
         showCell (i, codeList[firstRow + static_cast<int> (i)]);
 }
@@ -178,8 +157,7 @@ void MultiStockComponent::showInAllCharts (const juce::String& code)
         showCell (i, code);
 }
 
-// The page has several small charts, each for another share of a list. Shows the share with this code, and in the other
-// charts those that follow it in the list.
+// Shows the part of the list that begins with this security, and selects the security. If the list hasn't got it, the first chart shows it.
 void MultiStockComponent::showFrom (const juce::String& code)
 {
     if (code.isEmpty())
@@ -187,8 +165,6 @@ void MultiStockComponent::showFrom (const juce::String& code)
     const int row = codeList.indexOf (code);
     const bool isListed = row >= 0;
     showPage (isListed ? row : 0);
-
-    // A share that isn't in the list takes the place of the first one.
     if (! isListed)
         showCell (0, code);
     selectCellOf (code);
@@ -202,8 +178,6 @@ void MultiStockComponent::nextPage()
         showPage (firstRow + cellCount);
 }
 
-// This page shows several small charts of the securities in a list. "Page Up" leads to those before them in the list.
-// If all charts are of one security, in several periods such as days and weeks, they change to the one before it.
 void MultiStockComponent::previousPage()
 {
     if (showsPeriodsOfOneSecurity)
@@ -212,8 +186,7 @@ void MultiStockComponent::previousPage()
         showPage (firstRow - cellCount);
 }
 
-// All small charts of this page show the same security. They change to the one that stands before it (step -1) or after
-// it (step 1) in the list.
+// Shows in all charts the security that stands in the list before (step -1) or after (step 1) the present one.
 void MultiStockComponent::showNeighbour (int step)
 {
     const auto neighbour = getNeighbourStock (getComponentParams(), step);
@@ -223,15 +196,13 @@ void MultiStockComponent::showNeighbour (int step)
     updateOtherPanels();
 }
 
-// Selects one of the small charts of this page.
+// Selects one of the charts. If another chart has the keyboard, the selected one gets it, so that keys like Insert and F5 act on its security.
 void MultiStockComponent::select (int index)
 {
     if (index == selectedCell)
         return;
     selectedCell = index;
     repaint();
-
-    // Keys like Insert and F5 act on the security of the chart that has the keyboard, so the selected chart gets it.
     auto* chart = cells[static_cast<size_t> (index)].chart->get();
     if (isKeyboardInChart() && chart != nullptr)
         chart->grabKeyboardFocus();
@@ -327,13 +298,10 @@ juce::var MultiStockComponent::getPageState() const
     return makeObject ({ { "Cells", usersCodes }, { "Period", periodId }, { "FirstRow", firstRow }, { "Selected", getStockCode() } });
 }
 
-// The user comes back to a page with several small charts, each in a cell. They show the same part of the list as when
-// he left the page, and the securities that he had put into single cells.
+// Shows the same part of the list as when the user left the page, and the securities that he had put into single cells.
 void MultiStockComponent::restoreCells (const juce::var& pageState)
 {
     showPage (pageState["FirstRow"]);
-
-    // The code is empty for each cell that showed the security from the list.
     for (size_t i = 0; i < cells.size(); ++i)
     {
         const auto usersCode = pageState["Cells"][static_cast<int> (i)].toString();
@@ -359,11 +327,9 @@ const ComponentParams& MultiStockComponent::getComponentParams()
     return params;
 }
 
-// The user has clicked a tab of the page with several small charts. The tabs choose a share for the selected chart, the
-// period of the charts (such as a day for each bar), or how many charts there are.
+// The tabs choose a share for the selected cell, the period of the charts, or how many there are ("4_graph", "9_graph").
 void MultiStockComponent::tabChanged (const TabEvent& tab)
 {
-    // The ids "4_graph" and "9_graph" give 4 and 9, all others 0.
     const int newCellCount = tab.id.getIntValue();
     if (tab.id == "stock")
         chooseStock();
@@ -373,7 +339,7 @@ void MultiStockComponent::tabChanged (const TabEvent& tab)
         changeCellCount (newCellCount);
 }
 
-// Shows more or fewer small charts on this page.
+// Shows more or fewer charts. The first one keeps its security, and the selected security stays selected if a chart still shows it.
 void MultiStockComponent::changeCellCount (int newCount)
 {
     const auto firstCode = cells[0].code, selectedCode = getStockCode();
@@ -381,31 +347,24 @@ void MultiStockComponent::changeCellCount (int newCount)
     rebuildCells();
     if (showsPeriodsOfOneSecurity)
         return showInAllCharts (firstCode);
-
-    // The same part of the list is shown as before. The selected security stays selected if a chart still shows it.
     showFrom (firstCode);
     selectCellOf (selectedCode);
 }
 
-// The user picks a share in a dialog. The selected one of the page's small charts shows it, or all of them if they are
-// for one security in several periods, such as days and weeks.
+// The user picks a share in a dialog: for the selected cell, or for all of them where they show one security in several periods.
 void MultiStockComponent::chooseStock()
 {
-    // The dialog belongs to the watch lists, which a program may lack.
     if (getWatchLists().showStockSelectDialog == nullptr)
         return;
-
-    // While the dialog is open, this panel may be closed.
     const SafePointer thisPanel (this);
-    const auto chosenCode = getWatchLists().showStockSelectDialog().code;
-    const bool isClosedMeanwhile = thisPanel == nullptr, isCancelled = chosenCode.isEmpty();
-    if (isClosedMeanwhile || isCancelled)
+    const auto chosen = getWatchLists().showStockSelectDialog().code;
+    const bool isClosedMeanwhile = thisPanel == nullptr;
+    if (isClosedMeanwhile || chosen.isEmpty())
         return;
-
     if (showsPeriodsOfOneSecurity)
-        showInAllCharts (chosenCode);
+        showInAllCharts (chosen);
     else
-        showCell (static_cast<size_t> (selectedCell), chosenCode);
+        showCell (static_cast<size_t> (selectedCell), chosen);
 }
 
 void MultiStockComponent::showPeriodMenu (const TabEvent& tab)
@@ -421,15 +380,12 @@ void MultiStockComponent::showPeriodMenu (const TabEvent& tab)
     });
 }
 
-// The user has chosen another period for the small charts of the page: how much time each bar covers, such as a day.
+// Makes the charts anew, for the same securities, with bars of the period that the user has chosen. Charts of one security keep a period each.
 void MultiStockComponent::selectPeriod (int id)
 {
-    // If all charts show the same share, each has a period of its own, which stays.
     if (showsPeriodsOfOneSecurity || id == periodId)
         return;
     periodId = id;
-
-    // rebuildCells replaces the charts by new ones, which are empty. They get the same shares as before.
     juce::StringArray codes;
     for (const auto& cell : cells)
         codes.add (cell.code);
@@ -458,30 +414,23 @@ void MultiStockComponent::mouseWheelMove (const juce::MouseEvent& event, const j
         previousPage();
 }
 
-// The keys ← and → select the small chart before (step -1) or after (step 1) the selected one. The charts are numbered
-// row by row, and those without a security are skipped.
+// Selects the next chart with a security (step 1), or the one before (step -1), row by row. There are as many rows as columns.
 void MultiStockComponent::selectAlongRows (int step)
 {
-    // The charts stand in a square, which has as many rows as columns.
     for (int cell = selectedCell + step; juce::isPositiveAndBelow (cell, getColumns() * getColumns()); cell += step)
         if (hasSecurity (cell))
             return select (cell);
 }
 
-// The keys ↑ and ↓ lead through the small charts column by column. Selects the next chart that shows a security, or the
-// previous one if `step` is -1.
+// Selects the next chart with a security (step 1), or the one before (step -1), column by column. The charts stand in a square, numbered row by row.
 void MultiStockComponent::selectAlongColumns (int step)
 {
-    // The charts stand in a square and are numbered row by row. So with two columns, the order is 0, 2, 1, 3.
-    // The selected one counts even if it is empty, as the step begins there.
     const int numColumns = getColumns(), numCells = numColumns * numColumns;
     juce::Array<int> cellsInUse;
     for (int column = 0; column < numColumns; ++column)
         for (int cell = column; cell < numCells; cell += numColumns)
             if (cell == selectedCell || hasSecurity (cell))
                 cellsInUse.add (cell);
-
-    // Before the first chart and after the last one, there is none to select.
     const int next = cellsInUse.indexOf (selectedCell) + step;
     if (juce::isPositiveAndBelow (next, cellsInUse.size()))
         select (cellsInUse[next]);
@@ -519,39 +468,29 @@ bool MultiStockComponent::keyPressed (const juce::KeyPress& key)
     return true;
 }
 
-// The user has pressed Return on a page with several small charts. The share of the selected one opens in a large
-// chart, with today's prices minute by minute.
+// Opens the minute chart of the selected security.
 void MultiStockComponent::openSelected()
 {
     if (getStockCode().isEmpty())
         return;
-
-    // If all charts show the same share, the open page is that of this share already, and only changes to the large
-    // chart.
     if (showsPeriodsOfOneSecurity)
-        openStockDetail (StockView::minute);
+        openStockDetail (StockView::minute);             // The open page is that of this security already, and changes to its minute chart.
     else
         openStockMinute ({ .sender = getComponentName(), .params = { .code = getStockCode() } });
 }
 
-// Places the small charts of this page in a square, with gaps between them. The last column and the last row also take
-// the pixels that the division leaves over.
+// Places the charts in a square, with gaps between them. The last row and column take what the division leaves over.
 void MultiStockComponent::resized()
 {
     constexpr int gap = 1;
     const auto area = placeTabBarAndGetRest().reduced (gap);
-
-    // There are as many rows as columns.
-    const int columns = getColumns(), allGaps = (columns - 1) * gap;
-    const int width = (area.getWidth() - allGaps) / columns, height = (area.getHeight() - allGaps) / columns;
+    const int columns = getColumns();
+    const int width = (area.getWidth() - (columns - 1) * gap) / columns, height = (area.getHeight() - (columns - 1) * gap) / columns;
     for (size_t i = 0; i < cells.size(); ++i)
     {
-        // Each chart first gets all that lies to the right of its corner and below it.
         const int column = static_cast<int> (i) % columns, row = static_cast<int> (i) / columns;
         auto& place = cells[i].place;
         place = area.withTrimmedLeft (column * (width + gap)).withTrimmedTop (row * (height + gap));
-
-        // The last ones in a row or column keep that.
         if (column < columns - 1)
             place.setWidth (width);
         if (row < columns - 1)

@@ -22,24 +22,19 @@ constexpr auto nameKey = "b", strongestMemberKey = "aq", volumeKey = "f", lastVo
 
 constexpr double v1::Dyna::* valuesOfTodayOnly[] { &v1::Dyna::orderRatio, &v1::Dyna::change1Minute, &v1::Dyna::change5Minutes, &v1::Dyna::speed };
 
-// Reads the quote of a share or sector on a past day, that is, its prices, how much of it was traded and so on. NaN
-// stands for an unknown value.
+// Reads a quote of a past day. NaN stands for an unknown value.
 v1::Dyna readQuote (const juce::var& values)
 {
     constexpr int64_t unknownVolume = -1;
     v1::Dyna quote {};
     for (const auto& [key, member] : priceFields)
         quote.*member = readDouble (values, key, std::nan (""));
-    for (const auto member : valuesOfTodayOnly)
+    for (const auto member : valuesOfTodayOnly)          // The quote of a past day lacks these values.
         quote.*member = std::nan ("");
     quote.name = readText (values, nameKey).toStdString();
     quote.leadingStock = readText (values, strongestMemberKey).toStdString();
     quote.volume = readInt64 (values, volumeKey);
-
-    // The volume of the last trade. Unlike 0, -1 isn't shown as a number.
-    quote.lastVolume = readInt64 (values, lastVolumeKey, unknownVolume);
-
-    // How many shares of a sector have risen and fallen. A number below 0 would turn into a huge one.
+    quote.lastVolume = readInt64 (values, lastVolumeKey, unknownVolume);      // Unlike 0, -1 isn't shown as a number.
     quote.rising = static_cast<uint32_t> (std::max (0, readInt (values, risingKey)));
     quote.falling = static_cast<uint32_t> (std::max (0, readInt (values, fallingKey)));
     return quote;

@@ -21,13 +21,10 @@ CAddMyStockComponent::CAddMyStockComponent()
     setSize (200, 195);
 }
 
-// An empty list of shares shows a button that adds some. Each skin of the program, the dark and the light one, has its
-// own pictures for the button. It takes those of the present skin.
+// Shows the pictures of the new skin on the button, which gets their size.
 void CAddMyStockComponent::lookAndFeelChanged()
 {
     setPictures (button, addPicture);
-
-    // The button is as large as its picture. resized() puts it in the middle again.
     const auto picture = findPicture (addPicture);
     button.setSize (picture.getWidth(), picture.getHeight());
     resized();

@@ -18,8 +18,7 @@ constexpr PoolColour poolColours[] =
     { "研报", 0xff77a7ff }, { "基础", 0xffff5d64 }, { "白马", 0xffff9900 }, { "预期", 0xffff2bad }, { "优选", 0xfff4ca1d },
 };
 
-// A pool is a list of shares that the program has picked by a certain strategy. Each pool has a colour, which follows
-// from a word in its name.
+// Each pool of recommended shares has a colour, which follows from a word in the pool's name.
 juce::Colour getColourOfPool (const juce::String& nameOfPool)
 {
     for (const auto& pool : poolColours)
@@ -28,8 +27,7 @@ juce::Colour getColourOfPool (const juce::String& nameOfPool)
     return juce::Colours::pink;
 }
 
-// Makes the cell of a table that names the pools of a share. A pool is a list of shares that the program has picked by
-// a certain strategy. Each name stands on a tag, a small area in the colour of the pool.
+// A cell with a coloured tag for each pool of recommended shares that a share belongs to.
 std::shared_ptr<CCellBase> createTags (const std::vector<juce::String>& namesOfPools)
 {
     auto tags = std::make_shared<CCellMultiText>();
@@ -54,23 +52,17 @@ void QuotationCells::loadColours (const juce::Component& owner)
     colourOfMyStocks = owner.findColour (skin::list::myStock);
 }
 
-// Makes a cell for a list of securities. It shows what the column says of the security in this row, such as its price.
+// Makes the cell that shows a security in one column.
 std::shared_ptr<CCellBase> QuotationCells::create (const std::string& code, const juce::String& columnKey, int row) const
 {
     if (code.empty() || columnKey.isEmpty())
         return nullptr;
-
-    // Some values are only known to the page around the list.
     if (auto cellFromPage = createCellFromPage (code, columnKey))
         return cellFromPage;
-
-    // Basic columns are those of the row's number, the code and the name.
     const int category = columnCategoryOfKey (columnKey);
     if (category == basicColumn)
         return createBasicCell (code, columnKey, row);
-
-    const auto value = findValue (code, columnKey, category);
-    return createCell (value.value_or (CellValue { missingValueText }));
+    return createCell (findValue (code, columnKey, category).value_or (CellValue { missingValueText }));
 }
 
 std::shared_ptr<CCellBase> QuotationCells::createCell (const CellValue& value) const
@@ -108,16 +100,12 @@ std::optional<CellValue> QuotationCells::findValue (const std::string& code, con
     return getQuoteValue (columnKey, quote->dyna, decimals);
 }
 
-// Makes a cell of a list for users who may not see which shares are listed. It shows stars, except for the row's
-// number and the day's change in percent.
+// For users who may not see which shares are listed: stars, except for the row's number and the day's change in percent.
 std::shared_ptr<CCellBase> QuotationCells::createStars (const std::string& code, const juce::String& columnKey, int row) const
 {
-    // The cell stays empty until the first quote (the exchange's report on the share) has arrived.
     const auto* quote = data.findQuote (code);
     if (quote == nullptr)
         return nullptr;
-
-    // Both of these columns show the day's change.
     const double change = quote->dyna.changePercent;
     if (columnKey == "ZhangFu%" || columnKey == "DieFu%")
         return createCell ({ formatFixed (change, 2), toneOf (change) });
@@ -125,41 +113,31 @@ std::shared_ptr<CCellBase> QuotationCells::createStars (const std::string& code,
     return createCell ({ isRowNumber ? juce::String (row + 1) : juce::String ("****") });
 }
 
-// Makes a cell for a list of securities, with the row's number or the security's code or name, as the column wants it.
+// Makes a cell with the row's number, or with the security's code or name.
 std::shared_ptr<CCellBase> QuotationCells::createBasicCell (const std::string& code, const juce::String& columnKey, int row) const
 {
     const bool isRowNumber = columnKey == "XuHao";
     if (isRowNumber)
         return createCell ({ juce::String (row + 1) });
 
-    // The market before the code is left out: "SH600000" becomes "600000". The code also replaces a missing name.
     const auto codeWithMarket = juce::String (code);
     const auto& name = data.getSecurity (code).name;
-    const bool isCodeColumn = columnKey == "DaiMa";
-    const bool showsCode = isCodeColumn || name.empty();
+    const bool showsCode = columnKey == "DaiMa" || name.empty();
     auto cell = createCell ({ showsCode ? codeWithMarket.substring (2) : juce::String (name) });
-
-    // Shares in one of the user's watch lists have another colour. The page around this list may change any colour.
-    const bool isMarked = marksMyStocks && isInAnyWatchList (codeWithMarket);
-    cell->textColour = isMarked ? colourOfMyStocks : colourOfNames;
+    cell->textColour = marksMyStocks && isInAnyWatchList (codeWithMarket) ? colourOfMyStocks : colourOfNames;
     if (codeColourHook)
         codeColourHook (codeWithMarket, cell->textColour);
     return cell;
 }
 
-// Makes a cell with a value that only the page around the list knows, such as the title of a research paper on a share.
-// Null: there is no such value.
+// Makes a cell with a value that only the page around the list knows, such as a forecast. Null: there is no such value.
 std::shared_ptr<CCellBase> QuotationCells::createCellFromPage (const std::string& code, const juce::String& columnKey) const
 {
     const auto value = data.findValueOfPage (code, columnKey);
     if (! value.has_value() || value->texts.empty())
         return nullptr;
-
-    // Each text is the name of a list of recommended shares. They are shown as coloured tags.
     if (columnKey == recommendationsColumn)
         return createTags (value->texts);
-
-    // A tick stands for yes, an empty cell for no.
     if (value->isYesOrNo())
         return createTick (value->isYes());
     return createCell (getProvidedValue (columnKey, value->texts.front()));

@@ -10,30 +10,24 @@ void CQuotationViewBase::setTableType (int type)
     applyColumns (ColumnWidths::usual);
 }
 
-// Gives the list the columns that belong to its type of table, in the order that the user has chosen. They get their
-// usual widths, or keep those that they have.
+// Gives the table the columns of its type. They get their usual widths, or keep those that they have.
 void CQuotationViewBase::applyColumns (ColumnWidths widths)
 {
     auto columns = CQuotationTitleMgr::getInstance()->getColumns (tableType);
     prepareTitles (columns);
 
-    // The model only fetches data that a column shows, such as the profits of companies. Each kind of data has a bit.
     model->columnCategories = 0;
     for (const auto& column : columns)
         model->columnCategories |= columnCategoryOfKey (column.key);
-
     if (widths == ColumnWidths::asBefore)
         table.getView().updateColumns (columns);
     else
         table.getView().setColumns (columns);
-
-    // The new columns are still empty, and no title has the arrow that shows by which column the list is sorted.
     markSortColumn();
     updateVisibleRows();
 }
 
-// Some columns of the list only hold check marks. The user can change their width, but he can neither move them nor
-// sort the list by them.
+// Keeps the user from sorting and moving those columns that only hold check marks.
 void CQuotationViewBase::prepareTitles (std::vector<stTableColumn>& columns)
 {
     for (auto& column : columns)
@@ -74,11 +68,9 @@ static bool canSortBy (const stTableColumn& column, int field)
     return (column.flags & TableColumns::sortable) != 0 && fieldOfColumn (column.key) == field;
 }
 
-// Finds the column by which the list is sorted, whose title gets an arrow. Returns its id, or 0 if there is none.
+// Finds the column by which the list is sorted. If several columns hold the same values, it's the one whose title the user has clicked.
 int CQuotationViewBase::findSortColumn() const
 {
-    // The list is sorted by a field, such as the price. Several columns may show this field. The one whose title the
-    // user has clicked counts, or else the first.
     const int field = model->getRequest().sortField;
     int firstFound = 0;
     for (const auto& column : table.getView().getColumnLayout().getAll())

@@ -32,15 +32,11 @@ struct SortableRow { SortKey key; v1::Minimal* row; };
 
 const SortKey noValue { .isMissing = true };
 
-// A list can be sorted by many fields, such as the price. Returns whether a share has a value for this field even on a
-// day on which nobody has traded it.
+// True for values that a share has even on a day without a trade: last close, limits, valuation, money flows of several days.
 constexpr bool isKnownWithoutTrade (int field)
 {
-    // The fields of a group have successive numbers. A valuation compares the price with the profit, for instance.
     const bool isValuation = field >= priceEarningsField && field <= totalValueField;
     const bool isFlowOfSeveralDays = field >= mainForceNet3DaysField && field <= mainForceNet10DaysField;
-
-    // The limits are the highest and the lowest price that the exchange allows on this day.
     return field == previousCloseField || field == limitUpField || field == limitDownField || isValuation || isFlowOfSeveralDays;
 }
 
@@ -48,14 +44,12 @@ bool isUnknown (const v1::ObjInfo& security) { return security.shortCode.empty()
 
 SortKey makeSortKey (double value) { return std::isnan (value) ? noValue : SortKey { .value = value }; }
 
-// Reads a number such as "12.5". There is no result if the text has anything else in it, as "12.5%" has.
+// Reads a text that is a number from its first to its last character.
 std::optional<double> readNumber (const juce::String& text)
 {
     const auto* const end = text.toRawUTF8() + text.getNumBytesAsUTF8();
     double number = 0;
     const auto [firstUnread, error] = std::from_chars (text.toRawUTF8(), end, number);
-
-    // from_chars also succeeds if only the beginning of the text is a number.
     const bool isNumber = error == std::errc() && firstUnread == end;
     return isNumber ? std::optional (number) : std::nullopt;
 }
@@ -63,22 +57,18 @@ std::optional<double> readNumber (const juce::String& text)
 // False for infinity, and for the smallest number, which stands for an unknown one.
 bool isKnownNumber (double number) { return std::isfinite (number) && number > static_cast<double> (std::numeric_limits<int64_t>::min()); }
 
-// Finds by what a row is sorted: by the number in its cell, or by the cell's text if that is no number.
-// With noValue, the row goes to the end of the list.
-SortKey makeSortKey (const quote_data::stUserDefineItem& cell)
+// Finds the number by which a cell is sorted, or else the text.
+SortKey makeSortKey (const quote_data::stUserDefineItem& item)
 {
-    // Some cells come with a number to sort by, as their text says less.
-    if (cell.sortValue)
-        return { .value = *cell.sortValue };
-    const auto text = cell.texts.empty() ? juce::String() : cell.texts.front().trim();
+    if (item.sortValue)
+        return { .value = *item.sortValue };
+    const auto text = item.texts.empty() ? juce::String() : item.texts.front().trim();
     if (text.isEmpty())
         return noValue;
     const auto number = readNumber (text);
     if (! number.has_value())
         return { .text = text };
-
-    // Infinity and the smallest number stand for a missing value.
-    return isKnownNumber (*number) ? SortKey { .value = *number } : noValue;
+    return isKnownNumber (*number) ? SortKey { .value = *number } : noValue;     // Infinity and the smallest number stand for a missing value.
 }
 
 // Returns whether the first row stands above the second one in a sorted list. The key of a row is the number or the
@@ -101,17 +91,15 @@ bool standsAbove (const SortableRow& first, const SortableRow& second, bool desc
     return first.row->code < second.row->code;
 }
 
-// Sorts the rows of a list. makeKey finds the number or text by which a row is sorted, such as the price of its share.
+// Sorts rows by the number or text that makeKey finds for each of them.
 void sortByKey (std::vector<v1::Minimal>& rows, bool descending, const std::function<SortKey (const v1::Minimal& row)>& makeKey)
 {
-    // Each row gets its key once, before they are compared many times.
     std::vector<SortableRow> sortable;
     sortable.reserve (rows.size());
     for (auto& row : rows)
         sortable.push_back ({ makeKey (row), &row });
     std::ranges::sort (sortable, [descending] (const auto& a, const auto& b) { return standsAbove (a, b, descending); });
 
-    // `sortable` only points to the rows, so they are moved into a new list in its order.
     std::vector<v1::Minimal> sorted;
     sorted.reserve (rows.size());
     for (const auto& [key, row] : sortable)
@@ -124,16 +112,13 @@ CQuotationData::CQuotationData() = default;
 
 CQuotationData::~CQuotationData() { cancelPendingUpdate(); }
 
-// Lists the members of a block, such as the shares of an industry or an index.
+// Lists the members of a sector or index.
 void CQuotationData::request (const BlockRequest& newRequest)
 {
-    // If only the order is another one, the present rows stay until the new ones arrive.
     if (! showsMembersOf (newRequest.blockId))
         reset();
     currentRequest = newRequest;
     firstVisibleRow = 0;
-
-    // Only rows on screen get quotes. A list of the first few members is short: all its rows count as being on screen.
     if (showsOnlyTop())
         numVisibleRows = currentRequest.count;
     if (! currentRequest.blockId.empty())
@@ -162,18 +147,13 @@ void CQuotationData::listMembers()
     rowsChanged();
 }
 
-// Subscribes to the order of a list, such as that of an industry's shares by their price. The market data library sends
-// the rows in this order, and again whenever the order changes.
+// Subscribes the members of the block in their order, which changes with their quotes.
 void CQuotationData::renewOrderSubscription()
 {
-    // This ends the former subscription.
     orderSubscription = nullptr;
     hasSortingFailed = false;
-
-    // A hidden list isn't active, and needs no order.
     if (! isActive)
         return;
-
     const LabelExSort order { .blockId = currentRequest.blockId, .fieldId = currentRequest.sortField,
                               .descending = currentRequest.descending, .count = requestedRowCount };
     const auto onAnswer = [this] (const norvek::FullSortResponse& response) { orderArrived (response); };
@@ -181,14 +161,10 @@ void CQuotationData::renewOrderSubscription()
     orderSubscription = std::make_unique<LiveObject<IBlockSort>> (order, onAnswer, onFailure);
 }
 
-// The list shows a block: securities that belong together, such as the shares of an industry. The market data library
-// sorts them, by their price for instance, and has now sent them in their new order.
+// The market data library has sorted the members of the block. Its first answer may be empty: the members come with the next one.
 void CQuotationData::orderArrived (const norvek::FullSortResponse& response)
 {
-    // If the library couldn't sort them before, this is over.
     setSortingFailed (false);
-
-    // An answer may be empty. The securities come with the next one, and the present rows stay until then.
     auto members = IBlockSort::to_minimal (response);
     if (members.empty())
         return;
@@ -257,27 +233,21 @@ void CQuotationData::showPast (const std::vector<PastQuote>& records)
     sortRows (currentRequest.sortField, currentRequest.descending);
 }
 
-// Sorts the list by a field, such as the price.
+// Sorts the rows by the values that are known now, and once more when the quotes of all rows have arrived.
 void CQuotationData::sortRows (int field, bool descending)
 {
     prepareOrder (field, descending);
     putRowsInOrder();
-
-    // Usually, only the rows on screen have quotes (prices and other live figures). If the order depends on them,
-    // rowsChanged requests those of all rows. As soon as they have arrived, the list is sorted once more.
     sortsWhenQuotesArrive = needsQuotesOfAllRows();
     rowsChanged();
 }
 
-// New quotes have arrived: the prices and other live figures of securities. If the list is to be sorted by them, it
-// waits until all rows have theirs.
+// Sorts a list that was waiting for the quotes of all its rows.
 void CQuotationData::sortIfAllQuotesArrived()
 {
     const auto hasNoQuoteYet = [this] (const v1::Minimal& row) { return isQuoteMissing (row.code); };
     if (! sortsWhenQuotesArrive || std::ranges::any_of (rows, hasNoQuoteYet))
         return;
-
-    // From now on, only the rows on screen get new quotes again.
     sortsWhenQuotesArrive = false;
     putRowsInOrder();
     rowsChanged();
@@ -290,15 +260,12 @@ bool CQuotationData::isUnknownCode (const std::string& code) const
     return subscription != quoteSubscriptions.end() && ! subscription->second->isKnownToLibrary();
 }
 
-// Takes a security (a share, for instance) out of the list, because the user doesn't want to see it there.
+// Takes a security out of the list. No later update of the list brings it back.
 void CQuotationData::removeRow (const std::string& code)
 {
     const auto numRemoved = std::erase_if (rows, [&] (const v1::Minimal& row) { return row.code == code; });
     if (numRemoved == 0)
         return;
-
-    // The market data library may be sending the whole list whenever its order changes. That would bring the security
-    // back.
     stopListUpdates();
     quotes.erase (code);
     updateQuotesAndFigures();
@@ -320,43 +287,32 @@ void CQuotationData::reset()
     financials.clear();
 }
 
-// Only a list that the user can see is active: it gets live updates of its order and its quotes (prices and the like).
-// Begins or ends these updates.
+// Begins or ends the live updates of the list: of its order, its quotes and the figures of the companies.
 void CQuotationData::setActive (bool shouldBeActive)
 {
     if (isActive == shouldBeActive)
         return;
     isActive = shouldBeActive;
-
-    // If the list is no longer active, these functions end its subscriptions, and begin no new ones.
     if (isSortedByMarketDataLibrary())
-        renewOrderSubscription();
-    updateQuotesAndFigures();
+        renewOrderSubscription();                        // ends it if the list is no longer active
+    updateQuotesAndFigures();                            // An inactive list gets no quotes.
 }
 
-// The market data library may know more than before, as the connection is back or another day has begun. It is asked
-// again for what it didn't know, and for new figures of the companies, such as their profit.
+// Forgets which securities were unknown, requests an unknown sector again, and loads the figures of the companies anew.
 void CQuotationData::reload()
 {
-    // What is erased here is asked for again when it is needed.
-    std::erase_if (securities, [] (const auto& codeAndSecurity) { return isUnknown (codeAndSecurity.second); });
-    std::erase_if (quoteSubscriptions, [] (const auto& codeAndSubscription) { return ! codeAndSubscription.second->isKnownToLibrary(); });
+    std::erase_if (securities, [] (const auto& entry) { return isUnknown (entry.second); });
+    std::erase_if (quoteSubscriptions, [] (const auto& entry) { return ! entry.second->isKnownToLibrary(); });
     if (isSectorUnknown())
         request (currentRequest);
-
-    // A list of a past day keeps the figures of that day.
     if (showsPresentDay())
         reloadCompanyFigures();
 }
 
-// There may be newer figures of the companies in the list, such as their profits. The former ones are forgotten, and
-// fetched anew where they are needed.
+// Forgets the figures of the companies. They are fetched anew when the list is sorted by them, or else when its rows are updated.
 void CQuotationData::reloadCompanyFigures()
 {
     financials.clear();
-
-    // If the list is sorted by such a figure, it needs those of all companies, and may get another order. Otherwise,
-    // the rows on screen are enough.
     if (isCompanyField (currentRequest.sortField))
         sortRows (currentRequest.sortField, currentRequest.descending);
     else
@@ -373,8 +329,7 @@ void CQuotationData::sortByNewProvidedValues()
 // True for fields that no quote has (research, margin trading), if the page around the list gives their values.
 bool CQuotationData::hasValueProviderFor (int field) const { return valueProvider && needsValueProvider (field); }
 
-// Some columns of a list have values that only the page around the list knows, such as the titles of research papers.
-// Asks the page for such a value. Empty: the column isn't one of these, or the page has no value.
+// Asks the page around the list for the value of a cell. Most columns don't get their values from the page.
 std::optional<quote_data::stUserDefineItem> CQuotationData::findValueOfPage (const std::string& code, const juce::String& columnKey) const
 {
     if (! hasValueProviderFor (fieldOfColumn (columnKey)))
@@ -484,33 +439,22 @@ std::vector<v1::Minimal> CQuotationData::getVisibleRows() const
     return { rows.begin() + visible.getStart(), rows.begin() + visible.getEnd() };
 }
 
-// Finds the row in which a security (a share, for instance) stands. Returns -1 if it isn't in the list.
+// The row in which a security stands; -1 if the list hasn't got the security. Only rows out of sight have to be searched.
 int CQuotationData::rowOfCode (const std::string& code) const
 {
-    // This is called for each new price, mostly of a security on screen. These are found without a search through the
-    // whole list.
     const auto visible = visibleRowOfCode.find (code);
     if (visible != visibleRowOfCode.end())
         return visible->second;
-
     const auto row = std::ranges::find (rows, code, &v1::Minimal::code);
     return row != rows.end() ? static_cast<int> (row - rows.begin()) : -1;
 }
 
-// Other rows have come on screen, or the list has changed. Requests what these rows show: quotes, which are the prices
-// and other live figures of a security, and the figures of companies, such as their profits.
 void CQuotationData::updateQuotesAndFigures()
 {
-    // This helps to find the row of each quote quickly when it arrives.
-    rememberVisibleRows();
-
-    // The prices of a past day are complete, and don't change.
+    rememberVisibleRows();                               // so that the row of an arriving quote is found fast
     if (listKind == ListKind::pastDay)
         return;
     updateQuoteSubscriptions();
-
-    // The figures of companies are only fetched if a column shows them. columnCategories has a bit for each kind of
-    // column.
     const bool showsCompanyFigures = (columnCategories & financialColumn) != 0;
     if (! showsCompanyFigures)
         return;
@@ -527,19 +471,13 @@ void CQuotationData::rememberVisibleRows()
         visibleRowOfCode.try_emplace (rows[static_cast<size_t> (row)].code, row);
 }
 
-// The market data library sends new quotes (the prices of a security, how much of it was traded and so on) as long as
-// they are subscribed to. This function subscribes to those that the list needs now.
+// Subscribes to the quotes of the rows on screen, and ends the other subscriptions. A list that waits to be sorted needs the quotes of all rows.
 void CQuotationData::updateQuoteSubscriptions()
 {
-    // A hidden list isn't active, and needs no quotes.
     if (! isActive)
         return quoteSubscriptions.clear();
-
-    // To be sorted by its quotes, a list needs those of all rows.
     if (sortsWhenQuotesArrive)
         return subscribeQuotes (rows);
-
-    // Otherwise, only the rows on screen need quotes. The other subscriptions end.
     std::erase_if (quoteSubscriptions, [this] (const auto& subscription) { return ! visibleRowOfCode.contains (subscription.first); });
     subscribeQuotes (getVisibleRows());
 }
@@ -558,20 +496,16 @@ void CQuotationData::subscribeQuotes (const std::vector<v1::Minimal>& list)
     }
 }
 
-// Fetches the figures of the companies in a list, such as their profit. Returns the codes of those companies for which
-// there are new figures.
+// Fetches the companies' figures for those rows whose figures were never asked for. Returns the codes of the companies that have some.
 std::vector<std::string> CQuotationData::fetchFinancials (const std::vector<v1::Minimal>& list)
 {
     std::vector<std::string> newCodes, codesWithFigures;
-
-    // Each company is asked for only once: it has an entry from then on, even if there are no figures.
     for (const auto& row : list)
     {
         const bool isNew = financials.try_emplace (row.code).second;
         if (isNew)
             newCodes.push_back (row.code);
     }
-
     for (const auto& figures : v1::QZdata_getFin (newCodes))
     {
         financials[figures->code] = figures;
@@ -580,48 +514,38 @@ std::vector<std::string> CQuotationData::fetchFinancials (const std::vector<v1::
     return codesWithFigures;
 }
 
-// New quotes have arrived, which are the prices of a security, how much of it was traded and so on. They are shown now.
+// Shows the quotes that have arrived since the last time. Whoever is told of them may release this object meanwhile.
 void CQuotationData::handleAsyncUpdate()
 {
-    // The listener may release this object when it is told of the quotes.
     const auto keepsThisAlive = weak_from_this().lock();
     const auto arrivedQuotes = takeArrivedQuotes();
     for (const auto& [code, message] : arrivedQuotes)
         keepQuote (code, message);
-
-    // A list that is sorted by its quotes waits for those of all rows.
     sortIfAllQuotesArrived();
     for (const auto& [code, message] : arrivedQuotes)
         if (listener != nullptr)
             listener->rowChanged (code);
 }
 
-// Returns the quotes that have arrived since the last call. A quote has the latest price and other live figures of a
-// security, such as a share.
+// The newest quotes of the securities that are still on screen.
 std::unordered_map<std::string, norvek::GluedQuote> CQuotationData::takeArrivedQuotes()
 {
     auto arrivedQuotes = std::exchange (unreadQuotes, {});
-
-    // The user may have scrolled on since a quote arrived. Without a subscription, its security is no longer of
-    // interest.
     std::erase_if (arrivedQuotes, [this] (const auto& entry) { return ! quoteSubscriptions.contains (entry.first); });
     return arrivedQuotes;
 }
 
-// Keeps the newest quote of a security: the exchange's report on its prices and on the money that flows into it.
+// Keeps the newest quote of a security. Its change is rounded as it's shown, so that a change of 0.00 % counts as none.
 void CQuotationData::keepQuote (const std::string& code, const norvek::GluedQuote& message)
 {
-    // A new day has begun without any trade yet: the message has no quote, and the former one is out of date.
     const bool isNewDay = IFullQuoteStock::is_time2clear (message);
-    if (isNewDay)
+    if (isNewDay)                                        // Nothing has been traded yet: the message has no quote, and the former one is out of date.
     {
         quotes.erase (code);
         return;
     }
     auto& quote = quotes[code];
     quote = { IFullQuoteStock::to_dyna (message), IFullQuoteStock::to_fundflow (message) };
-
-    // The change is rounded as it is shown, so that a change of 0.00 % counts as none.
     quote.dyna.changePercent = roundQuoteValue (quote.dyna.changePercent);
 }
 

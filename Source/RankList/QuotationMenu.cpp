@@ -25,31 +25,24 @@ int CQuotationViewBase::showContextMenu (const juce::String& code)
     return menu.show();
 }
 
-// Fills the menu of a row with what the user can do with its security. Dialogs that the program lacks have no entry.
+// Puts into the menu of a row what can be done with its security. Dialogs that the program doesn't offer have no entry.
 void CQuotationViewBase::addMenuItems (PopupMenu& menu, const juce::String& code)
 {
     const auto& watchLists = getWatchLists();
     const auto& security = model->getSecurity (code.toStdString());
-
-    // Two submenus have the watch lists to which the selected shares can be added, or from which they can be removed.
     groupMenus = {};
     groupMenus.addTo (menu, "加入自选\u3000Insert"_s, firstGroupToAddTo, getSelectedCodes(), GroupChange::add);
     groupMenus.addTo (menu, "删除自选\u3000Delete"_s, firstGroupToRemoveFrom, getSelectedCodes(), GroupChange::remove);
 
-    // The profile is that of a company, which an index doesn't have.
     if (! security.isIndex())
         menu.addItem (profile, "个股资料\u3000F10"_s);
     menu.addItem (multiStock, "多股同列"_s);
-
-    // isMyStockView tells whether this list is a watch list itself.
     if (isMyStockView())
         menu.addItem (exportList, "导出股票数据"_s);
     if (watchLists.openBatchOperation != nullptr)
         menu.addItem (batchOperation, "代码批量操作"_s);
     if (isMyStockView() && watchLists.manageGroups != nullptr)
         menu.addItem (manageGroups, "管理自选组合"_s);
-
-    // "A shares" are the usual shares of Chinese companies.
     if (watchLists.showHistoryRiseFallDialog != nullptr && security.checkType (aShare))
         menu.addItem (riseFallHistory, "历史涨跌统计"_s);
 }
@@ -69,13 +62,9 @@ bool CQuotationViewBase::handleMenuCommand (int id, const juce::String& code)
         case manyPeriods: openStockDetailType5 ({ .sender = getComponentName(), .params = makeStockParams (code) }); return true;
         default: break;
     }
-
-    // The other entries name watch lists ("groups") to which shares are added, or from which they are removed.
     const auto chosenGroup = groupMenus.find (id);
     if (! chosenGroup)
         return false;
-
-    // A visitor has to log in before he can add shares.
     if (chosenGroup->change == GroupChange::add && CUserMgr::getInstance()->isVisitor())
         requestLoginDialog ("自选股"_s);
     else
@@ -104,49 +93,38 @@ CQuotationViewBase* CQuotationViewBase::findListOfSectors() const
     return dynamic_cast<CQuotationViewBase*> (CComponentMgr::getInstance()->find (nameOfPanel));
 }
 
-// Opens the page of a security from a list.
+// Opens the page of a security. The page also gets this list, so that the user can step through it.
 void CQuotationViewBase::openStock (const juce::String& code)
 {
     keepSelectionForNextVisit();
     const auto name = juce::String (model->getSecurity (code.toStdString()).name);
-
-    // The page also gets this list, so that the user can step through it there.
     const auto securityAndList = makeStockParams (code);
     UsageRecords::getInstance()->recordStockOpened (getPageTitle(), { .code = code, .name = name });
     openStockMinute ({ .sender = getComponentName(), .params = securityAndList, .openedFrom = { getPageTitle() } });
 }
 
-// The user has pressed F10: opens the data of the company whose share is selected in this list. Returns false if
-// nothing is selected, or an index. An index stands for many shares, and has no company.
+// Opens the company data of the selected share. False: none is selected, or an index, which has no company.
 bool CQuotationViewBase::openProfileOfSelected()
 {
     const auto code = getStockCode();
     if (code.isEmpty() || model->getSecurity (code.toStdString()).isIndex())
         return false;
-
-    // When the user comes back to this page, the same share is selected again.
     keepSelectionForNextVisit();
     openStockF10 ({ .sender = getComponentName(), .params = { .code = code } });
     return true;
 }
 
-// Opens the dialog that puts many shares of this list into the user's watch lists at once. Those selected here are
-// ticked there.
+// Opens the dialog that puts many shares of this list into the user's watch lists at once. Those selected here are ticked there.
 void CQuotationViewBase::openBatchOperation()
 {
     const auto& openDialog = getWatchLists().openBatchOperation;
     if (openDialog == nullptr)
         return;
-
-    // The dialog can also take shares out of a group of the watch list, but this list isn't such a group.
-    const GroupName noGroup;
     const SafePointer<CQuotationViewBase> thisList (this);
-    openDialog (getAllCodes(), getSelectedCodes(), noGroup);
-
-    // Shares in watch lists have another colour, so the rows are updated, unless this list was closed meanwhile.
+    openDialog (getAllCodes(), getSelectedCodes(), GroupName());                 // no group: this list isn't a watch list
     const bool isClosedMeanwhile = thisList == nullptr;
     if (! isClosedMeanwhile)
-        updateVisibleRows();
+        updateVisibleRows();                             // Shares in watch lists have another colour.
 }
 
 void CQuotationViewBase::addToMyStock (const GroupName& group) { changeMyStock (getSelectedCodes(), group, GroupChange::add); }

@@ -5,18 +5,14 @@
 
 namespace
 {
-// Puts the codes of securities into the order in which the securities stand in the rows of a list. Codes without a row
-// follow at the end.
+// Puts codes into the order in which the rows stand. Codes without a row follow.
 std::vector<std::string> sortLikeRows (const std::vector<std::string>& codes, const std::vector<v1::Minimal>& rows)
 {
     std::vector<std::string> sorted;
     std::unordered_set<std::string> unsorted (codes.begin(), codes.end());
     for (const auto& row : rows)
-    {
-        const bool isAmongCodes = unsorted.erase (row.code) > 0;
-        if (isAmongCodes)
+        if (unsorted.erase (row.code) > 0)               // 0: the code of this row isn't among them.
             sorted.push_back (row.code);
-    }
     std::ranges::copy_if (codes, std::back_inserter (sorted), [&] (const auto& code) { return unsorted.contains (code); });
     return sorted;
 }
@@ -41,14 +37,11 @@ void CQuotationViewWithResult::setResultStocks (const std::vector<std::string>& 
     showInChosenOrder (codes);
 }
 
-// The user comes back to a list of shares. Finds the place where he left it: how far he had scrolled, and which share
-// he had selected, if it's still listed.
+// Where the user had scrolled to when he left the page, and the share that he had selected, if it's still listed.
 CQuotationViewBase::Place CQuotationViewWithResult::takeFormerPlace (const std::vector<std::string>& codes)
 {
     if (codes.empty())
         return {};
-
-    // The place is forgotten by this call, as the list goes back there only once.
     auto place = takePlaceToRestore (model->getRequest().blockId);
     const bool isListed = std::ranges::find (codes, place.code.toStdString()) != codes.end();
     if (! isListed)
@@ -56,13 +49,10 @@ CQuotationViewBase::Place CQuotationViewWithResult::takeFormerPlace (const std::
     return place;
 }
 
-// Lists securities that aren't in order yet. The security `codeToSelect` is selected as soon as they are sorted.
+// Lists securities that aren't in order yet. The security codeToSelect is selected as soon as they are sorted.
 void CQuotationViewWithResult::listUnsorted (const std::vector<std::string>& codes, const juce::String& codeToSelect)
 {
-    // Scrolls to the top, and remembers which security to select.
-    resetToTop (codeToSelect);
-
-    // Forgets the former list. In the new one, nothing is selected before it is sorted.
+    resetToTop (codeToSelect);                           // scrolls to the top, and remembers which security to select
     forgetOrderByQuotes();
     model->reset();
     listSelectingNone (codes);
@@ -130,10 +120,9 @@ bool CQuotationViewWithResult::isSortedByQuotes() const
     return ! needsValueProvider (field) && model->isQuoteField (field);
 }
 
-// Sorts securities by figures that aren't about their trading, such as a company's profit.
+// Sorts securities by figures such as a company's profit. Until the figures are known, the given order stays.
 void CQuotationViewWithResult::sortByOtherFigures (const std::vector<std::string>& codes)
 {
-    // Some figures come from the page around the list (`valueProvider`). Until it has them, the given order stays.
     const auto& order = model->getRequest();
     const bool areFiguresMissing = needsValueProvider (order.sortField) && model->valueProvider == nullptr;
     if (areFiguresMissing)
@@ -159,21 +148,17 @@ void CQuotationViewWithResult::sortByQuotes (const std::vector<std::string>& cod
     requestNewOrder();
 }
 
-// The list is about to be sorted anew, but the new order hasn't arrived yet. Until then, the securities (shares, for
-// example) stay in their present order, and new ones follow at the end.
+// Lists securities in the order of the present rows. New ones follow at the end.
 void CQuotationViewWithResult::keepPresentOrder (const std::vector<std::string>& codes)
 {
     const auto codesInPresentOrder = sortLikeRows (codes, model->getAllRows());
-
-    // getCodes() returns what is listed now. If that is the same, the list stays as it is.
     if (codesInPresentOrder != getCodes())
         model->setStockList (codesInPresentOrder);
 }
 
 bool CQuotationViewWithResult::hasNewOrderArrived() const { return isNewOrderRequested() && sortedBlock->list->getRow (0) != nullptr; }
 
-// The market data library only sorts whole markets or sectors ("blocks"). This list has some of the shares of such a
-// block, and takes its order. Tells whether the library was asked for the order that the user has chosen.
+// Whether the market data library was asked to sort by the field that the user has chosen, and in the same direction.
 bool CQuotationViewWithResult::isNewOrderRequested() const
 {
     if (sortedBlock == nullptr)
@@ -203,8 +188,6 @@ void CQuotationViewWithResult::showInNewOrder (std::vector<std::string> codes)
     model->setStockList (sortLikeRows (codes, sortedBlock->list->getAllRows()));
 }
 
-// This list may take its order from a whole market or sector (`sortedBlock`), which is sorted again whenever prices
-// change. That is only needed while the list is visible.
 void CQuotationViewWithResult::visibilityChanged()
 {
     CQuotationViewBase::visibilityChanged();

@@ -43,19 +43,14 @@ CQuotationViewBase::CQuotationViewBase (const PanelContext& context)
 
 CQuotationViewBase::~CQuotationViewBase() { model->listener = nullptr; }
 
-// Sets up this list of shares when its page opens. The settings come from the page's file. If the user comes back to
-// the page, the list also gets the order and the column widths that it had when he left.
+// Sets the list up as the page file describes it, and then as the user left it.
 void CQuotationViewBase::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
     applyCaption (settings);
     applyListSettings (settings);
-
-    // On the first visit, there is nothing to restore.
     listStateToRestore = getStateToRestore()["List"];
     restoreListState (listStateToRestore);
-
-    // Some lists have tabs, each for other shares.
     selectTabOfList();
     resized();
 }
@@ -87,8 +82,7 @@ void CQuotationViewBase::selectTabOfList()
         tabBar->selectTabByName (tab);
 }
 
-// Some lists have a strip with a caption above or below the table. The settings come from the file that describes the
-// page. The word "empty" stands for a strip without text.
+// Some lists have a strip with a caption above or below the table. Page files ask for a strip without text by the word "empty".
 void CQuotationViewBase::applyCaption (const juce::var& settings)
 {
     const auto caption = settings["labelText"].toString();
@@ -120,13 +114,11 @@ juce::var CQuotationViewBase::getPageState() const
     return model->getRequest().blockId.empty() ? juce::var() : makeObject ({ { "List", getListState() } });
 }
 
-// Finds the place in the list to which the user returns when he comes back to the page.
+// The place in the list to which the user returns when he comes back to the page.
 CQuotationViewBase::Place CQuotationViewBase::getPlace() const
 {
-    // The list hasn't gone back to its place of the last visit yet, so that place still counts.
     if (willRestorePlace())
         return placeToRestore;
-
     const int firstVisibleRow = table.getView().getVisibleRange().getStart();
     const int currentRow = table.getView().getSelectedRow();
     return { .blockId = model->getRequest().blockId, .code = getCodeSelectedByUser(), .firstRow = firstVisibleRow,
@@ -140,13 +132,12 @@ bool CQuotationViewBase::willRestorePlace() const
     return hasPlace && placeToRestore.blockId == model->getRequest().blockId;
 }
 
-// Collects what the user has changed in this list: its order, place, selected share and column widths. All this is
-// restored when he comes back to the page.
+// All that the user has changed in this list: its order, place, selected share and column widths.
 juce::var CQuotationViewBase::getListState() const
 {
     const auto place = getPlace();
-    const auto& order = model->getRequest();
-    return makeObject ({ { "Block", juce::String (place.blockId) }, { "SortField", order.sortField }, { "Descending", order.descending },
+    const auto& request = model->getRequest();
+    return makeObject ({ { "Block", juce::String (place.blockId) }, { "SortField", request.sortField }, { "Descending", request.descending },
                          { "Code", place.code }, { "Row", place.firstRow }, { "IsSelectionOutOfSight", place.isSelectionOutOfSight },
                          { "Sideways", table.getView().getSidewaysPosition() }, { "Widths", getChangedWidths() } });
 }
@@ -161,24 +152,19 @@ juce::var CQuotationViewBase::getChangedWidths() const
     return makeObject (widths);
 }
 
-// The user comes back to a page. Its list gets the order, place and column widths that it had when he left the page.
+// Gives the list the order, place and column widths that it had when the user left the page. Its rows are loaded afterwards.
 void CQuotationViewBase::restoreListState (const juce::var& state)
 {
     if (! state.isObject())
         return;
-
-    // This only prepares the request. The rows are loaded afterwards.
     auto next = model->getRequest();
     next.blockId = toStd (readText (state, "Block"));
     next.sortField = readInt (state, "SortField", next.sortField);
     next.descending = readBool (state, "Descending", next.descending);
     model->prepareRequest (next);
-
     markSortColumn();
     restoreWidths (state["Widths"]);
     table.getView().scrollSideways (readInt (state, "Sideways"));
-
-    // The list scrolls to this place when its rows are loaded.
     placeToRestore = { next.blockId, readText (state, "Code"), readInt (state, "Row"), readBool (state, "IsSelectionOutOfSight") };
 }
 
@@ -219,16 +205,12 @@ void CQuotationViewBase::restorePlace (const Place& place)
         showInLinkedPanels (place.code);
 }
 
-// Lists the members of a block, such as the shares of an industry or an index. As soon as they arrive, the security
-// `codeToSelect` is selected, or else the row `rowToSelect`.
+// Lists a board, a sector or the members of an index. As soon as the rows arrive, the security codeToSelect is selected, or else the row rowToSelect.
 void CQuotationViewBase::setBlock (const juce::String& block, const juce::String& codeToSelect, int rowToSelect)
 {
-    // The order that the user has chosen stays.
     auto next = model->getRequest();
     next.blockId = toStd (toBlockId (block));
     next.count = maximumRowCount;
-
-    // This also remembers what to select.
     resetToTop (codeToSelect, rowToSelect);
     model->request (next);
     refreshRows();
@@ -247,13 +229,12 @@ bool CQuotationViewBase::showsBlock (const juce::String& blockId) const
 
 void CQuotationViewBase::listChanged() { if (isVisible()) refreshRowsAndSelection(); }
 
-// Called by the toolkit when this list is shown or hidden. While it is hidden, it gets no new prices.
+// A hidden list gets no quotes, and its rows keep their order. As soon as the list is shown again, all rows are brought up to date.
 void CQuotationViewBase::visibilityChanged()
 {
     model->setActive (isVisible());
     if (isVisible())
     {
-        // Since the list was hidden, its values may have changed, and its rows may have come, gone or moved.
         updateVisibleRows();
         refreshRowsAndSelection();
     }
@@ -266,15 +247,12 @@ void CQuotationViewBase::setRowCount (int count)
     updateNotices();
 }
 
-// Tells the user if the market data library has failed to answer: below the rows, or in place of them if there are
-// none. A list without rows may also have a notice of its own.
+// If the market data library has failed to answer, a notice says so: below the rows, or in place of them if there are none.
 void CQuotationViewBase::updateNotices()
 {
     const bool hasRows = table.getRowCount() > 0;
     const auto noticeWithoutRows = hasFailed() ? getFailureText() : emptyNotice;
     table.getView().setNotice (hasRows ? juce::String() : noticeWithoutRows);
-
-    // The notice below the rows makes the table shorter, so the layout changes with it.
     const bool hasFailedBelowRows = hasRows && hasFailed();
     if (hasFailedBelowRows == failureNotice.isVisible())
         return;
@@ -308,27 +286,23 @@ void CQuotationViewBase::resetToTop (const juce::String& codeToSelect, int rowTo
     table.getView().scrollToRow (0);
 }
 
-// Brings the table up to date after the list has got other rows or another order.
+// The list has other rows or another order: those on screen that stand for another security than before are filled again.
 void CQuotationViewBase::refreshRows()
 {
     setRowCount (model->getNumRows());
-
-    // Fills the rows on screen that still show the wrong security, which is a share, for example.
-    const auto visibleRows = table.getView().getVisibleRange();
-    for (int row = visibleRows.getStart(); row < visibleRows.getEnd(); ++row)
+    const auto visible = table.getView().getVisibleRange();
+    for (int row = visible.getStart(); row < visible.getEnd(); ++row)
         if (! showsRightSecurity (row))
             fillRow (row);
 }
 
 void CQuotationViewBase::refreshRowsAndSelection() { refreshRows(); selectAgain(); }
 
-// Other rows of the list are on screen now, as the user has scrolled. Only rows on screen are filled with values.
+// Fills the rows that have come into sight after the user has scrolled, and empties those that he no longer sees.
 void CQuotationViewBase::visibleRangeChanged (int first, int end)
 {
-    // The model only gets prices and the like for these rows.
     const juce::Range<int> visible (first, end);
     model->setRange (first, visible.getLength());
-
     for (int row = filledRows.getStart(); row < filledRows.getEnd(); ++row)
         if (! visible.contains (row))
             emptyRow (row);
@@ -336,8 +310,6 @@ void CQuotationViewBase::visibleRangeChanged (int first, int end)
         if (! isFilled (row))
             fillRow (row);
     filledRows = visible;
-
-    // The notice on risks is shown at the end of the list.
     updateRiskNotice();
 }
 
@@ -347,31 +319,26 @@ std::shared_ptr<CCellBase> CQuotationViewBase::createCell (const std::string& co
     return cells.create (code, columnKey, row);
 }
 
-// Fills a row of the table with what is known of its security, which is a share, for example. Each column gets a cell.
+// Fills a row of the table with the values of its security, or with stars in their place.
 void CQuotationViewBase::fillRow (int row)
 {
     TableRow content { .row = row };
-
-    // As long as the security of this row hasn't arrived, the row is empty.
     if (const auto* security = model->getRow (row))
     {
         const auto& code = security->code;
         content.code = juce::String (code);
-
-        // In a masked list, stars stand in place of the values.
         for (const auto& column : table.getView().getColumnLayout().getAll())
             content.cells.push_back (masked ? cells.createStars (code, column.record.key, row) : createCell (code, column.record.key, row));
     }
     table.store (std::move (content));
 }
 
-// The order of the list may change at any time. Returns whether a row of the table still shows the security (a share,
-// for example) that stands there in the list now.
+// True if the table shows the security that the list has in this row now.
 bool CQuotationViewBase::showsRightSecurity (int row) const
 {
-    const auto* shownRow = table.getRow (row);
-    const auto* listedSecurity = model->getRow (row);
-    return shownRow != nullptr && listedSecurity != nullptr && shownRow->code == juce::String (listedSecurity->code);
+    const auto* shown = table.getRow (row);
+    const auto* security = model->getRow (row);
+    return shown != nullptr && security != nullptr && shown->code == juce::String (security->code);
 }
 
 void CQuotationViewBase::updateRow (const std::string& code)
@@ -395,10 +362,9 @@ void CQuotationViewBase::financialsArrived (const std::vector<std::string>& code
         updateRow (code);
 }
 
-// Selects the share with this code and scrolls to it. If the list doesn't have it, nothing is selected any longer.
+// Selects a security and scrolls to it. If the list hasn't got it, nothing is selected any more. Without a code, the selection stays.
 void CQuotationViewBase::selectStock (const juce::String& code)
 {
-    // Without a code, the selection stays as it is.
     if (code.isEmpty())
         selectAgain();
     else if (const int row = model->rowOfCode (toStd (code)); row >= 0)
@@ -446,16 +412,11 @@ void CQuotationViewBase::restoreSelection (int currentRow)
     table.getView().restoreSelection (onlyThisRow, currentRow);
 }
 
-// The rows of a list have loaded or moved. The securities that were selected are selected again in their new rows.
+// Selects several securities again in their new rows. The arrow keys go on from the current row, and a choice with Shift from its anchor.
 void CQuotationViewBase::restoreSeveralRows (int currentRow)
 {
     const auto selectedRows = findRowsOf (allSelectedCodes);
-
-    // From this row on, all rows are selected when the user clicks another one with Shift.
     const int shiftAnchorRow = model->rowOfCode (toStd (shiftAnchorCode));
-
-    // The arrow keys go on from the current row. If its security is no longer listed, they go on from the first
-    // selected row.
     if (currentRow == noRow && ! selectedRows.isEmpty())
         currentRow = selectedRows[0];
     table.getView().restoreSelection (selectedRows, currentRow, shiftAnchorRow);
@@ -516,18 +477,15 @@ void CQuotationViewBase::selectNeighbourIfDeleted (const juce::SparseSet<int>& f
 void CQuotationViewBase::selectRowAndScrollThere (int row) { table.getView().selectRow (row, true); }
 void CQuotationViewBase::selectRowWithoutScrolling (int row) { table.getView().selectRow (row, false); }
 
-// Called when a row of this list has been selected. The linked panels, such as a chart, then show its share.
+// Shows the security that the user has selected in the linked panels, such as a chart.
 void CQuotationViewBase::rowSelected (int row)
 {
-    // If several rows are selected, only `row` is shown in the other panels. If none is selected now, it is noRow.
     allSelectedCodes = getSelectedCodes();
     if (row == noRow)
         return;
     const auto code = getCellCode (row);
     const bool isSelectedAgain = code == selectedCode;
     rememberSelection (row, code);
-
-    // The code is empty if the share of this row hasn't arrived yet.
     if (code.isNotEmpty() && ! isSelectedAgain)
         showInLinkedPanels (code);
 }
@@ -555,13 +513,10 @@ void CQuotationViewBase::rememberSelection (int row, const juce::String& code)
     isSelectedByUser = true;
 }
 
-// Other panels of the page, such as a chart, are linked to this list. They show the security that is selected here, or
-// become empty if there is no code.
+// Shows a security in the linked panels, such as a chart; without a code they become empty. A panel around this list may do so by rowSelectedHook.
 void CQuotationViewBase::showInLinkedPanels (const juce::String& code)
 {
     const auto blockId = getShownBlock();
-
-    // If this list is part of a larger panel, that panel may do something else.
     if (rowSelectedHook)
         rowSelectedHook (code, blockId);
     else
@@ -586,8 +541,7 @@ juce::StringArray CQuotationViewBase::getAllCodes() const
     return codes;
 }
 
-// Finds the code of the security that a cell stands for. Usually, that is the security of its row.
-// But in a list of sectors, the column "LingZhangGu" (领涨股) names the share that has risen most in the row's sector.
+// The security that a cell names: that of its row, but in the column 领涨股 the strongest member of the sector in this row.
 juce::String CQuotationViewBase::getCellCode (int row, int columnId) const
 {
     const auto* security = model->getRow (row);
@@ -595,10 +549,8 @@ juce::String CQuotationViewBase::getCellCode (int row, int columnId) const
         return {};
     if (getColumnKey (columnId) != "LingZhangGu")
         return juce::String (security->code);
-
-    // The security is a sector. Its quote, which holds the latest figures, names this share.
-    const auto* quoteOfSector = model->findQuote (security->code);
-    return quoteOfSector != nullptr ? juce::String (quoteOfSector->dyna.leadingStock) : juce::String();
+    const auto* quote = model->findQuote (security->code);
+    return quote != nullptr ? juce::String (quote->dyna.leadingStock) : juce::String();
 }
 
 juce::String CQuotationViewBase::getStockCode() const { return masked ? juce::String (DefaultStockCode) : getSelectedCodes()[0]; }
@@ -616,14 +568,10 @@ ComponentParams CQuotationViewBase::makeStockParams (const juce::String& code) c
 
 const ComponentParams& CQuotationViewBase::getComponentParams() { params = makeStockParams (getStockCode()); return params; }
 
-// Called after a click on a row. If the click has selected another security, the linked panels of the page, such as a
-// chart, show it already. If it was selected before, they are told again, as they may show something else by now.
+// After a click on a security that was selected already, the linked panels show it again, as they may have changed to another security meanwhile.
 void CQuotationViewBase::cellClicked (int, int)
 {
-    // The keys that the user presses next are for this list.
     takeKeyboard();
-
-    // Nothing may be selected: a click with Ctrl can take the selection back, and an empty row has no security yet.
     if (wasAlreadySelected && ! allSelectedCodes.isEmpty())
         showInLinkedPanels (selectedCode);
 }
@@ -631,18 +579,13 @@ void CQuotationViewBase::cellClicked (int, int)
 // The security that the user can open by a click on this cell. Empty: stars hide the securities, or the one in this row hasn't arrived yet.
 juce::String CQuotationViewBase::getCodeToOpen (int row, int columnId) const { return masked ? juce::String() : getCellCode (row, columnId); }
 
-// Opens the page of the security on which the user has double-clicked. In some columns, a double click does something
-// else: then `doubleClickHook`, a function of the page around this list, does it and returns true.
+// Opens the security on which the user has double-clicked. For some columns, the page around this list opens something else.
 void CQuotationViewBase::cellDoubleClicked (int row, int columnId)
 {
-    // The code is empty while the list hides its securities behind stars, or while this row is still loading.
     const auto code = getCodeToOpen (row, columnId);
     if (code.isEmpty())
         return;
-
-    // Right of the last column, columnId is -1.
-    const bool isInColumn = columnId >= 1;
-    const bool isOpenedByPage = isInColumn && doubleClickHook && doubleClickHook (code, getColumnKey (columnId));
+    const bool isOpenedByPage = columnId >= 1 && doubleClickHook && doubleClickHook (code, getColumnKey (columnId));
     if (! isOpenedByPage)
         openStock (code);
 }
@@ -688,8 +631,7 @@ bool CQuotationViewBase::openSelected()
     return isStillLoading;
 }
 
-// Finds the share that a key such as F5 opens: the selected one. If the list has rows, but none is selected, it is the
-// share that was selected last, which may have left the list since then.
+// The selected share. If the list has rows, but none is selected, it is the share that was selected last.
 juce::String CQuotationViewBase::findShareToOpen() const
 {
     const auto selectedNow = getStockCode(), selectedLast = selectedCode;
@@ -706,58 +648,43 @@ bool CQuotationViewBase::willSelectShare() const
 
 bool CQuotationViewBase::selectPreviousTab() { return tabBar != nullptr && tabBar->selectPreviousTab(); }
 
-// Returns whether a key does something with the selected share: Return, F5 and F10 open a page about it, Insert puts it
-// into a watch list of the user, and Delete takes it out. With Shift, Ctrl or Alt, these keys don't count.
+// Whether a key opens the selected share, or puts it into a watch list or takes it out.
 static bool isForSelectedShare (const juce::KeyPress& key)
 {
     using Key = juce::KeyPress;
     const auto keys = { Key::returnKey, Key::F5Key, Key::F10Key, Key::insertKey, Key::deleteKey };
-    const bool hasModifier = key.getModifiers().isAnyModifierKeyDown();
-    return ! hasModifier && std::ranges::find (keys, key.getKeyCode()) != keys.end();
+    return ! key.getModifiers().isAnyModifierKeyDown() && std::ranges::find (keys, key.getKeyCode()) != keys.end();
 }
 
-// Carries out a key that the user has pressed in this list. Some keys open the selected share, or put it into one of
-// his watch lists. Returns false if the key has no meaning here.
+// Opens the selected share, or changes a watch list, when the user presses a key for that. Other keys are for the table or the tabs.
 bool CQuotationViewBase::keyPressed (const juce::KeyPress& key)
 {
-    // Escape lets go of a row or column that is being dragged. If there is none, it leads back to the previous tab.
-    const int keyCode = key.getKeyCode();
-    if (keyCode == juce::KeyPress::escapeKey)
+    const int code = key.getKeyCode();
+    if (code == juce::KeyPress::escapeKey)
         return table.keyPressed (key) || selectPreviousTab();
-
-    // The arrow keys, for example, select another row of the table.
     if (! isForSelectedShare (key))
         return table.keyPressed (key);
-
-    // The list shows stars in place of the shares. To open one would reveal which share it is.
     if (masked)
-        return true;
-
-    // The table opens the selected row. If there is none, openSelected may still know the share that was selected last.
-    if (keyCode == juce::KeyPress::returnKey)
+        return true;                                     // Stars hide which share is selected.
+    if (code == juce::KeyPress::returnKey)
         return table.keyPressed (key) || openSelected();
-    if (keyCode == juce::KeyPress::F5Key)
+    if (code == juce::KeyPress::F5Key)
         return openSelected();
-    if (keyCode == juce::KeyPress::F10Key)
+    if (code == juce::KeyPress::F10Key)
         return openProfileOfSelected();
-
-    // Only Insert and Delete are left.
-    return changeWatchListByKey (keyCode);
+    return changeWatchListByKey (code);
 }
 
-// The key Insert puts the selected shares into a watch list, in which the user collects shares. Delete takes them out.
-// Watch lists are also called groups, or `MyStock`. Returns false if the program doesn't offer them.
+// Insert puts the selected shares into a watch list, and Delete takes them out. Returns false if this program has no watch lists.
 bool CQuotationViewBase::changeWatchListByKey (int keyCode)
 {
     const auto& watchLists = getWatchLists();
     if (watchLists.addStocks == nullptr || watchLists.removeStocks == nullptr)
         return false;
-
-    // Insert always means the default watch list. Delete means the one on show, if this is a watch list.
     const auto defaultList = getDefaultGroup();
     if (keyCode == juce::KeyPress::insertKey)
         addToMyStock (defaultList);
-    else
+    else                                                 // Delete
         removeFromMyStock (isMyStockView() ? getMyStockGroup() : defaultList);
     return true;
 }
@@ -768,21 +695,16 @@ void CQuotationViewBase::tabChanged (const TabEvent& tab)
         setBlock (blockIdOfListKey (tab.id));
 }
 
-// Adds a notice below the list, which warns of the risks of shares. The user only sees it while the list is scrolled to
-// its end. If `onClick` isn't empty, the notice has a link that calls it.
+// Adds the notice on risks. It stays hidden until the list is scrolled to its end.
 void CQuotationViewBase::showWarmPrompt (std::function<void()> onClick)
 {
     BaseComponent::showWarmPrompt (std::move (onClick));
-
-    // The notice begins hidden, but appears at once if the last row is in sight.
     riskNotice->setVisible (false);
     updateRiskNotice();
-
-    // The rows take the place of a hidden notice.
     resized();
 }
 
-// Shows or hides the notice that investing is risky. It stands below the table while the list is scrolled to its end.
+// Shows the notice on risks below the table while the list is scrolled to its end.
 void CQuotationViewBase::updateRiskNotice()
 {
     if (riskNotice == nullptr)
@@ -790,14 +712,10 @@ void CQuotationViewBase::updateRiskNotice()
     const bool isAtEnd = isScrolledToEnd();
     if (riskNotice->isVisible() == isAtEnd)
         return;
-
-    // If the first row is in sight as well, the user hasn't scrolled: the list is just short.
-    const bool hasUserScrolledToEnd = isAtEnd && table.getView().getVisibleRange().getStart() > 0;
+    const bool hasUserScrolledToEnd = isAtEnd && table.getView().getVisibleRange().getStart() > 0;     // 0: all rows fit without scrolling
     riskNotice->setVisible (isAtEnd);
     resized();
-
-    // The notice has made the table shorter. Scroll on, so that the last row comes back into sight.
-    if (hasUserScrolledToEnd)
+    if (hasUserScrolledToEnd)                            // The notice has made the table shorter: the last row must come back into sight.
         table.getView().scrollToRow (table.getRowCount());
 }
 

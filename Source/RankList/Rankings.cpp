@@ -78,19 +78,13 @@ void CRankComponent::prepareTitles (std::vector<stTableColumn>& columns)
     spreadColumns (columns, getWidth() - CTableView::scrollBarThickness - 2 * frameWidth);
 }
 
-// Some rankings list the shares whose prices have changed most over the last minutes. The user chooses the number of
-// minutes in a box (periodBox). This function shows his choice there, and the change over this time in the last column.
+// Some rankings are by the change over the last minutes. Their last column shows this change, and the user chooses the number of minutes.
 void CRankComponent::showChosenPeriod (stTableColumn& lastColumn)
 {
-    // All other rankings are sorted by a field that has no period.
     const auto* period = findPeriodOfField (model->getRequest().sortField);
     if (period == nullptr)
         return;
-
-    // The key of a column says which values it has.
     lastColumn.key = period->columnKey;
-
-    // The entries of the box have the minutes as their ids. Without a notification, this doesn't count as a new choice.
     periodBox.setSelectedId (period->minutes, juce::dontSendNotification);
 }
 
@@ -183,15 +177,14 @@ void CRankListComponent::makeRanking (size_t number)
     showSelectionInOtherPanels (*this, getList (number), [this, number] { deselectOtherRankings (number); });
 }
 
-// This page shows nine rankings of shares, and only one of them can have a selected share. The user has just selected
-// one in the ranking with this number, so nothing is selected in the others any longer.
-void CRankListComponent::deselectOtherRankings (size_t number)
+// Takes back the selection in all other rankings when the user selects a share in this one.
+void CRankListComponent::deselectOtherRankings (size_t list)
 {
-    if (listWithSelection == number)
+    if (listWithSelection == list)
         return;
-    listWithSelection = number;
+    listWithSelection = list;
     for (size_t i = 0; i < panels.size(); ++i)
-        if (i != number)
+        if (i != list)
             getList (i).deselect();
 }
 
@@ -253,8 +246,7 @@ void CRankListComponent::setBlockForAll (const juce::String& blockId)
     }
 }
 
-// Handles a key on a page with nine rankings of shares. Escape goes back to the former tab, if there is one. All other
-// keys are for the ranking in which a share is selected.
+// Escape goes back to the former tab. All other keys are for the ranking with the selected share.
 bool CRankListComponent::keyPressed (const juce::KeyPress& key)
 {
     if (key.getKeyCode() == juce::KeyPress::escapeKey)

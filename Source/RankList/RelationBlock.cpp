@@ -5,23 +5,16 @@
 #include "QZ_Common/Json.h"
 #include "RankList/GroupedLists.h"
 
-// Builds this panel when its page opens. It has two lists: the sectors that a share belongs to, such as its industry,
-// and the members of the selected sector, which are shares.
+// Makes two lists: the sectors that a share belongs to, and the members of the selected sector.
 void CRelationBlockComponent::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
     makeList (sectorPanel, "_blocks", "所属板块"_s, tableTypeOfSectors, settings);
     makeList (memberPanel, "_members", "所属板块个股"_s, tableTypeOfMembers, settings);
     turnOffSortingOfSectors();
-
-    // A selected sector only changes the second list. A selected member is also shown in other panels, such as a chart.
     getSectorList().rowSelectedHook = [this] (const juce::String& sector, const juce::String&) { showMembersOf (sector); };
     showSelectionInOtherPanels (*this, getMemberList());
-
-    // If the user comes back to the page, the sector and the member that he had selected are selected again.
     selectionToRestore = getStateToRestore()["List"];
-
-    // The lists stay empty until another panel of the page says which share they are about.
     loadRelatedBlocks();
     resized();
 }
@@ -32,42 +25,32 @@ void CRelationBlockComponent::showMembersOf (const juce::String& sector)
         getMemberList().setBlock (sector, shareCode);
 }
 
-// This panel lists the sectors that a share belongs to, such as its industry. They stay in the order in which they are
-// given: a click on a column's title doesn't sort them.
+// Keeps the sectors in the order in which they are given: clicks on the column titles don't sort them.
 void CRelationBlockComponent::turnOffSortingOfSectors()
 {
     auto& sectors = getSectorList();
     sectors.setSortField (givenOrder);
-
-    // Columns may have all flags except "sortable". The list only heeds that when its columns are made.
     sectors.getTable().getView().setAllowedColumnFlags (~TableColumns::sortable);
     sectors.makeColumnsAgain();
 }
 
-// Makes one of the two lists of this panel: the sectors that a share belongs to, or the members of such a sector.
+// Makes one of the two lists, with a caption above it. Its settings are those of this panel, but without tabs.
 void CRelationBlockComponent::makeList (InnerPanel& panel, const juce::String& nameEnding, const juce::String& caption,
                                         int tableType, const juce::var& settings)
 {
-    // The list has the settings of this panel, but no tabs, and a caption and columns of its own.
     const auto listSettings = settings.isObject() ? settings.clone() : makeObject ({});
     listSettings.getDynamicObject()->removeProperty ("TabBar");
     listSettings.getDynamicObject()->setProperty ("labelText", caption);
     listSettings.getDynamicObject()->setProperty ("QuotationViewType", tableType);
-
-    // The list doesn't react when the user selects a share elsewhere on the page: this panel tells it what to show.
     panel.followsOtherPanels = false;
     panel.show ({ .componentName = getComponentName() + nameEnding, .pageTitle = getPageTitle() }, listSettings,
                 [] (const PanelContext& context) { return std::make_unique<CQuotationViewBase> (context); });
 }
 
-// Called when another panel of the page reports something. If the user has chosen another share there, this panel lists
-// the sectors that the share belongs to, such as its industry.
+// Another share was chosen on the page: its sectors are listed. If the same share was chosen once more, the selected sector and member stay.
 void CRelationBlockComponent::commandArrived (const ComponentCommand& command)
 {
-    // The code is empty if the command is about something else.
     const auto chosenCode = command.is (HubCommand::stockChosen) ? command.getText ("Code") : juce::String();
-
-    // If the same share was chosen once more, the selected sector stays.
     if (chosenCode.isNotEmpty() && chosenCode != shareCode)
     {
         shareCode = chosenCode;
@@ -77,8 +60,7 @@ void CRelationBlockComponent::commandArrived (const ComponentCommand& command)
 
 void CRelationBlockComponent::reloadData() { BaseComponent::reloadData(); loadRelatedBlocks(); }
 
-// Lists the sectors ("blocks") that a share belongs to, such as its industry. When one of them is selected, a second
-// list shows its members, which are the shares in this sector.
+// Lists the sectors that the share belongs to. When one of them is selected, its members follow in the list beside.
 void CRelationBlockComponent::loadRelatedBlocks()
 {
     if (shareCode.isEmpty())
@@ -88,12 +70,8 @@ void CRelationBlockComponent::loadRelatedBlocks()
     std::vector<v1::Minimal> rows;
     for (const auto& sector : sectors)
         rows.push_back ({ sector.code, sector.name });
-
-    // The list of members stays empty until a sector is selected.
-    getMemberList().setBlock ({});
+    getMemberList().setBlock ({});                       // until a sector is selected
     getSectorList().showRows (rows);
-
-    // If the user has come back to the page, and it still shows the same share, he finds his selection again.
     if (readText (selectionToRestore, "Code") == shareCode)
         restoreSelection();
 }

@@ -17,14 +17,11 @@ void CQuotationViewComponent::addMenuItems (PopupMenu& menu, const juce::String&
     CQuotationViewWithResult::addMenuItems (menu, code);
 }
 
-// Does what the user has chosen from the menu of a row, which stands for a share.
-// This list has one entry more than others: it takes the share out of the list.
+// Does what the user has chosen from the menu of a row. This list adds an entry that takes the share out of the list.
 bool CQuotationViewComponent::handleMenuCommand (int id, const juce::String& code)
 {
     if (id != removeFromResult)
         return CQuotationViewWithResult::handleMenuCommand (id, code);
-
-    // The list may be gone by the time the user answers.
     const SafePointer<CQuotationViewComponent> thisList (this);
     const bool isConfirmed = askOkOrCancel ("提示"_s, "确定从选股结果中删除该股票吗?"_s) == dialogOk;
     if (isConfirmed && thisList != nullptr)
@@ -56,24 +53,20 @@ void CRecentBrowseComponent::applyLayoutParams (const juce::var& settings)
     model->sortRows (formerOrder.sortField, formerOrder.descending);
 }
 
-// This list shows the securities that the user looked at last. When he leaves the page, this returns what he will find
-// unchanged when he comes back: the order of the list and its selected security.
+// Keeps the list's order and its selected share.
 juce::var CRecentBrowseComponent::getPageState() const
 {
     const auto listState = getListState();
-
-    // getListState leaves out a security that the program has selected by itself.
-    listState.getDynamicObject()->setProperty ("Code", getStockCode());
+    listState.getDynamicObject()->setProperty ("Code", getStockCode());      // getListState leaves out a share that the program selected
     return makeObject ({ { "List", listState } });
 }
 
-// Lists the securities that the user looked at last, such as shares, the newest first.
+// Lists the securities that the user looked at last, the newest first, without those that the market data library doesn't know yet.
 void CRecentBrowseComponent::listRecentSecurities()
 {
-    // Leave out those that the market data library doesn't know yet: they have no short code.
     std::vector<std::string> codes;
     for (const auto& security : CRecentBrowseDataMgr::getInstance()->getRecentBrowse())
-        if (! model->getSecurity (security.code).shortCode.empty())
+        if (! model->getSecurity (security.code).shortCode.empty())      // Unknown securities have no short code.
             codes.push_back (security.code);
     setSortField (givenOrder);
     model->setStockList (codes);
@@ -81,32 +74,27 @@ void CRecentBrowseComponent::listRecentSecurities()
 
 void CRecentBrowseComponent::reloadData() { CQuotationViewBase::reloadData(); listRecentSecurities(); }
 
-// Tells other panels which security (a share, for example) is selected here, and from which list it comes.
+// Describes the selected share for other panels. They are also told that it comes from the list of those looked at last.
 const ComponentParams& CRecentBrowseComponent::getComponentParams()
 {
     params = makeStockParams (getStockCode());
-
-    // The kind of this list: it has the securities that the user looked at last.
     params.typeLinkage = ComponentParams::recentlyBrowsed;
     return params;
 }
 
-// Opens the page of a security, such as a share. There, the user can step through the other securities of this list.
+// Opens the page of a security, where the user can step through the other securities of this list.
 void CRecentBrowseComponent::openStock (const juce::String& code)
 {
     openStockMinute ({ .sender = getComponentName(), .params = { .code = code, .typeLinkage = ComponentParams::recentlyBrowsed } });
-
-    // If this list is on the home page, the usage records count the click as a view of that page.
     if (getPageTitle() == homePage)
-        reportPageView (homePage);
+        reportPageView (homePage);                       // The usage records count this click as a view of the home page.
 }
 
-// Called when a row is selected. If this list is on the home page, the usage records count what the user selects in it.
+// On the home page, the usage records count what the user selects there; not the first row, which the program selects.
 void CRecentBrowseComponent::rowSelected (int row)
 {
-    // The first selection doesn't count, as the program makes it. On other pages, countHomePageClick does nothing.
     const bool isFirstSelection = selectedCode.isEmpty();
     if (row >= 0 && ! isFirstSelection)
-        countHomePageClick ("功能点击"_s, homePage);
+        countHomePageClick ("功能点击"_s, homePage);     // does nothing on other pages
     CQuotationViewBase::rowSelected (row);
 }

@@ -71,24 +71,19 @@ void SectorMenu::setPage (int number)
     refresh();
 }
 
-// In this menu, the user chooses a sector, such as an industry. Highlights those whose names begin with this letter,
-// and turns to the page where they begin.
+// Highlights the sectors whose names begin with a letter, and turns to the page where they begin.
 void SectorMenu::chooseLetter (const juce::String& letter)
 {
     chosenLetter = letter;
-
-    // The sectors are sorted by this letter. For Chinese names, it comes from their spelling in Latin letters.
     const auto firstSector = std::ranges::find (items, letter, &Item::letter);
     if (firstSector != items.end())
         page = static_cast<int> (firstSector - items.begin()) / pageSize;
     refresh();
 }
 
-// Shows the present page of the menu from which the user chooses a sector, such as an industry. If the sectors need
-// several pages, there are also letters and arrows that turn the pages.
+// Shows the sectors of the present page. If they need several pages, there are also letters and arrows to turn the pages.
 void SectorMenu::refresh()
 {
-    // Each place on the page has a button. Those behind the last sector are hidden.
     const auto firstItem = static_cast<size_t> (page * pageSize);
     for (size_t i = 0; i < nameButtons.size(); ++i)
     {
@@ -97,8 +92,6 @@ void SectorMenu::refresh()
         button.setVisible (isUsed);
         if (! isUsed)
             continue;
-
-        // After the user has chosen a letter, the sectors whose names begin with it are highlighted.
         const auto& sector = items[firstItem + i];
         const bool hasChosenLetter = chosenLetter.isNotEmpty() && sector.letter == chosenLetter;
         button.setButtonText (sector.name);
@@ -115,8 +108,6 @@ void SectorMenu::refresh()
     {
         arrow->setVisible (hasLetters());
         setColours (*arrow, false);
-
-        // Under the mouse, only the arrow itself changes its colour, not the area behind it.
         arrow->setColour (skin::button::fillHover, findColour (skin::sectorPicker::background));
         arrow->setColour (skin::button::textHover, findColour (skin::sectorPicker::chosen));
     }
@@ -186,19 +177,15 @@ void SectorMenu::showAt (juce::Point<int> tabCorner)
     startTimer (200);
 }
 
-// Closes the menu in which the user chooses a sector, such as an industry, and tells its opener which one he has
-// chosen. The code is empty if he has chosen none.
+// Closes the menu and tells who opened it which sector the user has chosen. An empty code: he has chosen none.
 void SectorMenu::closeWithChoice (const juce::String& sectorCode)
 {
-    // The menu may be closed already.
     if (! isVisible())
         return;
     stopTimer();
     exitModalState (0);
     setVisible (false);
     removeFromDesktop();
-
-    // The opener may open the menu again at once, with a new `onChosen`. So the old one is removed before the call.
     const auto tellOpener = onChosen;
     onChosen = nullptr;
     runCallback (tellOpener, sectorCode);
@@ -211,8 +198,7 @@ void SectorMenu::timerCallback()
         close();
 }
 
-// Controls the menu from which the user chooses a sector, such as an industry. A letter highlights the sectors whose
-// names begin with it. For Chinese names, their spelling in Latin letters counts.
+// Escape closes the menu, the page keys turn its pages, and a letter highlights the sectors whose names begin with it. No key goes further.
 bool SectorMenu::keyPressed (const juce::KeyPress& key)
 {
     const auto character = juce::CharacterFunctions::toUpperCase (key.getTextCharacter());
@@ -224,8 +210,6 @@ bool SectorMenu::keyPressed (const juce::KeyPress& key)
         setPage (page + 1);
     else if (character >= 'A' && character <= 'Z')
         chooseLetter (juce::String::charToString (character));
-
-    // While the menu is open, no key does anything elsewhere in the program.
     return true;
 }
 
@@ -238,17 +222,14 @@ void SectorMenu::mouseWheelMove (const juce::MouseEvent& event, const juce::Mous
     setPage (page + (wheel.deltaY < 0 ? 1 : -1));
 }
 
-// Opens a menu in which the user chooses a sector, such as an industry. It stands beside the tab that he has clicked.
-// `onChosen` gets the code of the sector, or an empty text if he closes the menu without a choice.
 void showSectorMenu (const std::vector<v1::stBlock>& sectors, juce::Point<int> tabCorner, std::function<void (const juce::String& code)> onChosen)
 {
-    // The program has only one such menu. The toolkit deletes it when the program ends.
+    // The program has one such menu. The toolkit deletes the menu when the program ends.
     struct OnlyMenu final : SectorMenu, juce::DeletedAtShutdown {};
     static juce::Component::SafePointer<SectorMenu> menu;
     if (menu == nullptr)
         menu = new OnlyMenu();
 
-    // If the menu is still open for somebody else, he is told that nothing was chosen.
     menu->close();
     menu->setItems (sectors);
     menu->onChosen = std::move (onChosen);

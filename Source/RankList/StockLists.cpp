@@ -21,25 +21,21 @@ juce::String findBlockOfTab (const juce::String& tabId) { return blockIdOfListKe
 void removeSectorNames (CTabBarComponent& tabs) { tabs.restoreTabTexts(); }
 }
 
-// Shows a list of shares when its page opens. If the user was there before, it has the same shares as when he left.
+// Shows the list that the page file names, or the one that the user saw last on this page.
 void StockListComponent::applyLayoutParams (const juce::var& settings)
 {
-    // This only reads from the settings, or from what was kept of the last visit, which shares are to be listed.
     CQuotationViewBase::applyLayoutParams (settings);
     showInitialList();
     if (tabBar != nullptr)
         prepareTabs();
 }
 
-// Prepares the tabs above the list when its page is opened.
+// Prepares the tabs above the list. A click on some of them opens a menu of sectors, also when the tab is the current one.
 void StockListComponent::prepareTabs()
 {
-    // Some tabs open a menu of sectors when they are clicked. That must also work on the current tab.
     tabBar->reportsClicksOnCurrentTab = true;
-
-    // If the user comes back to the page, it lists the same sector as when he left.
     if (isReopened())
-        showSectorOnTab();
+        showSectorOnTab();                               // the sector whose shares the user saw when he left the page
     tabOfShownList = tabBar->getCurrentTabName();
 }
 
@@ -59,28 +55,21 @@ void StockListComponent::showSectorOnTab()
     lastSectorOfTab[tabId] = code;
 }
 
-// The user has clicked a tab above the list: lists the shares that belong to it.
+// Lists the shares that belong to the clicked tab. On some tabs, the user chooses a sector first.
 void StockListComponent::tabChanged (const TabEvent& tab)
 {
-    // A click beside the tabs has no id.
     if (! reactsToTabs (tableType) || tab.id.isEmpty())
         return;
-
-    // Some tabs stand for a kind of sector, such as industries. There, the user first chooses a sector from a menu.
     if (const auto* sectorTab = findRow (sectorTabs, &SectorTab::id, tab.id))
         return sectorTabChosen (tab, sectorTab->type);
-
-    // The previous tab may bear the name of the sector that the user chose there.
-    removeSectorNames (tab.bar);
+    removeSectorNames (tab.bar);                         // The former tab may bear the name of the sector that the user chose there.
     tabOfShownList = tab.id;
     setBlock (findBlockOfTab (tab.id));
 }
 
-// The user has come to a tab that stands for a kind of sector, such as industries. After a click, he chooses one of
-// these sectors from a menu, and its shares are listed.
+// Lets the user choose a sector from a menu. If he only goes back to this tab, its last sector is listed again.
 void StockListComponent::sectorTabChosen (const TabEvent& tab, v1::eBlockType type)
 {
-    // If he has gone back to this tab by Escape, the sector that he had chosen there is listed again.
     if (isGoingBackToTab)
         showSector (lastSectorOfTab[tab.id]);
     else

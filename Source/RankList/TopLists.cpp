@@ -97,16 +97,12 @@ void CTopCountComponent::requestMembers()
     lowestMembers = requestFirstMembers (Order::lowestFirst);
 }
 
-// This panel lists the best and the worst shares of a sector, such as those that have risen or fallen most today.
-// Requests the best (highestFirst) or the worst ones. The returned object keeps them up to date.
+// Asks for the first few members of the sector in this order.
 std::unique_ptr<CTopCountComponent::FirstMembers> CTopCountComponent::requestFirstMembers (Order order)
 {
-    // The sector, and the field by which its shares are sorted, are those of the whole panel.
     auto request = model->getRequest();
     request.descending = order == Order::highestFirst;
     request.count = topCount;
-
-    // As long as the panel is hidden, the shares needn't be kept up to date.
     auto members = std::make_unique<FirstMembers> (*this);
     members->list->setActive (isVisible());
     members->list->request (request);
@@ -138,13 +134,11 @@ bool CTopCountComponent::hasFailed() const
     return CQuotationViewBase::hasFailed() || haveFailed (highestMembers) || haveFailed (lowestMembers);
 }
 
-// Called when the user clicks the title of a column. The list then shows the shares of its sector with the highest and
-// the lowest values in this column. The wanted direction is ignored, as the highest always come first.
+// Lists the shares with the highest and the lowest values in a column. The direction doesn't count, as the highest always come first.
 void CTopCountComponent::sortByColumn (int columnId, bool)
 {
-    // The list can't be sorted by some columns, such as the code. They have no positive field number.
     const int field = getColumnFieldId (columnId);
-    if (field <= 0)
+    if (field <= 0)                                      // The list can't be sorted by this column.
         return;
     setSortField (field);
     requestMembers();
@@ -156,11 +150,9 @@ void CTopCountComponent::tabChanged (const TabEvent& tab)
         setBlock (tab.id);
 }
 
-// Called by the toolkit when this panel is shown or hidden. It lists the best and the worst shares of a sector. While
-// it is hidden, these needn't be kept up to date.
+// While the list is hidden, the market data library needn't keep its members in order.
 void CTopCountComponent::visibilityChanged()
 {
-    // Both are null if the sector is so small that all its shares are listed.
     for (auto* members : { highestMembers.get(), lowestMembers.get() })
         if (members != nullptr)
             members->list->setActive (isVisible());
@@ -178,39 +170,32 @@ void BlockTopListComponnet::tabChanged (const TabEvent& tab)
         reportElementClick ({ .page = "pc首页"_s, .element = homePage, .firstModule = "功能点击"_s, .secondModule = tab.text });
 }
 
-// Called when a row is selected. If this list is on the home page, the usage records count what the user selects in it.
+// On the home page, the usage records count what the user selects there; not the first row, which the program selects.
 void BlockTopListComponnet::rowSelected (int row)
 {
-    // The first selection doesn't count, as the program makes it. On other pages, countHomePageClick does nothing.
     const bool isFirstSelection = selectedCode.isEmpty();
     if (row >= 0 && ! isFirstSelection)
         countHomePageClick ("功能点击"_s, getCurrentTabText());
     CTopCountComponent::rowSelected (row);
 }
 
-// Opens the page of a share from this list.
+// Opens the page of a security. On the home page, the usage records count from which tab.
 void BlockTopListComponnet::openStock (const juce::String& code)
 {
-    // The usage records note from which tab of the home page it was opened.
     if (getPageTitle() == homePage)
         reportPageView (getCurrentTabText());
     CTopCountComponent::openStock (code);
 }
 
-// Builds this panel when its page opens: two lists side by side, each with the best and the worst shares of a sector.
-// The settings come from the page's file. What the user had changed in the lists is restored.
+// Makes the two lists that the settings describe, each with its own sector. They look as the user left them.
 void BlockTopDoubleComponnet::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
     const auto listSettings = readElements (settings, "blocks");
     if (listSettings.size() < 2)
         return;
-
-    // This is how the user left the page. If he hasn't been there before, all of it is empty.
     const auto formerState = getStateToRestore();
     const auto formerListStates = readElements (formerState, "Lists");
-
-    // Only one of the two lists has a selected row.
     listWithSelection = static_cast<size_t> (readInt (formerState, "ListWithSelection"));
     for (int i = 0; i < 2; ++i)
         makeList (static_cast<size_t> (i), listSettings[i], formerListStates[i]);

@@ -33,25 +33,20 @@ double totalOf (const std::array<FlowPart, 8>& parts)
 }
 }
 
-// A pie chart shows for how much money a share was sold today (outflow) and bought (inflow). Both are divided by the
-// size of the orders, since large orders come from large investors. This makes the eight parts of the pie.
+// The eight parts of the pie: what flowed out, from the largest orders to the smallest, and what flowed in, from the smallest to the largest.
 std::array<FlowPart, 8> getFlowParts (const v1::FundFlow& flow)
 {
     std::array<FlowPart, 8> parts;
     for (size_t i = 0; i < std::size (orderSizes); ++i)
     {
-        // orderSizes[i].amounts says which member of the flow has the amounts for this size.
         const auto& amounts = flow.*orderSizes[i].amounts;
-
-        // First come the outflows, from the largest orders to the smallest. The inflows follow in the opposite order.
         parts[i] = { juce::String (orderSizes[i].name) + "流出"_s, (double) amounts.out };
         parts[parts.size() - 1 - i] = { juce::String (orderSizes[i].name) + "流入"_s, (double) amounts.in };
     }
     return parts;
 }
 
-// Writes how much money one part of the pie chart stands for, and how many percent of the whole this is. An example is
-// "2.50亿 { 12.50% }", where 亿 means a hundred million.
+// The amount of one part of the pie, and how much of the whole it is: "2.50亿 { 12.50% }".
 juce::String formatFlowPart (const v1::FundFlow& flow, int part)
 {
     const auto parts = getFlowParts (flow);
@@ -61,14 +56,11 @@ juce::String formatFlowPart (const v1::FundFlow& flow, int part)
     return formatAmount (amount) + " { " + formatFixed (percent, 2) + "% }";
 }
 
-// Names three sums of money for the user: what the main force (the investors with the largest orders) put into a share,
-// what it took out, and the difference of both.
+// What the main force (the investors with the largest orders) put in, took out, and the difference of both.
 std::array<FlowPart, 3> getMainFlows (const v1::FundFlow& flow)
 {
     const FlowPart in { "主力流入"_s, (double) flow.mainForceIn };
     const FlowPart out { "主力流出"_s, (double) flow.mainForceOut };
-
-    // The name of the difference says whether more money came in or went out, so the number has no sign.
     const FlowPart net { flow.mainForceNet >= 0 ? "主力净流入"_s : "主力净流出"_s, std::abs ((double) flow.mainForceNet) };
     return { in, out, net };
 }
@@ -81,8 +73,7 @@ void pieComponent::setFlow (const v1::FundFlow& flow)
     repaint();
 }
 
-// Computes the outlines of the parts of a pie chart. Each part has two: a sector, and a larger one, its highlight,
-// which is drawn while the mouse is over it.
+// Computes the outlines of the pie's parts: a sector for each, and a larger one, its highlight, for when the mouse is over it.
 void pieComponent::computeSectors()
 {
     sectors.clear();
@@ -91,14 +82,11 @@ void pieComponent::computeSectors()
     if (total <= 0)
         return;
 
-    // The margins leave room for the highlights. A very small pie has none.
     constexpr int margins = 40, raisedBy = 7;
     const int room = std::min (getWidth(), getHeight());
-    const int diameter = room > margins ? room - margins : room;
+    const int diameter = room > margins ? room - margins : room;                 // a very small pie has no margins
     const int radius = diameter / 2;
     const auto circle = juce::Rectangle<int> (2 * radius, 2 * radius).withCentre (getLocalBounds().getCentre()).toFloat();
-
-    // The first part begins at the top, and the others follow clockwise.
     const float sizeOfHole = 0;
     float startAngle = 0;
     for (const auto& part : parts)
@@ -110,11 +98,9 @@ void pieComponent::computeSectors()
     }
 }
 
-// Draws a pie chart of the money that flowed into a share and out of it today. One part is raised, which means that it
-// is drawn larger. This is usually the part under the mouse.
+// Draws the parts of the pie. The raised part comes last, as it covers the edges of its neighbours.
 void pieComponent::paint (juce::Graphics& g)
 {
-    // As long as nothing was traded today, there is no pie.
     if (sectors.empty())
         return;
 
@@ -123,8 +109,6 @@ void pieComponent::paint (juce::Graphics& g)
         g.setColour (juce::Colour (partColours[i]));
         g.fillPath (sectors[i]);
     }
-
-    // The raised part comes last, because it covers the edges of its neighbours.
     g.setColour (juce::Colour (partColours[raisedPart]));
     g.fillPath (highlights[(size_t) raisedPart]);
 }
@@ -137,16 +121,13 @@ void pieComponent::mouseMove (const juce::MouseEvent& event)
     raisePart (isOverPie ? (int) (sectorUnderMouse - sectors.begin()) : defaultPart);
 }
 
-// Raises a part of the pie chart, which means that it is drawn larger than the others. This is
-// usually the part under the mouse.
+// Draws this part of the pie larger than the others, and tells the panel beside the pie to show its amount.
 void pieComponent::raisePart (int part)
 {
     if (part == raisedPart)
         return;
     raisedPart = part;
     repaint();
-
-    // The panel beside the pie tells for how much money this part stands.
     if (onHover)
         onHover (part);
 }
@@ -164,14 +145,10 @@ void TipFundComponent::showPart (int part)
     repaint();
 }
 
-// This panel tells how much money flowed into a share and out of it, beside a pie chart. Returns the width that its
-// texts need. They change with the amounts, so the longest ones that are likely are measured.
+// The width at which the longest texts of this panel fit. The pie beside it gets what is left.
 int TipFundComponent::getNeededWidth()
 {
-    // In the upper rows, an amount stands behind its name.
     const int widthOfMainFlow = getTextWidth (figureFont(), "主力净流入"_s) + captionGap + getTextWidth (figureFont(), "1234.56亿"_s);
-
-    // A box below them is about one part of the pie.
     const int widthOfPart = getTextWidth (partFont(), "1234.56亿 { 12.34% }"_s) + 2 * margin;
     return margin + std::max (widthOfMainFlow, widthOfPart);
 }
@@ -195,15 +172,13 @@ void TipFundComponent::paint (juce::Graphics& g)
     drawPartUnderMouse (g, area.removeFromBottom (std::min (rowsOfBox * rowHeight, maxHeightOfBox)));
 }
 
-// Draws a row about the main force, the investors with the largest orders: for instance, how much money they put into a
-// share today. The name of the figure comes first, and then the amount.
+// Draws one of the main force's flows: its name, and behind the name the amount if the exchange has sent any figures.
 void TipFundComponent::drawMainFlow (juce::Graphics& g, const FlowPart& mainFlow, int colourOfAmount, juce::Rectangle<int> row) const
 {
     g.setFont (figureFont());
     g.setColour (getSkinColour (skin::window::flat));
     drawText (g, mainFlow.name, row, juce::Justification::centredLeft);
 
-    // There is no amount until the exchange has sent figures (`flow`).
     row.removeFromLeft (getTextWidth (figureFont(), mainFlow.name) + captionGap);
     g.setColour (getSkinColour (colourOfAmount));
     if (flow)
@@ -236,8 +211,7 @@ class detailFundComponent::detailFundLayer final : public juce::Component
 public:
     std::optional<v1::FundFlow> flow;
 
-    // Draws a table of the money that flowed into a share and out of it today. It has a row for each size of orders,
-    // since large orders come from large investors.
+    // A table of what flowed in and out, with a row for each size of orders.
     void paint (juce::Graphics& g) override
     {
         auto area = getLocalBounds();
@@ -246,36 +220,26 @@ public:
         g.fillRect (header);
         drawColumnTitle (g, "流入"_s, skin::window::rise, divideRow (header).inflow);
         drawColumnTitle (g, "流出"_s, skin::window::fall, divideRow (header).outflow);
-
-        // Without figures, the table has no rows.
         if (! flow)
             return;
         for (const auto& orderSize : orderSizes)
-        {
-            // orderSize.amounts says which member of the flow has the amounts for this size.
-            const auto& amounts = (*flow).*orderSize.amounts;
-            drawRow (g, area.removeFromTop (tableRowHeight), orderSize.name, amounts);
-        }
+            drawRow (g, area.removeFromTop (tableRowHeight), orderSize.name, (*flow).*orderSize.amounts);
     }
 
 private:
     struct Cells { juce::Rectangle<int> name, inflow, outflow; };
 
-    // A table shows how much money flowed into a share and out of it, with a row for each size of orders. This divides
-    // a row into its three cells, which are equally wide.
+    // The cells of a row of the table, all three equally wide.
     static Cells divideRow (juce::Rectangle<int> row)
     {
         constexpr int gap = 30, nameIndent = 18;
         const int columnWidth = row.getWidth() / 3;
-
-        // Each cell is cut off from the left of the row, and the last one is what remains.
         const auto name = row.removeFromLeft (columnWidth).withTrimmedLeft (nameIndent);
         const auto inflow = row.removeFromLeft (columnWidth).withTrimmedRight (gap);
-        const auto outflow = row.withTrimmedRight (gap);
-        return { name, inflow, outflow };
+        return { name, inflow, row.withTrimmedRight (gap) };
     }
 
-    // Draws the title of a column, with a small square at its left. The square has the colour of the column's amounts.
+    // The title of a column, with a small square at its left in the colour of the column's amounts.
     static void drawColumnTitle (juce::Graphics& g, const juce::String& title, int colourId, juce::Rectangle<int> cell)
     {
         constexpr int squareSize = 12, gap = 8;
@@ -283,18 +247,14 @@ private:
         g.setColour (getSkinColour (skin::list::text));
         drawText (g, title, cell, juce::Justification::centredRight);
 
-        // The title ends at the right edge of the cell, so its width tells where it begins.
         const int startOfTitle = cell.getRight() - getTextWidth (partFont(), title);
-        const int left = startOfTitle - gap - squareSize, top = cell.getCentreY() - squareSize / 2;
         g.setColour (getSkinColour (colourId));
-        g.fillRect (left, top, squareSize, squareSize);
+        g.fillRect (startOfTitle - gap - squareSize, cell.getCentreY() - squareSize / 2, squareSize, squareSize);
     }
 
-    // Draws a row of a table that says how much money went into a share and out of it today. Each row is about orders
-    // of one size, such as large ones.
+    // What flowed in and out by orders of this size. The frame begins on the last line of the row above, so that one line divides two rows.
     static void drawRow (juce::Graphics& g, juce::Rectangle<int> row, const juce::String& orderSize, const v1::FlowBySize& amounts)
     {
-        // A text that is too long is cut off, without dots at its end.
         constexpr bool hasDots = false;
         const auto cells = divideRow (row);
         g.setFont (figureFont());
@@ -305,7 +265,6 @@ private:
         g.setColour (getSkinColour (skin::window::fall));
         drawText (g, formatAmount ((double) amounts.out), cells.outflow, juce::Justification::centredRight, hasDots);
 
-        // The frame begins on the last line of the row above, so that a single line divides the two rows.
         const auto frame = row.withTop (row.getY() - 1);
         g.setColour (getSkinColour (skin::list::grid));
         g.drawRect (frame);
@@ -405,17 +364,12 @@ void FundFlowComponent::paint (juce::Graphics& g)
     drawText (g, "资金分析"_s, caption.withTrimmedLeft (indent), juce::Justification::centredLeft, hasDots);
 }
 
-// Places the parts of the panel, which shows how much money flows into a share and out of it. The most important
-// figures and a pie chart stand side by side, and a table below them.
+// The main force's figures and the pie beside them get three fifths of the height. The table stands below.
 void FundFlowComponent::resized()
 {
-    // The panel itself paints a caption at the lower edge.
     auto area = getLocalBounds().withTrimmedBottom (captionHeight);
-
-    // The figures and the pie chart get three fifths of the height. The pie chart takes the width that is left.
     auto upper = area.removeFromTop (area.getHeight() * 3 / 5);
-    const int widthOfFigures = std::min (TipFundComponent::getNeededWidth(), upper.getWidth());
-    tipPanel.setBounds (upper.removeFromLeft (widthOfFigures));
+    tipPanel.setBounds (upper.removeFromLeft (std::min (TipFundComponent::getNeededWidth(), upper.getWidth())));
     pieChart.setBounds (upper);
     detailPanel.setBounds (area.reduced (margin, 0).removeFromTop (detailFundComponent::fullHeight));
 }

@@ -26,8 +26,7 @@ bool wasSearching (const juce::var& pageState)
 CFundFlowData::CFundFlowData (std::function<void()> onChanged)
     : tellOwner (std::move (onChanged)), question ([this] (const juce::var& answer) { readAmounts (answer); }) {}
 
-// Asks the exchange how much money large investors put into each share during a period. `type` says whether shares are
-// meant, or sectors, which are groups of shares. readAmounts() gets the answer.
+// Asks how much money large investors put into each share or sector during a period.
 void CFundFlowData::request (const FlowPeriod& period, dvex::SecType type)
 {
     question.ask ([period, type] (JsonCallback callback)
@@ -38,15 +37,11 @@ void CFundFlowData::request (const FlowPeriod& period, dvex::SecType type)
 
 void CFundFlowData::clear() { question.cancel(); netByCode.clear(); }
 
-// The exchange has answered how much money large investors put into each share during a period. What they
-// took out is subtracted already.
+// The exchange has answered with the net inflow of each share or sector. An answer has either shares or sectors.
 void CFundFlowData::readAmounts (const juce::var& answer)
 {
-    // Without data, the answer reports an error.
     if (! answer["data"].isObject())
         return question.askAgainLater();
-
-    // An answer has one of two lists: either shares, or sectors (groups of shares). The other one is empty.
     netByCode.clear();
     for (const auto* key : { "share_huge_net_set", "sector_huge_net_set" })
         for (const auto& element : readElements (answer["data"], key))
@@ -102,14 +97,10 @@ void CFundFlowView::clearPeriod()
     updateVisibleRows();
 }
 
-// Lists all members of a block, which is a group of shares or of sectors. They are ranked by the money that large
-// investors put into them: today, or during a period that the user has chosen.
+// Lists all members of a block, scrolled to where the user left it. If they are ranked by amounts of a period, the list is empty until these arrive.
 void CFundFlowView::showMembersOf (const juce::String& blockId)
 {
-    // This ends a search.
     searchResult.clear();
-
-    // Amounts of a period come separately. The list stays empty until they are there, if it is ranked by them.
     askForAmountsAgainIfFailed();
     const bool areAmountsMissing = isRankedByPeriod() && ! periodAmounts.isAnswered();
     if (areAmountsMissing)
@@ -118,16 +109,11 @@ void CFundFlowView::showMembersOf (const juce::String& blockId)
         showBlockAsUserLeftIt (blockId);
 }
 
-// The user has searched for something in a ranking, and this lists only what was found (`codes`). The block is the
-// group of shares, or of sectors such as industries, in which it was found.
+// Lists only the members of the block that have these codes.
 void CFundFlowView::showFound (const std::vector<std::string>& codes, const juce::String& blockId)
 {
     searchResult = codes;
-
-    // One column says how much money large investors put in during some days.
-    askForAmountsAgainIfFailed();
-
-    // Only whole blocks can be sorted. What was found is listed in the order in which it stands in a sorted block.
+    askForAmountsAgainIfFailed();                        // the money flows that one column of the list shows
     prepareToSortMembersOf (blockId);
     setResultStocks (searchResult);
 }
@@ -147,11 +133,9 @@ void CFundFlowView::answerArrived()
 
 void CFundFlowView::showNewRanking() { resetToTop(); listAgain(); scrollSidewaysToAmounts(); }
 
-// The order of a ranking has changed, so its shares are listed again. `model` holds the rows of the list.
+// Lists the same shares or sectors again, because their order has changed. If the list is still empty, it is filled for the first time.
 void CFundFlowView::listAgain()
 {
-    // After a search, only what was found is listed. Otherwise, the same request as before gives the rows in their new
-    // order. A list that is still empty is filled for the first time, unless it is hidden.
     if (isSearching())
         refreshListedStocks (searchResult);
     else if (model->getNumRows() > 0)
@@ -160,24 +144,19 @@ void CFundFlowView::listAgain()
         showBlockAsUserLeftIt (getShownBlock());
 }
 
-// This list ranks shares. If it is too narrow for all its columns, it can be scrolled sideways.
+// A narrow list is scrolled sideways to the amounts by which it is ranked.
 void CFundFlowView::resized()
 {
     RankingView::resized();
-
-    // If the shares are ranked by the money that was put into them during some days, these amounts must stay in sight.
     if (isRankedByPeriod())
         scrollSidewaysToAmounts();
 }
 
 void CFundFlowView::scrollSidewaysToAmounts() { getTable().getView().scrollToColumn (getTable().getView().findKeyColumn()); }
 
-// This list shows how much money large investors put into shares. The user has clicked the title of a
-// column, to sort the list by it.
+// Sorts the list by the column whose title the user has clicked.
 void CFundFlowView::sortByColumn (int columnId, bool descending)
 {
-    // One column is about a period that the user has chosen. Its amounts come separately,
-    // and may still be on their way.
     const bool isByPeriod = getColumnFieldId (columnId) == inflowOfPeriodField;
     if (isByPeriod && ! periodAmounts.hasAny())
         sortWhenAmountsArrive (descending);
@@ -189,8 +168,7 @@ void CFundFlowView::sortByColumn (int columnId, bool descending)
 
 void CFundFlowView::sortWhenAmountsArrive (bool descending) { model->prepareOrder (inflowOfPeriodField, descending); askForAmountsAgainIfFailed(); }
 
-// This list shows how much money large investors put into shares. One column is about a period that the user can
-// choose, and is hidden until he has done so.
+// Hides the column for the amounts of a period as long as the user hasn't chosen any days.
 void CFundFlowView::prepareTitles (std::vector<stTableColumn>& columns)
 {
     RankingView::prepareTitles (columns);
@@ -306,11 +284,9 @@ void CFundFlowListComplex::limitDays()
     endDateBar.setDayLimits (lastDays);
 }
 
-// The user has chosen a first and a last day, and pressed the button 计算 (calculate). The lists then rank shares by the
-// money that large investors put into them during these days.
+// The user has pressed 计算: the lists are ranked by the money that flowed in during the days that he has chosen.
 void CFundFlowListComplex::rankByChosenDays()
 {
-    // If a day is missing, a message asks him to choose it.
     const auto firstDay = startDateBar.getDay();
     const auto lastDay = endDateBar.getDay();
     if (! isSet (firstDay) || ! isSet (lastDay))
@@ -318,8 +294,6 @@ void CFundFlowListComplex::rankByChosenDays()
         showQZMessageBox ("提示"_s, "请选择时间段"_s);
         return;
     }
-
-    // Some tabs have a second list, which ranks sectors (groups of shares, such as an industry).
     period = { toDigits (firstDay), toDigits (lastDay) };
     if (tabHasSectors())
         getSectorFlows().setPeriod (period);
@@ -404,8 +378,7 @@ void CFundFlowListComplex::applyLayoutParams (const juce::var& settings)
         showBlock (block);
 }
 
-// This page ranks shares by the money that large investors put into them during a period. If the user had chosen its
-// first and last day before he left the page, the same days count again.
+// If the user had chosen days before he left the page, the lists are ranked by these days again.
 void CFundFlowListComplex::restorePeriod (const juce::var& formerState)
 {
     const auto firstDay = toDay (formerState["start_date"].toString());
@@ -413,8 +386,6 @@ void CFundFlowListComplex::restorePeriod (const juce::var& formerState)
     const bool isPeriod = isSet (firstDay) && isSet (lastDay) && firstDay < lastDay;
     if (! isPeriod)
         return;
-
-    // These are the fields in which the user chooses the days.
     startDateBar.setDay (firstDay);
     endDateBar.setDay (lastDay);
     rankByChosenDays();

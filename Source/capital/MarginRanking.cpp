@@ -55,16 +55,12 @@ void CMarginTradingData::request (const stMarginTradingType& wanted)
     });
 }
 
-// Margin trading means buying with borrowed money, and selling borrowed shares. The exchange has answered with several
-// figures about it for each share or sector (a group of shares).
+// The exchange has answered with the figures of each share or sector. A figure that the answer lacks becomes NaN.
 void CMarginTradingData::readFigures (const juce::var& answer)
 {
-    // Any other status is an error.
     constexpr int success = 0, noStatus = -1;
     if (readInt (answer, "code", noStatus) != success)
         return question.askAgainLater();
-
-    // Make the names by which the figures are found in the answer. They are the same for all shares.
     std::array<juce::Identifier, numFigures> namesOfFigures;
     for (size_t i = 0; i < numFigures; ++i)
         namesOfFigures[i] = juce::String (MarginSortFieldNames[i].name);
@@ -75,8 +71,6 @@ void CMarginTradingData::readFigures (const juce::var& answer)
         const auto code = readText (element, "marketCode");
         if (code.isEmpty())
             continue;
-
-        // A figure that the answer lacks becomes NaN ("not a number").
         auto& figuresOfCode = figures[code.toStdString()];
         for (size_t i = 0; i < numFigures; ++i)
             figuresOfCode[i] = readDouble (element, namesOfFigures[i], std::nan (""));
@@ -90,47 +84,34 @@ std::vector<std::string> CMarginTradingData::getCodes() const
     return { codes.begin(), codes.end() };
 }
 
-// A ranking of shares has columns about margin trading, which means buying with borrowed money, and selling borrowed
-// shares. This finds the figure of a share for one column. The column is given by the number of its field.
+// What a share or sector has in the column of this field. Nothing if the exchange hasn't sent it, or if the column isn't about margin trading.
 std::optional<double> CMarginTradingData::findFigure (const std::string& code, int fieldId) const
 {
     const auto figuresOfCode = figures.find (code);
     if (figuresOfCode == figures.end())
         return std::nullopt;
-
-    // MarginSortFieldNames tells to which field each figure belongs. A figure that the exchange hasn't sent is NaN.
     for (size_t i = 0; i < numFigures; ++i)
     {
         const double figure = figuresOfCode->second[i];
         if (MarginSortFieldNames[i].fieldId == fieldId && ! std::isnan (figure))
             return figure;
     }
-
-    // The column may also be about something else, such as the price.
     return std::nullopt;
 }
 
 //======================================================================================================================
-// Makes a list that ranks shares or sectors by margin trading, which means buying with borrowed
-// money, and selling borrowed shares.
+// A list of shares or sectors that is ranked by margin trading.
 CMarginTradingViewBase::CMarginTradingViewBase (const PanelContext& context)
     : RankingView (context), data ([this] { figuresArrived(); }, [this] { figuresFailed(); })
 {
-    // If the exchange can't send the figures, the list says so. While they are on their way, it shows an animation.
     showFailuresOf (data.getQuestion());
     addChildComponent (loading);
-
-    // The exchange tells when it has newer figures, also about other subjects.
     newFigures = poolUpdateFeed().subscribe ([this] (const std::string& message, const std::string&)
     {
         if (isAboutMarginTrading (message))
             refresh();
     });
-
-    // After an interruption, such a message may have been missed.
     resumptions = poolUpdateFeed().resumed.subscribe ([this] { refresh(); });
-
-    // On a new trading day, the former figures no longer count.
     newDay = TradeCalendar_Mgr::getInstance()->dayBegan.subscribe ([this] { clearFigures(); });
 }
 
@@ -138,19 +119,16 @@ void CMarginTradingViewBase::clearFigures() { data.clear(); updateVisibleRows();
 
 void CMarginTradingViewBase::figuresArrived() { loading.stopLoading(); showRanking(); updateVisibleRows(); }
 
-// This list ranks the shares of a group, called a block, by margin trading: buying with borrowed money, and selling
-// borrowed shares. This asks for their figures. The list is empty until figuresArrived() fills it.
+// Asks for the figures of all members of a block. The list is empty until figuresArrived() fills it.
 void CMarginTradingViewBase::showWhenFiguresArrive (const stMarginTradingType& wanted)
 {
     data.request (wanted);
     prepareToSortMembersOf (wanted.getBlockToRank());
     showEmptyListFor (wanted.getBlockToRank());
-
-    // An animation shows that the figures are on their way. Without a block, nothing was asked for.
     if (data.getQuestion().isWaiting())
         loading.startLoading();
     else
-        loading.stopLoading();
+        loading.stopLoading();                           // Without a block, nothing was asked for.
 }
 
 // Ranks all members of a block, for instance all shares of a sector.
@@ -174,43 +152,33 @@ void CMarginTradingViewBase::showFound (const std::vector<std::string>& codes, c
     showRanking();
 }
 
-// Lists all shares for which the exchange has sent figures about margin trading (buying with borrowed money, and
-// selling borrowed shares). If the user has searched for something, only what was found is listed.
+// Lists all shares or sectors that have margin trading figures. During a search, it lists only those that the search has found.
 void CMarginTradingViewBase::showRanking()
 {
     auto codes = data.getCodes();
     if (isSearching())
     {
-        const auto wasNotFound = [this] (const auto& code) { return std::ranges::find (searchResult, code) == searchResult.end(); };
-        std::erase_if (codes, wasNotFound);
-
-        // If there are no figures for what was found, the page says that nothing was found, in place of this list.
+        std::erase_if (codes, [this] (const auto& code) { return std::ranges::find (searchResult, code) == searchResult.end(); });
         if (codes.empty())
             return onNothingFound();
     }
     refreshListedStocks (codes);
 }
 
-// The user has clicked the title of a column, and the list is sorted by it. Figures that are still on their way will be
-// sorted when they arrive.
+// The user has clicked the title of a column. Figures on their way will be sorted when they arrive. Figures that failed are asked for again.
 void CMarginTradingViewBase::sortByColumn (int columnId, bool descending)
 {
-    // Some columns have no field by which the list can be sorted.
     const int field = getColumnFieldId (columnId);
-    if (field == 0)
+    if (field == 0)                                      // The list can't be sorted by this column.
         return;
-
     model->prepareOrder (field, descending);
     if (data.hasFigures())
         showRanking();
-
-    // If the exchange has failed to send the figures, the click also asks for them again.
     if (hasFailed())
         refresh();
 }
 
-// This list ranks shares by margin trading: buying with borrowed money, and selling borrowed shares. The user can sort
-// it by the figures about that, but not by price ("XianJia") or by how much the price has changed ("ZhangFu%").
+// The list is ranked by margin trading only: the user can't sort by price ("XianJia") or change ("ZhangFu%").
 void CMarginTradingViewBase::prepareTitles (std::vector<stTableColumn>& columns)
 {
     RankingView::prepareTitles (columns);
@@ -221,16 +189,12 @@ void CMarginTradingViewBase::prepareTitles (std::vector<stTableColumn>& columns)
 
 void CMarginTradingViewBase::reloadData() { RankingView::reloadData(); refresh(); }
 
-// This list ranks shares by margin trading: buying with borrowed money, and selling borrowed shares. The exchange may
-// have newer figures, so this asks for them. Those on show stay until the answer comes.
+// Asks for newer figures. The figures on show stay until the answer comes. If there are none, an animation says that they are on their way.
 void CMarginTradingViewBase::refresh()
 {
-    // As long as no group of shares is listed, there is nothing to ask for.
     if (data.getRequest().blockId.isEmpty())
         return;
     data.refresh();
-
-    // Without any figures on show, an animation tells that they are on their way.
     if (! data.hasFigures())
         loading.startLoading();
 }
@@ -242,15 +206,11 @@ void CMarginTradingViewBase::resized()
 }
 
 //======================================================================================================================
-// A page that ranks shares by margin trading, which means buying with borrowed money, and selling borrowed shares. Each
-// tab lists one block, which is a group of shares, or of sectors such as industries.
 CMarginFinancingComponent::CMarginFinancingComponent (const PanelContext& context)
     : RankingPage (context, makeList<CMarginTradingViewBase>, { .ofSectors = sectorColumns, .ofShares = shareColumns })
 {
     searchBar.onStockChosen = [this] (const v1::ObjInfo& item) { search (juce::String (item.code), SearchIn::currentTab); };
-
-    // When the user leaves a search, the tab lists its whole block again.
-    const auto listWholeTab = [this] { showBlock (getCurrentBlock()); };
+    const auto listWholeTab = [this] { showBlock (getCurrentBlock()); };         // A block is the group of shares or sectors that a tab lists.
     searchBar.onSearchEnded = searchBar.onCleared = searchBar.onReset = listWholeTab;
     addAndMakeVisible (searchBar);
 }

@@ -85,15 +85,12 @@ void NorthYCoordinate::divideIntoSteps (const ValueRange& amounts, int wantedSte
     range = { .max = bottom + numSteps * step, .min = bottom };
 }
 
-// The vertical axis of a chart is divided into steps. This makes a mark for each step: the amount of money, written in
-// hundreds of millions, and a dashed line through the chart.
+// Writes the amount beside each step, in hundreds of millions. A dashed line runs through the chart at each step, but not at its edges.
 void NorthYCoordinate::buildMarks()
 {
     marks.clear();
     if (! range.isSet())
         return;
-
-    // From the top to the bottom. At these two edges, the chart needs no line.
     for (int i = numSteps; i >= 0; --i)
     {
         const double amount = range.min + i * (range.max - range.min) / numSteps;
@@ -101,9 +98,7 @@ void NorthYCoordinate::buildMarks()
         marks.push_back ({ .position = yOfValue (amount), .value = amount, .text = formatFixed (amount / hundredMillion, 2),
                            .drawLine = ! isEdge, .dashed = true, .colourId = colourIdOfSign (amount) });
     }
-
-    // The texts at the edges move inside, where they aren't cut off.
-    constexpr int halfTextHeight = 8;
+    constexpr int halfTextHeight = 8;                    // The texts at the edges move inside, where they aren't cut off.
     auto &topMark = marks.front(), &bottomMark = marks.back();
     topMark.position = halfTextHeight;
     bottomMark.position = std::max (0, getHeight() - halfTextHeight);
@@ -209,21 +204,16 @@ void NorthChart::paint (juce::Graphics& g)
     }
 }
 
-// The mouse has moved over a chart, which shows how much money foreign investors have brought in today. The axes show
-// the time and the amount at the mouse.
+// The time axis shows the time under the mouse, and the value axis the amount there.
 void NorthChart::mouseMove (const juce::MouseEvent& event)
 {
     mousePosition = event.getPosition();
     timeAxis.showTimeAt (mousePosition.x - timeAxis.getX());
-
-    // Amounts belong to the area of the line, and to the axis at its left.
     const auto areaWithAmounts = view->getBounds().getUnion (valueAxis.getBounds());
     if (areaWithAmounts.contains (mousePosition))
         valueAxis.showValueAt (mousePosition.y - valueAxis.getY());
     else
         valueAxis.hideCursorValue();
-
-    // The cross-hair, two lines that cross at the mouse, follows also while it is hidden.
     cross.setPosition (cross.getLocalPoint (this, mousePosition).toFloat());
 }
 

@@ -14,11 +14,9 @@ using namespace northboundFunds;
 using NorthFeed = DataFeed<std::string, bool>;
 constexpr bool inShanghai = true, inShenzhen = false;
 
-// Foreign investors trade through two channels, which lead to the exchanges in Shanghai and in Shenzhen. This feed
-// brings the news of how much they have bought and sold through one channel today.
+// The news of what foreign investors have bought and sold today, in Shanghai or in Shenzhen.
 NorthFeed& getFeedOfAmounts (const NorthChannel& channel)
 {
-    // Each feed subscribes to the news with its first listener, and unsubscribes with its last.
     static NorthFeed shanghai { [] (auto callback) { subscribeText (inShanghai, callback); }, [] { unsubscribeText (inShanghai); } };
     static NorthFeed shenzhen { [] (auto callback) { subscribeText (inShenzhen, callback); }, [] { unsubscribeText (inShenzhen); } };
     return channel.isShanghai ? shanghai : shenzhen;
@@ -50,12 +48,10 @@ juce::var contentOf (const std::string& json)
     return readBool (data, "success", true) ? readNested (data, "nodeContent") : juce::var();
 }
 
-// The exchange reports how much foreign investors have bought and sold today, and how much of a daily limit they have
-// used. This reads the amounts from the report. An amount that is missing there is 0.
-NorthAmounts readAmounts (const juce::var& report)
+// The day's quota of a channel, and what was bought and sold. An amount that the exchange hasn't sent is 0.
+NorthAmounts readAmounts (const juce::var& object)
 {
-    // `balance` is what is left of the limit. `netIn` also counts money for orders that haven't led to a trade yet.
-    const auto amount = [&] (const char* key) { return readDouble (report, key); };
+    const auto amount = [&] (const char* key) { return readDouble (object, key); };
     return { .used = amount ("used_amt"), .balance = amount ("daily_amount_balance"), .limit = amount ("daily_amount_limit"),
              .total = amount ("total_amount"), .bought = amount ("buy_amount"), .sold = amount ("sell_amount"),
              .netBuy = amount ("net_buy"), .netIn = amount ("net_in") };
@@ -118,15 +114,11 @@ void NorthChartData::ask()
     question.ask ([this] (JsonCallback callback) { northboundFunds::getLine (channel.isShanghai, withoutChannel (callback)); });
 }
 
-// A chart shows what foreign investors buy on a day, minute by minute. The exchange has answered with all minutes of
-// the day so far, and this adds them to the chart.
+// The exchange has answered with all minutes of the day so far, as a list like [{ "any name": { ... } }, { "any name": { ... } }].
 void NorthChartData::dayArrived (const juce::var& answer)
 {
-    // Without a list, the answer reports an error.
     if (! answer["data"].isArray())
         return question.askAgainLater();
-
-    // Each minute is wrapped in an object of its own, under any name: [{ "any name": { ... } }, ...]
     for (const auto& element : readElements (answer, "data"))
     {
         auto* wrapper = element.getDynamicObject();
@@ -136,14 +128,12 @@ void NorthChartData::dayArrived (const juce::var& answer)
     onChanged();
 }
 
-// A chart shows what foreign investors buy on a day, minute by minute. The exchange has sent the amounts of one minute.
+// The exchange has sent the amounts of one minute. If earlier minutes are missing, all minutes of the day are asked for again.
 void NorthChartData::minuteArrived (const juce::var& point)
 {
     if (! addPoint (point))
         return;
     onChanged();
-
-    // If earlier minutes are missing, ask for the whole day again.
     if (lacksMinutes())
         question.askAgain();
 }
@@ -155,49 +145,36 @@ void NorthChartData::reload()
         question.askAgain();
 }
 
-// A chart shows what foreign investors buy on a day, minute by minute. This adds the amounts that the exchange has sent
-// for one minute. Returns false if they are incomplete, or of a day that is over.
-bool NorthChartData::addPoint (const juce::var& amounts)
+// Adds the amounts of one minute. Returns false if they are incomplete, or of a day that is over.
+bool NorthChartData::addPoint (const juce::var& object)
 {
-    const auto time = readInt64 (amounts, "unix_trade_time");
-    const bool isComplete = time > 0 && amounts.hasProperty ("net_buy") && amounts.hasProperty ("net_in");
+    const auto time = readInt64 (object, "unix_trade_time");
+    const bool isComplete = time > 0 && object.hasProperty ("net_buy") && object.hasProperty ("net_in");
     if (! isComplete || getBeijingDate (time) < dateOnShow)
         return false;
-
-    // The first minute of a new day removes those of the day before.
     startDayIfNew (time);
-    points[getStartOfMinute (time)] = { readDouble (amounts, "net_buy"), readDouble (amounts, "net_in") };
+    points[getStartOfMinute (time)] = { readDouble (object, "net_buy"), readDouble (object, "net_in") };
     return true;
 }
 
-// A chart shows amounts of money, minute by minute. Whenever the exchange has sent another minute, this tells whether
-// the one before it is missing. If so, all minutes of the day are asked for again.
+// Whether the minute before the latest one is missing. Earlier gaps were noticed when they arose. 13:01 is the first minute after the break at noon.
 bool NorthChartData::lacksMinutes() const
 {
-    // Times of day are written as numbers: 930 is 9:30. After the break at noon, 13:01 is the first minute.
     constexpr int startOfMorning = 930, startOfAfternoon = 1301, secondsPerMinute = 60;
     const auto latestMinute = points.rbegin()->first;
     const int timeOfDay = getBeijingTimeOfDay (latestMinute);
-
-    // If there is only one minute, it must be the first of the day.
-    if (points.size() == 1)
+    if (points.size() == 1)                              // the only minute must be the first of the day
         return timeOfDay != startOfMorning;
-
-    // Earlier gaps were noticed when they arose.
     return timeOfDay != startOfAfternoon && ! points.contains (latestMinute - secondsPerMinute);
 }
 
-// A chart shows what foreign investors buy on a day, minute by minute. If this time belongs to a new day, the minutes
-// of the day before are removed.
+// The chart shows one day. As soon as anything of a new day comes, the minutes of the day before go.
 void NorthChartData::startDayIfNew (int64_t time)
 {
-    // Dates are numbers, such as 20240510, so a later date is larger.
     const int date = getBeijingDate (time);
     if (date <= dateOnShow)
         return;
     dateOnShow = date;
-
-    // If the chart was empty, nothing changes for it.
     const bool hadPoints = ! points.empty();
     points.clear();
     if (hadPoints)

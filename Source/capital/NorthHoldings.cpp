@@ -35,11 +35,9 @@ void CNWardFund_TableView::showUpdateTime (const juce::var& answer)
         setCaption (readText (answer, "date") + " " + readText (answer, "time") + "更新"_s);
 }
 
-// This list shows how much of each share foreign investors hold. Its columns for that are filled here, one cell at a
-// time. Returns false if the figure isn't known, or if the column is about something else.
+// Writes what is held of a share into a cell of its row. Returns false if this isn't known.
 bool CNWardFund_TableView::fillCell (const std::string& code, const std::string& columnKey, quote_data::stUserDefineItem& cell) const
 {
-    // The exchange sends several figures for each share, under the same names as the columns have.
     const juce::Identifier key { juce::String (columnKey) };
     const auto share = holdings.find (code);
     if (share == holdings.end() || ! share->second.hasProperty (key))
@@ -48,14 +46,11 @@ bool CNWardFund_TableView::fillCell (const std::string& code, const std::string&
     return true;
 }
 
-// This list shows how much of each share foreign investors hold. It has just been made, and asks the exchange for these
-// figures, and for the time when they were updated.
+// Asks what foreign investors hold, and when these figures were updated.
 void CNWardFund_TableView::applyLayoutParams (const juce::var& settings)
 {
     CQuotationViewBase::applyLayoutParams (settings);
-
-    // The exchange wants to know how to sort its answer. Any order will do, as the list has an order of its own.
-    constexpr bool ascending = false;
+    constexpr bool ascending = false;                    // The answer comes in the order of purchases, which doesn't matter here.
     holdingsQuestion.ask ([] (JsonCallback onAnswer) { dvex::getNorthboundRanking ("net_buy_vol", ascending, std::move (onAnswer)); });
     updateTimeQuestion.ask (northboundFunds::getUpdate);
 }

@@ -48,11 +48,9 @@ constexpr BarPart barParts[] { { "涨", skin::northbound::rise }, { "平", skin:
 juce::String textOfCount (int numShares) { return numShares > 0 ? juce::String (numShares) : dash; }
 int sumOf (const std::array<int, 3>& numbers) { return numbers[0] + numbers[1] + numbers[2]; }
 
-// A bar in three parts compares how many shares have risen, stayed the same or fallen in price. This draws one part
-// with its number, and its name above it.
+// Fills one part of the bar, which says how many shares rise, for instance. The number stands in this part, and its name above.
 void drawBarPart (juce::Graphics& g, const BarPart& part, int numShares, juce::Rectangle<int> place, juce::Rectangle<int> placeOfName)
 {
-    // The part for unchanged prices is grey. Its texts have the usual colour, as they would be hard to read otherwise.
     const bool isFlat = part.fillId == skin::northbound::flatBar;
     const auto fill = getSkinColour (part.fillId), text = getSkinColour (skin::northbound::text);
     g.setColour (fill);
@@ -122,31 +120,25 @@ public:
 
     void hideAmountsUntilFirstTrade() { isBeforeFirstTrade = true; repaint(); }
 
-    // Draws how much foreign investors have bought and sold today, and how much more they may buy. Each of these
-    // amounts stands to the right of its name.
+    // Each amount stands to the right of its name. Before the first trade of a day, a dash takes its place.
     void paint (juce::Graphics& g) override
     {
-        // A text that is too long is cut off, without dots at its end.
-        constexpr bool hasDots = false;
         g.setFont (font);
         for (size_t i = 0; i < std::size (items); ++i)
         {
             const auto& item = items[i];
             g.setColour (getSkinColour (skin::northbound::title));
-            drawText (g, item.name, places[i], juce::Justification::centredLeft, hasDots);
-
-            // On a new day, a dash stands in place of each amount until the first trade. As long as the exchange hasn't
-            // sent any amounts, there are only the names.
+            drawText (g, item.name, places[i], juce::Justification::centredLeft, false);
             if (isBeforeFirstTrade)
             {
                 g.setColour (getSkinColour (skin::northbound::flat));
-                drawText (g, dash, places[i], juce::Justification::centredRight, hasDots);
+                drawText (g, dash, places[i], juce::Justification::centredRight, false);
             }
             else if (amounts)
             {
                 const double amount = (*amounts).*item.amount;
                 g.setColour (getSkinColour (colourIdOf (item.tone, amount)));
-                drawText (g, formatAmount (amount), places[i], juce::Justification::centredRight, hasDots);
+                drawText (g, formatAmount (amount), places[i], juce::Justification::centredRight, false);
             }
         }
     }
@@ -163,22 +155,16 @@ public:
     }
 
 private:
-    // The panel lists today's amounts of money in three columns. This measures how wide each column must be. An item
-    // has a name, perhaps a question mark, and an amount.
+    // The width that each column needs for its names, question marks and amounts.
     std::array<int, columns> measureColumns() const
     {
-        // No amount is wider than this one. The unit 万 stands for 10,000.
         const int amountWidth = getTextWidth (font, "-9999.99万"_s);
         std::array<int, columns> widths {};
         for (size_t i = 0; i < std::size (items); ++i)
         {
-            // Some items have a question mark, which explains them.
             const int questionMarkWidth = items[i].explanation.isNotEmpty() ? textGap + questionSize + 2 : 0;
             const int itemWidth = getTextWidth (font, items[i].name) + questionMarkWidth + textGap + amountWidth;
-
-            // The items are numbered row by row.
-            const size_t column = i % columns;
-            widths[column] = std::max (widths[column], itemWidth);
+            widths[i % columns] = std::max (widths[i % columns], itemWidth);
         }
         return widths;
     }
@@ -215,8 +201,7 @@ private:
         }
     }
 
-    // Places the items of one column below each other. The items are numbered row by row, so the next one in the column
-    // comes `columns` numbers later.
+    // Places the items of one column below each other. The items are numbered row by row.
     void placeColumn (size_t column, juce::Rectangle<int> area)
     {
         const int rowHeight = getHeight() / rows;
@@ -250,8 +235,7 @@ NorthCapital::NorthCapital (const PanelContext& context) : BaseComponent (contex
 
 NorthCapital::~NorthCapital() = default;
 
-// This panel shows for how much money foreign investors buy and sell shares today. They trade through two channels,
-// which lead to the exchanges of Shanghai and Shenzhen. The settings say which one the panel shows.
+// Shows what foreign investors buy and sell in Shanghai or in Shenzhen, as the settings say.
 void NorthCapital::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
@@ -259,30 +243,21 @@ void NorthCapital::applyLayoutParams (const juce::var& settings)
         return;
     const bool isShanghai = (int) settings["model"] == 0;
     channel = isShanghai ? shanghaiChannel : shenzhenChannel;
-
-    // From now on, the panel shows the amounts, and each change of them.
     amountUpdates = std::make_unique<NorthAmountUpdates> (*channel, [this] (const NorthAmounts& amounts) { detail->showAmounts (amounts); });
-
-    // It also shows the name of the channel, and how many of its shares rise and fall.
     refreshNameAndCounts();
 }
 
-// Foreign investors trade through two channels. Each is open for a certain group of shares, which is called a block.
-// This looks up the name of the channel and the number of these shares, and follows how many of them rise and fall.
+// Looks up the block of shares that foreigners may trade: its name, its number of shares, and its quote, which tells how many of them rise and fall.
 void NorthCapital::refreshNameAndCounts()
 {
-    // The panel hasn't been told yet which channel to show.
     if (! channel)
         return;
-
     v1::stBlock block;
     if (v1::QZdata_GetBlockInfo (channel->blockCode, block))
     {
         channelName = juce::String (block.name);
         numShares = (int) block.members.size();
     }
-
-    // The quote is the exchange's latest report on the block. A hidden panel needs no new ones.
     if (isVisible())
         quote.setCode (channel->blockCode);
     else
@@ -350,11 +325,9 @@ void NorthCapital::drawShares (juce::Graphics& g, juce::Rectangle<int> area) con
     }
 }
 
-// Counts how many shares of a group have risen in price today, how many have stayed the same, and how many have fallen.
-// As long as nothing is known of today, all three numbers are 0.
+// How many of the channel's shares rise, stay and fall today. All are 0 as long as there is no quote.
 std::array<int, 3> NorthCapital::countShares() const
 {
-    // The quote is the exchange's latest report on the group. It only tells how many rise and fall.
     const auto quoteOfToday = getQuoteOfToday();
     const int rising = (int) quoteOfToday.rising, falling = (int) quoteOfToday.falling;
     const int unchanged = std::max (0, numShares - rising - falling);

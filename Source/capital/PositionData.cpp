@@ -28,8 +28,7 @@ bool readScore (const juce::var& content, const char* name, int& score)
     return true;
 }
 
-// The exchange advises which part of one's capital to hold in shares. Some of its reasons are four scores, which judge
-// how money moves in the market. This copies those that `content` has, and returns whether it has any.
+// Reads the scores about capital that the content has. Returns false if there are none.
 bool readCapitalScores (const juce::var& content, std::array<int, 4>& scores)
 {
     constexpr std::array names { "balanceScores", "purchaseScores", "shMeasuringVolScores", "szMeasuringVolScores" };
@@ -48,17 +47,13 @@ int PositionScores::getCapitalSum() const
     return knownScores.empty() ? noScore : std::accumulate (knownScores.begin(), knownScores.end(), 0);
 }
 
-// Each day, the exchange advises how much of one's money to hold in shares. This object collects the scores that
-// explain today's advice, and the history of the advice.
+// Asks the exchange for the scores on which it bases its advice to hold shares, and for the history of this advice.
 PositionData::PositionData()
     : scoresQuestion ([this] (const juce::var& answer) { readScores (answer); }),
       historyQuestion ([this] (const juce::var& answer) { readHistory (answer); })
 {
-    // The exchange sends new advice by itself. What it sent while the connection was lost has to be asked for.
     newAdviceCallback = adviceFeed().subscribe ([this] (const std::string& json, const std::string& /*always empty*/) { readNewAdvice (json); });
     reconnectedCallback = adviceFeed().resumed.subscribe ([this] { scoresQuestion.askAgain(); historyQuestion.askAgain(); });
-
-    // If there is no answer, whoever shows the scores or the history is told, and can say so.
     scoresQuestion.failedOrRecovered = [this] { scoresChanged.call(); };
     historyQuestion.failedOrRecovered = [this] { historyChanged.call(); };
     scoresQuestion.ask (holdingAdvice::get);
@@ -80,26 +75,21 @@ const PositionRecord* PositionData::findRecord (int64_t time) const
     return record != history.end() ? &record->second : nullptr;
 }
 
-// The exchange advises how many tenths of one's money to hold in shares (weightScore). This keeps the latest advice of
-// each day. Returns false if the content is no advice, or if there is a later one of the same day.
+// Keeps the latest advice of each day. Returns false if the content is no advice, or if there is a later advice of the same day.
 bool PositionData::addRecord (const juce::var& content)
 {
-    const PositionRecord advice { readInt64 (content, "modifyTime"), readInt (content, "weightScore") };
-    const bool isAdvice = advice.modifyTime > 0 && content.hasProperty ("weightScore");
+    const PositionRecord record { readInt64 (content, "modifyTime"), readInt (content, "weightScore") };
+    const bool isAdvice = record.modifyTime > 0 && content.hasProperty ("weightScore");
     if (! isAdvice)
         return false;
-
-    // On a new day, this adds an empty record with the time 0.
-    auto& latestOfDay = history[getBeijingDate (advice.modifyTime)];
-    if (advice.modifyTime < latestOfDay.modifyTime)
+    auto& latestOfDay = history[getBeijingDate (record.modifyTime)];
+    if (record.modifyTime < latestOfDay.modifyTime)
         return false;
-    latestOfDay = advice;
+    latestOfDay = record;
     return true;
 }
 
-// The exchange advises how much of one's money to hold in shares, and explains this by scores, for instance for the
-// mood of investors. This keeps what it has sent about one category: the advice, or one kind of score. The result is
-// false if the content lacks it.
+// Keeps what the exchange has sent about one category: the advice, or scores. Returns false if the content has neither.
 bool PositionData::updateCategory (const juce::String& category, const juce::var& content)
 {
     if (category == adviceCategory)
@@ -110,25 +100,18 @@ bool PositionData::updateCategory (const juce::String& category, const juce::var
         return readScore (content, "score", scores.trend);
     if (category == fundamentals)
         return readScore (content, "score", scores.fundamentals);
-
-    // The only other category is about the capital in the market, and has several scores.
     return readCapitalScores (content, scores.capital);
 }
 
-// The exchange has answered which part of one's capital it advises to hold in shares today. The answer has several
-// categories: one is the advice, and the others are scores, which are the reasons for it.
+// The exchange has answered. One category is today's advice, which is added to the history. The others are scores that explain the advice.
 void PositionData::readScores (const juce::var& answer)
 {
     int numUpdated = 0;
     for (const auto* category : categories)
         if (updateCategory (category, answer[category]))
             ++numUpdated;
-
-    // An answer without any of them counts as a failure.
     if (numUpdated == 0)
         return scoresQuestion.askAgainLater();
-
-    // The history has the advice of each day, also that of today.
     scoresChanged.call();
     historyChanged.call();
 }
@@ -143,17 +126,13 @@ void PositionData::readHistory (const juce::var& answer)
         historyChanged.call();
 }
 
-// The exchange has sent a message by itself. It has either new advice on which part of one's capital to hold in shares,
-// or new scores, which are the reasons for it.
+// The exchange has sent new advice, which is added to the history, or new scores.
 void PositionData::readNewAdvice (const std::string& json)
 {
-    // The path of the message names its category: the advice, or one kind of scores.
     const auto message = parsePush (json);
     for (const juce::String category : categories)
     {
         const bool isUpdated = message.path.contains (category) && updateCategory (category, message.value);
-
-        // The history has the advice of each day, also that of today.
         if (isUpdated && category == adviceCategory)
             historyChanged.call();
         else if (isUpdated)

@@ -50,15 +50,12 @@ class Position_K::Position_Block final : public juce::Component
 public:
     explicit Position_Block (Position_K& chartOwner) : owner (chartOwner) { setInterceptsMouseClicks (false, false); }
 
-    // The exchange advises each day which part of one's capital to hold in shares. Below a chart with the prices of
-    // these days, this shows the advice: each day has a column of cells, and each red cell stands for a tenth.
+    // Cells under the candles show how much of one's capital to invest in shares, as advised on each day (仓位控制).
     void paint (juce::Graphics& g) override
     {
         auto area = getLocalBounds();
         g.setFont (makeYaHeiFont (16.0f));
         g.setColour (juce::Colour (0xff333333));
-
-        // The title means "how much to hold".
         drawText (g, "仓位控制"_s, area.removeFromTop (30), juce::Justification::centredLeft, false);
         drawScaleBehindCells (g, area);
         drawCells (g, area);
@@ -68,8 +65,7 @@ private:
     static constexpr int rows = 9, gapBetweenRows = 1;
     static float getCellHeight (juce::Rectangle<int> area) { return (float) (area.getHeight() - (rows - 1) * gapBetweenRows) / rows; }
 
-    // For each day, a column of cells shows how much of one's money to hold in shares: from the bottom up, a cell for
-    // each tenth. This draws the scale behind them, which marks one, five and nine tenths.
+    // Each row of cells is a tenth of one's capital, from the bottom up. Dashed lines mark one, five and nine tenths, with their names at the right.
     void drawScaleBehindCells (juce::Graphics& g, juce::Rectangle<int> area) const
     {
         constexpr int textHeight = 18, dashLength = 3, dashAndGap = 7;
@@ -77,23 +73,17 @@ private:
         const float rowHeight = getCellHeight (area) + gapBetweenRows;
         for (const int tenths : { 1, 5, 9 })
         {
-            // The name of the mark stands at the right, for instance "五成仓" for five tenths. If there isn't enough room,
-            // it is cut off, without dots at its end.
-            constexpr bool hasDots = false;
-            const int topOfCell = area.getY() + (int) ((float) (rows - tenths) * rowHeight);
+            const int y = area.getY() + (int) ((float) (rows - tenths) * rowHeight);
             g.setColour (greyText);
-            const juce::Rectangle<int> textArea (textX, topOfCell - textHeight / 2, getWidth() - textX, textHeight);
-            drawText (g, describePosition (tenths), textArea, juce::Justification::centredLeft, hasDots);
-
-            // A dashed line leads to it.
+            const juce::Rectangle<int> textArea (textX, y - textHeight / 2, getWidth() - textX, textHeight);
+            drawText (g, describePosition (tenths), textArea, juce::Justification::centredLeft, false);
             g.setColour (juce::Colours::black.withAlpha (0.1f));
             for (int x = 0; x < endOfLine; x += dashAndGap)
-                g.fillRect (x, topOfCell, dashLength, 1);
+                g.fillRect (x, y, dashLength, 1);
         }
     }
 
-    // A chart of prices has a bar for each day, called a candle. Under each candle, a column of cells shows how much of
-    // one's money to hold in shares, as advised on that day: from the bottom up, a red cell for each tenth.
+    // Under each candle, a column of cells shows the advice of its day: from the bottom up, a red cell for each tenth of one's capital to invest.
     void drawCells (juce::Graphics& g, juce::Rectangle<int> area) const
     {
         const float cellHeight = getCellHeight (area);
@@ -101,23 +91,18 @@ private:
         juce::RectangleList<float> emptyCells, filledCells;
         for (int candle = 0; candle < (int) candles.getBars().size(); ++candle)
         {
-            // On some days, there was no advice.
             const auto* advice = owner.data.findRecord (owner.getTime (candle));
             if (advice == nullptr)
                 continue;
-
-            // The cells are as wide as the candle.
             const auto column = candles.getSlots().getPixels (candle) + owner.chart.getChartArea().getX();
             for (int row = 0; row < rows; ++row)
             {
-                // Row 0 is at the top. weightScore is the advice in tenths.
-                const int tenths = rows - row;
+                const int tenths = rows - row;           // Row 0 is at the top.
                 auto& cells = tenths <= advice->weightScore ? filledCells : emptyCells;
                 const float top = (float) area.getY() + (float) row * (cellHeight + gapBetweenRows);
                 cells.addWithoutMerging ({ (float) column.getStart(), top, (float) column.getLength(), cellHeight });
             }
         }
-
         g.setColour (juce::Colours::red.withAlpha (0.05f));
         g.fillRectList (emptyCells);
         g.setColour (juce::Colours::red);
@@ -128,30 +113,22 @@ private:
 };
 
 //======================================================================================================================
-// A chart shows how the prices of shares in Shanghai have moved as a whole. Each day is drawn as a "candle", or bar.
-// Below it stands which part of one's capital the exchange advised to hold in shares on that day.
+// The candles of the Shanghai index. Under each candle stands what was advised on its day.
 Position_K::Position_K (PositionData& positionData) : data (positionData), adviceCells (std::make_unique<Position_Block> (*this))
 {
-    // The parts of the chart take over the colours when they are created.
     chart.colourProvider = positionChartColour;
     chart.createChildren();
     chart.getPriceAxis().prefersWholeNumbers = true;
     chart.setVisibleBarCount (numDays);
-
-    // The prices and the advice come later, and can change.
     chartChanges = chart.getData().changed.subscribe ([this] (int event) { chart.relayout (event); repaint(); });
     chart.setStockPeriod ("SH000001", dayBars);
     historyChanges = positionData.historyChanged.subscribe ([this] { repaint(); });
     addAndMakeVisible (chart);
     addAndMakeVisible (*adviceCells);
-
-    // The cross-hair, two lines that cross at the mouse, is hidden until the user double-clicks a candle.
     addChildComponent (crossHair);
     crossHairLabel.colourProvider = positionChartColour;
     crossHair.setColour (skin::kline::crossHair, juce::Colour (0xff505050));
     crossHair.addChildComponent (crossHairLabel);
-
-    // The Escape key hides it again.
     setWantsKeyboardFocus (true);
 }
 
@@ -164,20 +141,16 @@ int64_t Position_K::getTime (int candle) const
     return candle >= 0 ? bars.getBarTime (bars.getFirstIndex() + candle) : 0;
 }
 
-// A chart of prices has a bar for each day, called a candle. This names the day of a candle, and how much of one's
-// money to hold in shares, as advised on that day: "2024-05-10 五成仓" means half of it.
+// The day of a candle and the advice of that day: "2024-05-10 五成仓". On some days there was no advice.
 juce::String Position_K::describeCandle (int candle) const
 {
     const auto time = getTime (candle);
     const auto day = toText (toDay (time));
-
-    // On some days, there was no advice.
     const auto* advice = data.findRecord (time);
     return advice != nullptr ? day + " " + describePosition (advice->weightScore) : day;
 }
 
-// A chart shows the prices of each day as a bar. This paints what stands around it: the title above, and the days of
-// the first and the last bar below.
+// The title, and below the candles the days of the first and the last one.
 void Position_K::paint (juce::Graphics& g)
 {
     g.fillAll (juce::Colours::white);
@@ -196,8 +169,7 @@ void Position_K::paintOverChildren (juce::Graphics& g)
         drawFailure (g, chart.getBounds(), greyText);
 }
 
-// A chart shows the prices of each day as a "candle". From top to bottom, this leaves room for a title, and places the
-// chart, a line with dates, and cells that show what was advised on each day.
+// From top to bottom: the title, the candles with their price axis, the line with their days, and the advice.
 void Position_K::resized()
 {
     const auto content = getLocalBounds().reduced (30, 0).withTrimmedTop (titleHeight).withTrimmedBottom (5);
@@ -205,8 +177,6 @@ void Position_K::resized()
     adviceCells->setBounds (area.removeFromBottom (area.getHeight() * 2 / 7));
     dateArea = area.removeFromBottom (dateHeight);
     chart.setBounds (area);
-
-    // At the right, the chart has an axis with prices. The dates and the cross-hair only reach as far as the candles.
     const int widthOfCandles = chart.getChartArea().getRight();
     dateArea.setWidth (widthOfCandles);
     crossHair.setBounds (content.withWidth (widthOfCandles));
@@ -286,21 +256,17 @@ bool Position_K::keyPressed (const juce::KeyPress& key) { return key == juce::Ke
 void Position_K::focusLost (FocusChangeType) { hideCursor(); }
 
 //======================================================================================================================
-// This page advises the user which part of his capital to hold in shares. A banner at the top shows the latest advice.
-// Below it, he can scroll through the reasons (`analysis`) and the advice of earlier days (`history`).
+// The page: a banner with the latest advice, and below it the reasons and the history, which can be scrolled.
 PositionControl::PositionControl (const PanelContext& context) : BaseComponent (context)
 {
     scrolledContent.addAndMakeVisible (analysis);
     scrolledContent.addAndMakeVisible (history);
-    constexpr bool isDeletedByViewport = false, scrollsVertically = true, scrollsSideways = false;
-    viewport.setViewedComponent (&scrolledContent, isDeletedByViewport);
-    viewport.setScrollBarsShown (scrollsVertically, scrollsSideways);
+    viewport.setViewedComponent (&scrolledContent, false);
+    viewport.setScrollBarsShown (true, false);
     viewport.setScrollBarThickness (13);
     viewport.getVerticalScrollBar().setColour (juce::ScrollBar::thumbColourId, juce::Colour (0xffcacaca));
     addAndMakeVisible (banner);
     addAndMakeVisible (viewport);
-
-    // If the user comes back to the page, it will be scrolled to where he left it.
     scrollPositionToRestore = readInt (getStateToRestore(), "Place");
 }
 
@@ -322,15 +288,13 @@ void PositionControl::resized()
         viewport.setViewPosition (0, std::exchange (scrollPositionToRestore, 0));
 }
 
-// Lays out the part of the page that can be scrolled.
+// Lays out what can be scrolled. Its height comes first: it decides whether a scroll bar takes some of the width.
 void PositionControl::layOutScrolledContent()
 {
-    // The height comes first. It decides whether there is a scroll bar, which takes some of the width.
     const int height = std::max (leastContentHeight, viewport.getHeight());
     scrolledContent.setSize (scrolledContent.getWidth(), height);
     const int widthBesideScrollBar = viewport.getMaximumVisibleWidth();
     scrolledContent.setSize (widthBesideScrollBar, height);
-
     auto area = scrolledContent.getLocalBounds();
     analysis.setBounds (area.removeFromTop (analysisHeight));
     history.setBounds (area);

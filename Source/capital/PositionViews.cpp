@@ -38,24 +38,20 @@ const Gauge& getGauge (PositionAspect aspect)
     return gauges[(size_t) aspect];
 }
 
-// Writes how many tenths of their money people should hold in shares, in large letters that are pictures.
+// Writes how many tenths of their capital people should hold in shares, in large letters that are pictures: nothing, all, or a number of tenths.
 void drawTenthsInWords (juce::Graphics& g, int tenths, juce::Point<int> place)
 {
-    // There is one picture for "nothing", and one for "all".
     if (tenths <= 0)
         return g.drawImageAt (findPicture (holdNothingPicture), place.x, place.y);
     if (tenths >= 10)
         return g.drawImageAt (loadImageFile ("fullcang"), place.x, place.y);
-
-    // Otherwise, the picture of a number comes first, and then that of the word "tenths".
     const auto number = findPicture (numberOnePicture + tenths - 1);
     g.drawImageAt (number, place.x, place.y);
     g.drawImageAt (findPicture (tenthsPicture), place.x + number.getWidth() + 1, place.y);
 }
 }
 
-// Draws a title with a blue bar to the left of it. It stands on a page that is always white, whichever colours the user
-// has chosen for the program.
+// A title of the white page, with a blue bar to the left of it.
 void drawPositionTitle (juce::Graphics& g, const juce::String& title, int y)
 {
     const auto font = makeYaHeiFont (24.0f);
@@ -96,29 +92,22 @@ juce::Point<int> PositionImageCom::getMarkerOffset (int score)
     return { -(int) std::lround (std::cos (angle) * arcRadius), -(int) std::lround (std::sin (angle) * arcRadius) };
 }
 
-// Paints a gauge. It shows one of the reasons to hold more or fewer shares as a score from -100 to 100, on a half
-// circle.
+// Draws a half circle with its title inside and the lowest and highest score below. If the present score is known, it is drawn, too.
 void PositionImageCom::paint (juce::Graphics& g)
 {
     const auto halfCircle = getLocalBounds().withTop (arcTop).withHeight (arcHeight).reduced (20, 0);
     const auto& gauge = getGauge (aspect);
     g.drawImage (findPicture (gauge.picture), halfCircle.toFloat(), juce::RectanglePlacement::centred);
-
-    // The title stands at the bottom of the half circle.
-    const auto titleArea = halfCircle.withTrimmedTop (halfCircle.getHeight() - gaugeTitleHeight);
     g.setColour (darkText);
     g.setFont (makeYaHeiFont (24.0f));
-    drawText (g, gauge.title, titleArea, juce::Justification::centred, false);
+    drawText (g, gauge.title, halfCircle.withTrimmedTop (halfCircle.getHeight() - gaugeTitleHeight), juce::Justification::centred, false);
 
-    // The lowest and the highest score stand below the ends of the half circle.
     constexpr int gap = 12, labelWidth = 40;
     const auto rowBelow = getLocalBounds().withTop (halfCircle.getBottom() + gap);
     g.setColour (greyText);
     g.setFont (makeYaHeiFont (18.0f));
     drawText (g, "-100", rowBelow.withWidth (labelWidth), juce::Justification::centred, false);
     drawText (g, "100", rowBelow.withLeft (getWidth() - labelWidth), juce::Justification::centredLeft, false);
-
-    // The exchange may not have sent a score yet.
     if (score != noScore)
         drawScore (g, halfCircle, rowBelow.reduced (30, 0));
 }
@@ -178,22 +167,16 @@ void PositionAnalysis::resized()
 }
 
 //======================================================================================================================
-// The banner shows which part of one's capital the exchange advises to hold in shares, and the time of this advice.
+// The banner of the page. Whenever new advice to hold shares arrives, the banner shows the time of the advice.
 PositionDiaplay::PositionDiaplay (PositionData& positionData) : data (positionData)
 {
     changes = positionData.historyChanged.subscribe ([this]
     {
-        // The history is sorted by days, so the latest advice is the last one.
         const auto& history = data.getHistory();
-        const auto latestAdvice = history.empty() ? PositionRecord() : history.rbegin()->second;
-
-        // If the advice is to hold no shares at all, the former time stays.
-        const bool advisesToHoldShares = latestAdvice.weightScore != 0;
+        const auto newAdvice = history.empty() ? PositionRecord() : history.rbegin()->second;
+        const bool advisesToHoldShares = newAdvice.weightScore != 0;
         if (advisesToHoldShares)
-        {
-            const auto milliseconds = latestAdvice.modifyTime * 1000;
-            timeOfAdvice = "更新时间 "_s + juce::Time (milliseconds).formatted ("%Y-%m-%d %H:%M");
-        }
+            timeOfAdvice = "更新时间 "_s + juce::Time (newAdvice.modifyTime * 1000).formatted ("%Y-%m-%d %H:%M");
         repaint();
     });
 }
@@ -204,17 +187,12 @@ int PositionDiaplay::getPreferredHeight()
     return background.isValid() ? background.getHeight() : 300;
 }
 
-// The picture of a house shows how much of one's money to hold in shares: for each tenth, one of its nine windows is
-// filled. This finds the place of a window in the picture.
+// The house has three rows with three windows each. They are counted from the bottom up; in the middle row from right to left.
 juce::Rectangle<int> PositionDiaplay::getPlaceOfWindow (int window)
 {
-    // There are three rows of three windows. They are numbered from 1, from the bottom up.
     const int row = (window - 1) / 3, placeInRow = (window - 1) % 3;
-
-    // In the middle row, they are numbered from right to left.
     const int column = row == 1 ? 2 - placeInRow : placeInRow;
-    constexpr int xOfFirstColumn = 15, yOfLowestRow = 144, columnDistance = 55, rowDistance = 45, width = 50, height = 41;
-    return { xOfFirstColumn + columnDistance * column, yOfLowestRow - rowDistance * row, width, height };
+    return { 15 + 55 * column, 144 - 45 * row, 50, 41 };
 }
 
 // How many tenths of their capital people should hold in shares: as filled windows in the picture of a house, and beside it in words.

@@ -20,11 +20,9 @@ bool hasSelection (const juce::var& listState) { return readText (listState, "Co
 void setSelection (juce::var& listState, const juce::String& code) { listState.getDynamicObject()->setProperty ("Code", code); }
 }
 
-// A list of shares, or of groups of shares. Most columns show quotes, such as prices, which come from the exchange. The
-// other figures, such as sums over several days, are found by findFigure(), which each kind of list has.
+// A list of shares or sectors. Some columns show figures that quotes don't contain: each kind of list finds these figures itself.
 RankingView::RankingView (const PanelContext& context) : CQuotationViewWithResult (context)
 {
-    // Called when such a figure is needed. Returns false if the figure isn't known.
     model->valueProvider = [this] (const std::string& code, const std::string& columnKey, quote_data::stUserDefineItem& cell)
     {
         const auto figure = findFigure (code, columnKey);
@@ -47,8 +45,7 @@ void RankingView::prepareToSortMembersOf (const juce::String& blockId)
     setBlockToSort (isSectorListBlock (blockId) ? blockId : juce::String (AllSharesBlock));
 }
 
-// This list ranks shares. Its columns about money flows and about margin trading (buying with borrowed money, and
-// selling borrowed shares) have long titles, and are made wide enough for them.
+// Makes the columns about money flows and margin trading wide enough for their long titles.
 void RankingView::prepareTitles (std::vector<stTableColumn>& columns)
 {
     constexpr int borderAndSortArrow = 24;
@@ -58,8 +55,7 @@ void RankingView::prepareTitles (std::vector<stTableColumn>& columns)
     {
         const int category = columnCategoryOfKey (column.key);
         const bool isAboutMoneyFlows = category == fundFlowColumn || column.key == inflowOfPeriodColumn;
-        const bool isAboutMarginTrading = category == marginColumn;
-        if (isAboutMoneyFlows || isAboutMarginTrading)
+        if (isAboutMoneyFlows || category == marginColumn)
             column.width = std::max (column.width, getTextWidth (titleFont, column.title) + borderAndSortArrow);
     }
 }
@@ -133,20 +129,14 @@ void RankingPage::rememberListInUse()
         isSectorListInUse = getSectorList().hasKeyboardFocus (true);
 }
 
-// The user has clicked the tab bar of a page that ranks shares. Each tab has a list of shares or of sectors, which are
-// groups of shares. Below the sectors, a second list shows the shares of the selected one.
+// Shows the lists of the tab that the user has clicked. The keyboard then works in the upper list.
 void RankingPage::tabChanged (const TabEvent& tab)
 {
-    // What a tab lists is called a block. A click beside the tabs has none.
     const auto blockOfTab = findBlockOf (tab);
     if (blockOfTab.isEmpty())
         return;
-
-    // A click on the current tab ends a search, and tries again if a list couldn't be loaded.
     if (! isAlreadyShown (blockOfTab))
         showTab (blockOfTab);
-
-    // The user's keys now work in the upper list.
     useUpperList();
 }
 
@@ -157,14 +147,11 @@ bool RankingPage::isAlreadyShown (const juce::String& block) const { return bloc
 bool RankingPage::hasListFailed() const { return getShareList().hasFailed() || (tabHasSectors() && getSectorList().hasFailed()); }
 void RankingPage::focusListInUse() { findPanelForKeyboard().grabKeyboardFocus(); }
 
-// This page ranks shares, and on some tabs also sectors (groups of shares, such as an industry). This returns the list
-// for which the user's keys are meant, or null if a search has found nothing and there is no list.
+// The list that the user's keys are for. During a search, this is always the list of shares.
 BaseComponent* RankingPage::getMainInnerPanel() const
 {
     if (shownLists == Lists::none)
         return nullptr;
-
-    // During a search, the keys are always for the shares, otherwise for the list that the user has used last.
     const bool areKeysForSectors = shownLists == Lists::both && ! isSearching() && isSectorListInUse;
     return areKeysForSectors ? sectorPanel.get() : sharePanel.get();
 }
@@ -186,14 +173,10 @@ juce::var RankingPage::withListStates (juce::NamedValueSet pageState) const
     return makeObject (pageState);
 }
 
-// This page lists sectors (groups of shares, such as an industry), and below them the shares of the selected sector.
-// This returns what the list of sectors needs in order to look the same when the user comes back to the page.
+// The state of the list of sectors. If the user has selected only a share, the sector of the selected share counts as selected.
 juce::var RankingPage::getStateOfSectors() const
 {
     auto state = getSectorList().getListState();
-
-    // The state only names a sector that the user himself has selected. If he has selected a share instead, the sector
-    // of this share is added, so that its shares will be listed again.
     const bool isOnlyShareSelected = hasSelection (getShareList().getListState()) && ! hasSelection (state);
     if (isOnlyShareSelected)
         setSelection (state, getSectorOfSelectedShare());
@@ -238,11 +221,9 @@ void RankingPage::prepareForSectors() { getShareList().clear(); showLists (Lists
 
 void RankingPage::showAllShares() { showLists (Lists::onlyShares); getShareList().showMembersOf (blockIdOfTab); }
 
-// This page lists sectors (groups of shares, such as an industry), and below them the shares of the selected sector.
-// Another sector has been selected now.
+// Lists the shares of the selected sector. If the user has searched for a share, only this share stays listed.
 void RankingPage::sectorSelected (const juce::String& sector)
 {
-    // If the user has searched for a share, only this share stays listed.
     const bool isFoundShareListed = isSearching() && ! isSector (searchedCode);
     if (isFoundShareListed || sector.isEmpty())
         return;
@@ -274,14 +255,11 @@ void RankingPage::showFoundSector (const juce::String& sector, SearchIn scope)
     getSectorList().showFound ({ sector.toStdString() }, tab);
 }
 
-// The user has searched for a share on a tab that lists sectors (groups of shares, such as an industry). This shows the
-// share, and above it its sectors.
+// Shows this share, and above it those of its sectors that are on the current tab. If there are none, the share isn't shown either.
 void RankingPage::showSectorsOfShare (const std::string& code)
 {
     std::vector<v1::stBlock> sectorsOfShare;
     v1::QZdata_getRelationBlockWithObj (code, sectorsOfShare);
-
-    // Each tab has only sectors of one kind, for instance industries or regions.
     std::vector<std::string> sectorsOnTab;
     for (const auto& sector : sectorsOfShare)
     {
@@ -289,8 +267,6 @@ void RankingPage::showSectorsOfShare (const std::string& code)
         if (isOnTab)
             sectorsOnTab.push_back (sector.code);
     }
-
-    // Without a sector on this tab, the share isn't shown either, and the page says that nothing was found.
     if (sectorsOnTab.empty())
         return showLists (Lists::none);
     showLists (Lists::both);
@@ -298,8 +274,7 @@ void RankingPage::showSectorsOfShare (const std::string& code)
     getShareList().showFound ({ code }, AllSharesBlock);
 }
 
-// The user has searched for a share on a page that ranks shares. If it is in the list of the current tab, the list now
-// shows nothing else. If not, the page says that nothing was found.
+// Shows only this share, if it is in the list of the current tab.
 void RankingPage::showFoundShare (const std::string& code)
 {
     const auto sharesOnTab = findBlock (blockIdOfTab).members;
@@ -310,14 +285,10 @@ void RankingPage::showFoundShare (const std::string& code)
     getShareList().showFound ({ code }, blockIdOfTab);
 }
 
-// Shows or hides this page. It has two lists: one of sectors, which are groups of shares, and one of shares. Not every
-// tab of the page shows both.
+// The base class makes both lists visible. If the tab shows only shares, the list of sectors is hidden again.
 void RankingPage::setVisible (bool shouldBeVisible)
 {
     BaseComponent::setVisible (shouldBeVisible);
-
-    // The base class has made both lists visible. This hides again what the tab doesn't show. Until the page has read
-    // its settings, there are no lists.
     if (shouldBeVisible && sharePanel)
         showLists (shownLists);
 }

@@ -71,11 +71,9 @@ bool isConfiguredHost (const juce::String& hostName)
     return std::any_of (getHosts().begin(), getHosts().end(), [&] (auto& host) { return host.second.equalsIgnoreCase (hostName); });
 }
 
-// The company's telephone numbers are settings in the file servers.ini, below the heading "[contact]". `name` is
-// "hotline", "complaints" or "service". The result is empty if the file has no such number.
+// A telephone number of the company, by its name in servers.ini: "hotline", "complaints" or "service". Empty: not configured.
 juce::String getContactNumber (const juce::String& name)
 {
-    // The file is read only once.
     static const auto contacts = readSection ("[contact]");
     const auto found = contacts.find (name);
     return found != contacts.end() ? found->second : juce::String();

@@ -3,8 +3,7 @@
 
 #include <cstddef>
 
-// Searches a fixed table: findRow (actions, &Action::name, "toPage") gives the first row whose `name` is "toPage", or
-// null. In texts, upper and lower case differ.
+// The first row whose member has this value; null when there is none. Texts are compared exactly.
 template <typename Row, size_t size, typename Member, typename Value>
 constexpr const Row* findRow (const Row (&table)[size], Member Row::*member, const Value& value)
 {

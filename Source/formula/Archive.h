@@ -76,13 +76,11 @@ public:
     }
     std::string readText() { return std::string (readRaw (readCount (1))); }
 
-    // Reads from a file how many entries of a list follow. In a damaged file, this number can be anything: it is
-    // refused if the rest of the file is too short for so many entries, before the caller reserves memory for them.
-    size_t readCount (size_t bytesOfSmallestEntry)
+    // Reads how many entries follow. A count is impossible if the rest of the file is too short for so many entries of the smallest size.
+    size_t readCount (size_t smallestEntry)
     {
         const auto count = read<int32_t>();
-        const size_t mostEntries = unreadBytes.size() / bytesOfSmallestEntry;
-        if (count < 0 || static_cast<size_t> (count) > mostEntries)
+        if (count < 0 || static_cast<size_t> (count) > unreadBytes.size() / smallestEntry)
             throw ArchiveError ("impossible count");
         return static_cast<size_t> (count);
     }

@@ -23,19 +23,15 @@ FuncParser::FuncParser (CFormula& formulaToUse, const CFormulaMgr* storeToUse)
 {
 }
 
-// Compiles a formula: a small program in which a user describes what to compute from prices, such as a line in a chart.
-// Gives the first error in its text, or one with the code 0 if the text is correct.
+// Turns the formula's text into instructions, which a run carries out. After an error the formula has no instructions.
 FormulaError FuncParser::compile()
 {
-    // Remove what an earlier text of the formula has left, also the horizontal lines that it drew in the chart.
     formula.clearCompiled();
-    setHorizontalLines ({});
+    setHorizontalLines ({});                          // removes those of the former text
     try
     {
         if (source.size() > maxSourceLength)
             throwError (textTooLong);
-
-        // The text consists of statements, each with a semicolon at its end.
         readNextToken();
         while (token.kind != Token::endOfText)
         {
@@ -44,13 +40,10 @@ FormulaError FuncParser::compile()
                 compileStatement();
             skipExpected (Token::semicolon, semicolonMissing);
         }
-
-        // Do what needs the whole text, such as numbering the variables.
         completeFormula();
     }
-    catch (const Stop&)
+    catch (const Stop&)                               // thrown by throwError(), which has noted the error
     {
-        // throwError() has noted the error in `error`. A formula with an error gets no instructions, and so can't run.
         formula.clearCompiled();
     }
     return error;
@@ -75,98 +68,74 @@ void FuncParser::readNextToken()
     }
 }
 
-// A formula is a small program that computes with prices. The compiler, which makes instructions of its text, has come
-// to an operator, such as + or >. This goes on behind it, and returns its opcode, the number of the instruction for it.
+// Goes on behind an operator such as + or AND, and gives its opcode, which is also the kind of its token.
 int FuncParser::readOperator()
 {
-    // For operators, the kind of the token is the same number as the opcode.
     const int opcode = token.kind;
     readNextToken();
     return opcode;
 }
 
-// Goes on behind a sign that must stand here in a formula's text, such as a closing bracket. A token is a word, a
-// number or a sign of this text.
+// Goes on behind a sign that must stand here, such as a closing bracket. If it's missing, the error is shown at the word before, where it belongs.
 void FuncParser::skipExpected (int kind, Code errorIfMissing)
 {
-    // The error is shown at the token before, where the sign is missing: the present one may stand lines below.
     if (token.kind != kind)
         throwErrorAt (previousToken, errorIfMissing);
     readNextToken();
 }
 
-// A formula is a small program that computes with prices. The compiler makes instructions of its text. This adds one,
-// and returns its position among them.
+// Adds an instruction to the formula, and gives its position there. A text that needs more instructions than a formula can have is too long.
 int FuncParser::emit (Instruction instruction)
 {
-    // The user reads that the text is too long, because he doesn't know of the instructions.
     if (formula.instructions.size() >= maxInstructions)
         throwError (textTooLong);
     formula.instructions.push_back (instruction);
-
-    // getPosition() is where the next instruction will be.
     return getPosition() - 1;
 }
 
-// Adds an instruction that uses a variable to the compiled formula, and gives its position there. What the two flags
-// mean depends on the opcode: for example, that only one element of an array is read or set.
-size_t FuncParser::emitVariable (int opcode, size_t variableNumber, bool firstFlag, bool secondFlag)
+// Adds an instruction that uses a variable, and gives its position in the formula. What the two flags mean is different for each opcode.
+size_t FuncParser::emitVariable (int opcode, size_t variable, bool firstFlag, bool secondFlag)
 {
-    const int position = emit (Instruction::withVariable (opcode, static_cast<int> (variableNumber), firstFlag, secondFlag));
-
-    // The formula's parameters are numbered before its variables, but how many there are is only known at the end of
-    // the text. Then the variable's number is corrected in all these instructions.
-    instructionsWithVariables.push_back (position);
+    const int position = emit (Instruction::withVariable (opcode, static_cast<int> (variable), firstFlag, secondFlag));
+    instructionsWithVariables.push_back (position);   // variables get their final numbers when the whole formula has been read
     return static_cast<size_t> (position);
 }
 
-// A formula is a small program that computes with prices. It can contain texts in quotation marks, which are kept in a
-// list. Returns the index of a text in this list, and adds it if it isn't there yet.
+// The index of a quoted text in the formula's list of texts.
 uint32_t FuncParser::findOrAddText (const std::string& text)
 {
     const auto found = std::ranges::find (formula.texts, text);
-
-    // For a new text, this is already the index that it is about to get at the end of the list.
     const auto index = static_cast<uint32_t> (found - formula.texts.begin());
     if (found == formula.texts.end())
         formula.texts.push_back (text);
     return index;
 }
 
-// A formula is a small program that computes with prices. Its text gives a value to a variable here, as in X := 5.
-// Returns the index of this variable in the list `variables`, and adds it if it isn't there yet.
+// The index of a variable that gets a value.
 size_t FuncParser::findOrAddVariable (const std::string& name)
 {
     const auto found = std::ranges::find (variables, name, &CVariableTable::name);
-
-    // For a new variable, this is already the index that it is about to get at the end of the list.
     const auto index = static_cast<size_t> (found - variables.begin());
     if (found == variables.end())
         variables.push_back ({ .name = name });
     return index;
 }
 
-// A formula is a small program that computes with prices. Its text reads a variable here, and this returns the index of
-// the variable in the list `variables`.
+// The index of a variable that is read. It must have got a value further above.
 size_t FuncParser::findDefinedVariable (const std::string& name)
 {
     const auto found = std::ranges::find (variables, name, &CVariableTable::name);
-
-    // A variable can only be read if it has got a value further above in the text.
     if (found == variables.end() || ! found->isDefined)
         throwError (undefinedName);
     return static_cast<size_t> (found - variables.begin());
 }
 
-// Finds out what a word in a formula stands for, such as a function or a parameter. Formulas are short programs by
-// which users compute the lines of a chart. The word is in capitals.
+// Finds out what a word in the formula's text stands for. The table of functions also contains line styles, such as STICK, which are attributes.
 FuncParser::Meaning FuncParser::getMeaning (const std::string& word)
 {
-    // The table of functions also has line styles, such as STICK. They are attributes, which say how a line is drawn.
     const auto* function = findFunction (word);
     if (function != nullptr && function->category != FormulaFunction::lineStyleCategory)
     {
-        // Compiling ends here if the function draws, but formulas of this type may not.
         checkIsAllowed (*function);
         return { .kind = Meaning::function, .functionId = function->id };
     }

@@ -9,11 +9,9 @@
 
 using namespace formula_errors;
 
-// Gives the type of what a formula computes from two values, as in CLOSE - 5. CLOSE is a series: it has a value for
-// each bar of a chart, such as a day. If one side is a series, so is the result.
+// The type of what is computed from two values: a number from two numbers, else a series. Nothing can be computed from texts and percentages.
 int FuncParser::getComputedType (int leftType, int rightType)
 {
-    // Nothing can be computed from other types, such as texts.
     for (const int type : { leftType, rightType })
         if (type != typeNumber && type != typeSeries)
             throwError (wrongType);
@@ -37,48 +35,35 @@ int FuncParser::compileExpression()
     return type;
 }
 
-// Turns a part of a formula such as CLOSE > 5 AND CLOSE < 9 into instructions, and gives the type of its value. It may
-// also be a single comparison. AND binds closer than OR, which joins such parts.
+// Compiles a comparison, or several joined by AND, which binds closer than OR. Gives the type of the value.
 int FuncParser::compileAnd()
 {
     int type = compileComparison();
-
-    // Formulas can write AND as &&, too.
-    while (token.kind == Token::logicalAnd || isKeyword (Keyword::logicalAnd))
+    while (token.kind == Token::logicalAnd || isKeyword (Keyword::logicalAnd))           // && or AND
     {
         readNextToken();
         type = getComputedType (type, compileComparison());
-
-        // The instruction stands behind those that compute its two sides.
         emit ({ opAnd });
     }
     return type;
 }
 
-// Turns a comparison in a formula, such as CLOSE > OPEN, into instructions, and gives the type of its value. Without a
-// sign such as >, there is only a sum, such as OPEN + 1.
+// Compiles a comparison such as CLOSE > OPEN, or only a sum. Gives the type of the value: comparing two texts gives a number.
 int FuncParser::compileComparison()
 {
     const int leftType = compileSum();
-
-    // The signs =, <>, >, >=, < and <= have successive numbers.
     const bool isComparison = token.kind >= Token::equal && token.kind <= Token::lessEqual;
     if (! isComparison)
         return leftType;
     const int opcode = readOperator();
     const int rightType = compileSum();
-
-    // The instruction stands behind those that compute its two sides.
     emit ({ opcode });
-
-    // Texts can be compared, too. The result is a number: 1 for yes, 0 for no.
     if (leftType == typeText && rightType == typeText)
         return typeNumber;
     return getComputedType (leftType, rightType);
 }
 
-// Turns a sum in a formula, such as -OPEN + 2 * CLOSE, into instructions, and gives the type of its value. The parts
-// between + and - are products, or single values. The first of them may have a sign.
+// Compiles a sum: products joined by + and -, the first of which may have a sign. Gives its type. Texts can be joined, too: 'ABC' - 'B' is 'AC'.
 int FuncParser::compileSum()
 {
     int type = compileProductWithSign();
@@ -86,11 +71,7 @@ int FuncParser::compileSum()
     {
         const int opcode = readOperator();
         const int rightType = compileProduct();
-
-        // The instruction stands behind those that compute its two sides.
         emit ({ opcode });
-
-        // Two texts give a text: 'AB' + 'C' is 'ABC', and 'ABC' - 'B' is 'AC'.
         const bool areTexts = type == typeText && rightType == typeText;
         if (! areTexts)
             type = getComputedType (type, rightType);
@@ -98,15 +79,11 @@ int FuncParser::compileSum()
     return type;
 }
 
-// Turns the first product of a sum in a formula into instructions, such as -OPEN * 2 in -OPEN * 2 + CLOSE, and gives
-// the type of its value. It may begin with a sign: +, - or +-.
+// Compiles the first product of a sum, which may begin with +, - or +-. The minus sign of a number such as -5 is left to compileProduct().
 int FuncParser::compileProductWithSign()
 {
-    // A plus sign changes nothing.
     if (token.kind == Token::add)
         readNextToken();
-
-    // The minus sign of a number, such as -5, belongs to the number: compileProduct() reads both.
     const bool isNegated = token.kind == Token::subtract && peekKind() != Token::number;
     return isNegated ? compileMinusAndProduct() : compileProduct();
 }
@@ -163,8 +140,7 @@ int FuncParser::compilePrimary()
     }
 }
 
-// A formula is a small program that computes with prices. The compiler, which makes instructions of its text, has come
-// to a number or a percentage. This adds an instruction with this opcode, which contains the number.
+// Compiles the number that stands here in the formula's text into an instruction with this opcode.
 void FuncParser::compileConstant (int opcode)
 {
     const float constant = token.value;
@@ -228,27 +204,22 @@ int FuncParser::compileName()
     throwError (syntaxError);
 }
 
-// A formula is a small program that computes with prices. Its text reads a variable here, as PRICE, or one element of
-// it, as PRICE[3]. This adds the instructions for that, and returns the type of the value, such as a number.
+// Compiles the reading of a variable, as PRICE, or of one of its elements, as PRICE[3]. Gives the type of the value.
 int FuncParser::compileVariable()
 {
     const size_t index = findDefinedVariable (token.word);
     readNextToken();
     if (token.kind == Token::openSquareBracket)
         return compileElement (index);
-
-    // An array can only be read element by element.
     if (variables[index].isArray)
         throwError (syntaxError);
     emitVariable (opLoadVariable, index);
     return variables[index].valueType;
 }
 
-// A formula is a small program that computes with prices. Its text reads one element of a variable here, as in
-// PRICE[3]. This makes instructions of it, from the bracket on, and returns the type of the element.
+// Compiles the reading of one element of a variable, behind its name: [3]. Gives the type of the element.
 int FuncParser::compileElement (size_t index)
 {
-    // Arrays have elements, and so do series, which have a value for each day or other period of a price chart.
     if (! variables[index].hasElements())
         throwError (notAnArray);
     compileElementNumber();
@@ -264,22 +235,15 @@ void FuncParser::compileElementNumber()
     skipExpected (Token::closeSquareBracket, syntaxError);
 }
 
-// A formula is a small program that computes with prices. Its text calls a function here, as in MA (CLOSE, 5), an
-// average of five prices. This adds the instructions for the call, and returns the type of its result.
+// Compiles the call of a function, as MA (CLOSE, 5), and gives the type of the result.
 int FuncParser::compileCall (int functionId)
 {
     noteNeededData (functionId);
     readNextToken();
-
-    // The instructions that compute the arguments come before the call itself.
     const auto argumentTypes = compileArguments (functionId);
     const int resultType = getResultType (functionId, argumentTypes);
-
-    // The function can't be called with arguments of these types together.
     if (resultType == typeMismatch)
         throwError (wrongType);
-
-    // The id of a function is also the opcode of the instruction that calls it.
     emit ({ .opcode = functionId });
     return resultType;
 }
@@ -301,11 +265,9 @@ std::vector<int> FuncParser::compileArguments (int functionId)
     return types;
 }
 
-// Turns an argument of a function in a formula into instructions, and gives its type. `allowedTypes` has a bit for each
-// type that the function accepts here.
+// Compiles an argument, and gives its type. allowedTypes has a bit for each type that the function takes, or none if it takes a variable.
 int FuncParser::compileArgument (int functionId, int allowedTypes)
 {
-    // A few functions, such as SORT, work on a variable itself instead of a value. Then no bit is set.
     if (allowedTypes == variableInsteadOfValue)
         return compileArgumentVariable (functionId);
     const int type = compileExpression();
@@ -334,12 +296,9 @@ int FuncParser::compileArgumentVariable (int functionId)
     return typeNumber;
 }
 
-// A formula is a small program that computes with prices. Some functions need further market data, and the file of a
-// formula tells which. This notes the data that the formula needs because it calls this function.
+// Notes which market data beside prices a formula needs because it calls this function.
 void FuncParser::noteNeededData (int functionId)
 {
-    // Volume is how much was traded. Ticks are the single trades, with the offers at that time. Breadth is how many
-    // stocks have risen and fallen.
     static const auto dataOfFunctions = indexByFunction<uint16_t> ({
         { "VOL AMOUNT", CFormula::usesVolume },
         { "BUYVOL SELLVOL", CFormula::usesVolume | CFormula::usesTicks },
@@ -350,18 +309,13 @@ void FuncParser::noteNeededData (int functionId)
         neededData |= found->second;
 }
 
-// Turns a price of another security (such as a share), as DATA2.CLOSE in a formula, into an instruction, and gives its
-// type. Formulas may contain such prices, but these never have a value when the formula runs.
+// Compiles a price or volume of another security, such as DATA2.CLOSE. There is no DATA2.CAPITAL. Gives the type of the value.
 int FuncParser::compileOtherSecurity()
 {
-    // DATA2 to DATA10 are other securities in the same chart. They get the numbers 0 to 8.
-    const int numberInName = std::stoi (token.word.substr (4));
-    const auto security = static_cast<uint32_t> (numberInName - 2);
+    const auto security = static_cast<uint32_t> (std::stoi (token.word.substr (4)) - 2);         // 0 for DATA2, the first of them
     readNextToken();
     skipExpected (Token::dot, syntaxError);
     const uint32_t field = getFieldOrThrow (syntaxError);
-
-    // CAPITAL is no price, but the number of shares, which can't be read in this way.
     if (field == capitalField)
         throwError (syntaxError);
     readNextToken();
@@ -379,16 +333,12 @@ uint32_t FuncParser::getFieldOrThrow (Code errorIfUnknown)
     return static_cast<uint32_t> (field);
 }
 
-// A formula is a small program that computes with prices. Its text refers to another formula here, as in "MA.MA1" (5),
-// or to the prices of another stock. This adds the instructions for that, and returns the type of the value.
+// Compiles a reference to another formula, such as "MA.MA1" (5), or to other data. Gives the type of the value.
 int FuncParser::compileReference()
 {
-    // The reference stands in quotation marks. Arguments may follow in brackets.
     const Reference reference = readReference();
     const int argumentCount = compileReferenceArguments (reference);
     emitReference (reference, static_cast<uint32_t> (argumentCount));
-
-    // A series has a value for each day or other period of a price chart.
     return typeSeries;
 }
 
@@ -423,17 +373,12 @@ FuncParser::Reference FuncParser::readReference()
     return reference;
 }
 
-// A formula, a small program that computes with prices, can refer to another one, as in "SYSTEM.NAME". The word before
-// the dot may tell what kind of formula that is. Returns this kind, or 0 if the word means none.
+// Which kind of formula a word in a reference means, as in "SYSTEM.NAME". 0: none.
 static uint32_t findFormulaKind (const std::string& word)
 {
     const auto keyword = findKeyword (toUpperAscii (word));
-
-    // A formula of this kind selects stocks.
     if (keyword == Keyword::explorer)
         return reference_kinds::selection;
-
-    // A trading system is a formula that tells when to buy and to sell.
     return keyword == Keyword::system ? reference_kinds::trading : 0;
 }
 
@@ -458,33 +403,27 @@ void FuncParser::readReferencedName (Reference& reference)
     reference.record.name = name;
 }
 
-// A formula is a small program that computes with prices, also with those of other stocks: "SH600000$CLOSE" means the
-// closing prices of the stock SH600000. This reads the part behind the $.
+// Reads the part $FIELD of a reference "SECURITY$FIELD".
 void FuncParser::readQuoteField (Reference& reference)
 {
-    // Goes on from the $ to the name of the field.
-    readNextToken();
+    readNextToken();                                     // skips the $
     reference.fieldOrPeriod = getFieldOrThrow (dataMissing);
     reference.kind = reference_kinds::quoteField;
     readNextToken();
 }
 
-// A formula, a small program that computes with prices, can refer to an extension, a function from outside this
-// program: "LIBRARY@FUNCTION". This reads the part behind the @. Such a reference never has a value.
+// Reads the part @FUNCTION of "LIBRARY@FUNCTION", a function from outside the program. It is stored like an output.
 void FuncParser::readExtension (Reference& reference)
 {
     const std::string function = scanner.readReferenceName();
     if (function.empty())
         throwError (functionNameMissing);
-
-    // The name is stored where a reference to another formula has the name of an output, which is one of its results.
     reference.record.output = function;
     reference.kind = reference_kinds::extension;
     readNextToken();
 }
 
-// Reads the rest of a reference to another formula, behind the name MA: "MA" has no more, "MA.MA1" names one of its
-// outputs, such as a line, and "MA.MA1#WEEK" also a period: this output is computed from the prices of whole weeks.
+// Reads the rest of a quoted reference, behind the name: "MA" has none, "MA.MA1" has an output, and "MA.MA1#WEEK" a period, too.
 void FuncParser::readFormulaOutput (Reference& reference)
 {
     const bool canFollowName = token.kind == Token::quote || token.kind == Token::dot || isAtPeriod();
@@ -497,11 +436,8 @@ void FuncParser::readFormulaOutput (Reference& reference)
         readPeriod (reference);
 }
 
-// A formula, a small program that computes with prices, can refer to an output of another one, which is one of its
-// results: "MA.MA1" means the output MA1 of the formula MA. This reads the part behind the dot.
 void FuncParser::readOutputName (Reference& reference)
 {
-    // Goes on from the dot to the name.
     readNextToken();
     if (token.kind != Token::name)
         throwError (syntaxError);
@@ -509,11 +445,9 @@ void FuncParser::readOutputName (Reference& reference)
     readNextToken();
 }
 
-// Reads the period of a reference to another formula. By "MA#WEEK", the formula MA is computed from the prices of whole
-// weeks, and each day of a chart gets the value of its week.
+// Reads the period of a reference: #WEEK for the values of the same week, or ##WEEK for those of the week before.
 void FuncParser::readPeriod (Reference& reference)
 {
-    // By "MA##WEEK", each day gets the value of the week before.
     if (token.kind == Token::doubleHash)
         reference.kind |= reference_kinds::barBefore;
     readNextToken();
@@ -524,12 +458,11 @@ void FuncParser::readPeriod (Reference& reference)
     readNextToken();
 }
 
-// Finds a formula by its name, as another one uses its result. If none has exactly this name, it is tried in capitals.
+// The other formula that the text refers to. Its name is looked up as the text has it, and then in capitals.
 std::shared_ptr<CFormula> FuncParser::findReferenced (const std::string& name)
 {
     for (const auto& spelling : { name, toUpperAscii (name) })
     {
-        // A formula that needs its own result would never end.
         if (spelling == formula.getName())
             throwError (refersToItself);
         const auto found = formulaStore != nullptr ? formulaStore->getFormula (spelling) : nullptr;

@@ -15,16 +15,12 @@ constexpr std::array<const char*, 4> signals { "ENTERLONG", "EXITLONG", "ENTERSH
 static bool isAssignmentSign (int tokenKind) { return tokenKind == Token::assign || tokenKind == Token::colon; }
 static bool isNumberOrText (int type) { return type == typeNumber || type == typeText; }
 
-// A formula is a small program that computes with prices. This makes instructions of the next statement in its text,
-// such as an assignment or a loop.
+// Compiles the next statement of a formula, such as an assignment or a loop.
 void FuncParser::compileStatement()
 {
-    // Statements can contain others. Without a limit, a text with too many levels would exhaust the stack.
     const Nesting nesting (nestingDepth);
     if (nesting.isTooDeep())
         throwError (syntaxError);
-
-    // A statement can also be a value alone. Then the value is an output, a result of the formula, without a name.
     if (token.kind != Token::name)
         return compileAnonymousOutput();
     const Meaning firstWord = getMeaning (token.word);
@@ -36,10 +32,9 @@ void FuncParser::compileStatement()
         compileKeywordStatement (firstWord.keywordId);
 }
 
-// Turns a statement of a formula that begins with a keyword, such as the loop FOR, into instructions.
+// Compiles a statement that begins with a keyword, such as a loop or a declaration. Some keywords, such as TO, can't begin one.
 void FuncParser::compileKeywordStatement (Keyword keyword)
 {
-    // The keywords that can begin a statement, each with the function that compiles it
     struct Statement { Keyword firstWord; void (FuncParser::*compile)(); };
     static constexpr Statement statements[] {
         { Keyword::input, &FuncParser::compileInput }, { Keyword::refLine, &FuncParser::compileRefLines },
@@ -47,31 +42,24 @@ void FuncParser::compileKeywordStatement (Keyword keyword)
         { Keyword::loopFor, &FuncParser::compileFor }, { Keyword::loopWhile, &FuncParser::compileWhile },
         { Keyword::breakLoop, &FuncParser::compileBreak }, { Keyword::exit, &FuncParser::compileExit } };
     const auto* statement = findRow (statements, &Statement::firstWord, keyword);
-
-    // Other keywords, such as TO, can't begin a statement.
     if (statement == nullptr)
         throwError (syntaxError);
     (this->*statement->compile)();
 }
 
-// Whether a statement of a formula gives a variable a value, as X := 5, X[1] := 5, or X : 5, by which charts show X.
+// Whether a statement gives a variable a value, as X := 5 or X : 5. Declarations have a colon behind their first word, too: INPUT : N (5).
 bool FuncParser::isAssignment (const Meaning& firstWord) const
 {
     const int secondToken = peekKind();
     if (secondToken == Token::openSquareBracket)
         return isAssignmentToElement();
-
-    // Declarations, such as INPUT : N (5), also have a colon behind their first word.
     return isAssignmentSign (secondToken) && ! firstWord.isDeclaration();
 }
 
-// Whether a statement of a formula that begins like X[1] gives this element a value, as X[1] := 5 does.
+// Whether a statement that begins with NAME[ sets an element of an array, as in NAME[1] := 5.
 bool FuncParser::isAssignmentToElement() const
 {
-    // A copy of the scanner looks ahead, as compiling goes on from the present place. It first reads the [.
-    Scanner ahead (scanner);
-
-    // Finds the ] that belongs to this one. There may be other brackets in between, as in X[Y[1]].
+    Scanner ahead (scanner);                             // stands behind NAME, so the first token that it gives is the [
     int openBrackets = 0;
     do
     {
@@ -143,49 +131,37 @@ void FuncParser::setTypeByElement (CVariableTable& variable, int elementType)
     setType (variable, elementType);
 }
 
-// Makes a variable of a formula an output: a result that charts show, such as a line. This is possible only once.
+// Makes a variable an output, which is possible only once. The outputs of a trading system are its signals to buy and sell, which have fixed names.
 void FuncParser::makeOutput (CVariableTable& variable)
 {
     if (variable.isOutput)
         throwError (alreadyDefined);
-
-    // A trading system is a formula that tells when to buy and sell. Its outputs are these signals, with fixed names.
     const bool isSignal = std::ranges::find (signals, variable.name) != signals.end();
     if (formula.formulaType == formula_types::trading && ! isSignal)
         throwError (notASignal);
     variable.isOutput = true;
 }
 
-// Turns a statement of a formula that is just a value, such as MA (CLOSE, 5), into instructions. The value becomes an
-// output without a name: a result that charts show, such as a line.
+// Compiles an output without a name, as "MA (CLOSE, 5);". The outputs of a trading system are its signals, which need names.
 void FuncParser::compileAnonymousOutput()
 {
     const int type = compileExpression();
-
-    // A trading system is a formula that tells when to buy and sell. Its outputs are these signals, which need names.
     if (formula.formulaType == formula_types::trading)
         throwError (notASignal);
     if (type == typeText)
         throwError (wrongOutputType);
-
-    // A variable without a name keeps the value.
     const size_t index = variables.size();
     variables.push_back ({ .isDefined = true, .isOutput = true, .valueType = type });
     constexpr bool isOutput = true;
     emitStore (index, isOutput);
-
-    // Words such as COLORRED may follow, which say how the output is drawn.
     compileAttributes (variables[index].attributes);
 }
 
-// A formula computes values for a price chart. Behind such a value, its text can say how the value is drawn, by words
-// such as COLORRED or LINETHICK2. This reads these words. The commas before them may be left out.
+// Reads the words behind a value that say how it's drawn: COLORRED, LINETHICK2. Commas before them may be left out.
 void FuncParser::compileAttributes (OutputAttributes& attributes)
 {
-    // Formulas of this kind only colour the bars of the chart. This colour counts if the text names no other.
     if (formula.formulaType == formula_types::candleColours)
         attributes.colour = usualCandleColour;
-
     while (token.kind == Token::comma || isAtAttribute())
     {
         if (token.kind == Token::comma)
@@ -223,34 +199,26 @@ template <typename CompileItem> void FuncParser::compileList (CompileItem compil
 // INPUT: NAME (default, minimum, maximum, step), NAME (...): parameters that the user can change.
 void FuncParser::compileInput() { compileList ([this] { compileParameter(); }); }
 
-// A formula is a small program that computes with prices. Its parameters are numbers that the user can change. This
-// reads one from its text: NAME (default, minimum, maximum, step). The last three numbers may be left out.
+// Compiles one parameter of a formula, which the user can change: NAME (default, minimum, maximum, step). The last three numbers may be left out.
 void FuncParser::compileParameter()
 {
     auto& parameter = findOrAddParameter();
     readNextToken();
     skipExpected (Token::openParenthesis, syntaxError);
     parameter.defaultValue = readSignedNumber();
-
-    // Reads the last three numbers, as far as the text has them.
     readLimits (parameter);
     if (token.kind == Token::comma)
         throwError (tooManyLimits);
     skipExpected (Token::closeParenthesis, syntaxError);
 }
 
-// Reads the limits of a parameter, a number in a formula that the user can change: N (5, 1, 50, 2) has the default
-// value 5, the minimum 1, the maximum 50 and the step 2. The last three may be left out.
+// Reads the minimum, the maximum and the step of a parameter. What the formula's text leaves out gets a usual value.
 void FuncParser::readLimits (FormulaParam& parameter)
 {
     constexpr float usualMinimum = 0, usualMaximum = 100, usualStep = 1, smallestStep = 0.0001f;
-
-    // These limits count if the formula gives no others. A default value outside the usual ones widens them.
     parameter.minimum = std::min (parameter.defaultValue, usualMinimum);
     parameter.maximum = std::max (parameter.defaultValue, usualMaximum);
     parameter.stepValue = usualStep;
-
-    // Reads the limits that the formula gives.
     parameter.minimum = readNextNumberOr (parameter.minimum);
     if (parameter.defaultValue < parameter.minimum)
         throwError (defaultOutOfRange);
@@ -318,8 +286,7 @@ void FuncParser::compileDeclarations()
     emitMark (opDeclarationEnd);
 }
 
-// A formula is a small program that computes with prices. Its text declares a variable here, by NAME = value, or an
-// array, by NAME[length] = value of each element. This makes instructions of the declaration.
+// Compiles the declaration of a variable, NAME = value, or of an array, NAME[length] = value of each element.
 void FuncParser::compileDeclaration()
 {
     const size_t index = readVariableToSetOrFail();
@@ -327,11 +294,7 @@ void FuncParser::compileDeclaration()
         return compileArray (index);
     skipEqualSign();
     const int type = compileExpression();
-
-    // From here on, the text can read the variable.
     variables[index].define (type);
-
-    // When the formula runs, this instruction gives the variable its value.
     emitStore (index);
 }
 
@@ -351,30 +314,24 @@ void FuncParser::compileArrayLength()
     skipExpected (Token::closeSquareBracket, syntaxError);
 }
 
-// Compiles the declaration of an array in a user's formula, behind the array's name: [10] = 0 makes ten elements with
-// the value 0. This value also decides whether the array is one of numbers or of texts.
-void FuncParser::compileArray (size_t variableIndex)
+// Compiles the declaration of an array behind its name, such as [10] = 0. The value at its end tells whether it is an array of numbers or texts.
+void FuncParser::compileArray (size_t index)
 {
     compileArrayLength();
-    const size_t positionOfDeclaration = emitVariable (opDeclareArray, variableIndex);
+    const size_t positionOfDeclaration = emitVariable (opDeclareArray, index);
     skipEqualSign();
     const int elementType = compileExpression();
     if (! isNumberOrText (elementType))
         throwError (wrongType);
-
-    // The instruction that makes the array was added before this type was known, as if the elements were numbers.
     if (elementType == typeText)
         formula.instructions[positionOfDeclaration].makeTextArray();
-
-    variables[variableIndex].defineArray (elementType);
-    emitArrayFill (variableIndex);
+    variables[index].defineArray (elementType);
+    emitArrayFill (index);
 }
 
-// A formula is a small program that computes with prices. Its text must have the name of a variable here, which gets a
-// value, as X in X := 5. This goes on behind the name, and returns the index of the variable in the list `variables`.
+// Reads the name of a variable that gets a value, and gives its index.
 size_t FuncParser::readVariableToSetOrFail (Code errorIfNoVariable)
 {
-    // Any word without another meaning can be a variable, also a new one.
     if (token.kind != Token::name || getMeaning (token.word).kind != Meaning::variableOrUnknown)
         throwError (errorIfNoVariable);
     const size_t index = findOrAddVariable (token.word);
@@ -429,7 +386,7 @@ void FuncParser::compileWhile()
     endLoopWithJumpTo (positionOfCondition);
 }
 
-// Turns a loop of a formula into instructions: FOR I = 1 TO 10 DO statement, or FOR I = 10 DOWNTO 1 DO statement.
+// Compiles a loop such as FOR I = 1 TO 10 DO statement, or FOR I = 10 DOWNTO 1 DO statement.
 void FuncParser::compileFor()
 {
     beginLoop();
@@ -438,46 +395,35 @@ void FuncParser::compileFor()
     if (! countsDown && ! isKeyword (Keyword::to))
         throwError (syntaxError);
     readNextToken();
-
-    // Each round begins with a condition, such as I <= 10. At its end, the loop jumps back there.
     const int positionOfCondition = getPosition();
     compileForCondition (counter, countsDown);
     compileStatementAndStep (counter, countsDown);
     endLoopWithJumpTo (positionOfCondition);
 }
 
-// A formula is a small program that computes with prices. Its text has a loop here: FOR I = 1 TO 10 DO, for instance,
-// or FOR I = 10 DOWNTO 1 DO. This makes instructions that compare the counter I with the last number before each round.
+// Compiles the condition of a FOR loop: it goes on until its counter has passed the last count.
 void FuncParser::compileForCondition (size_t counter, bool countsDown)
 {
     emitVariable (opLoadVariable, counter);
     compileNumberBeforeDo();
     emit ({ countsDown ? opGreaterEqual : opLessEqual });
-
-    // Leaves the loop when the counter has passed the last number.
     emitExitIfFalse();
 }
 
-// A formula is a small program that computes with prices. Its text has a loop here, such as FOR I = 1 TO 10 DO. This
-// makes instructions of what is repeated: a statement, and then a step of the counter I, up or down by 1.
+// Compiles what a FOR loop repeats: its statement, and then a step of its counter, up or down by 1.
 void FuncParser::compileStatementAndStep (size_t counter, bool countsDown)
 {
-    // The two marks do nothing when the formula runs, but belong to the format of formula files.
     emitMark (opBlockBegin);
     compileStatement();
     emitVariable (countsDown ? opDecrement : opIncrement, counter);
     emitMark (opBlockEnd);
 }
 
-// A formula is a small program that computes with prices. The compiler, which makes instructions of its text, has come
-// to the first word of a loop, such as FOR. This prepares for the loop, and goes on behind the word.
+// Begins a loop behind its first word, with an empty list of the jumps that will lead out of it.
 void FuncParser::beginLoop()
 {
-    // A loop can contain others, but only so many.
     if (jumpsOutOfLoops.size() >= maxOpenLoops)
         throwError (syntaxError);
-
-    // This new list is for the jumps out of the loop. Where they lead is only known at the end of the loop.
     jumpsOutOfLoops.emplace_back();
     readNextToken();
 }
@@ -490,19 +436,14 @@ void FuncParser::compileNumberBeforeDo()
     readNextToken();
 }
 
-// A formula is a small program that computes with prices. Its text has a loop here, such as FOR I = 1 TO 10 DO. This
-// makes instructions of the part I = 1, and returns the index of the counter I in the list `variables`.
+// Compiles the part "counter = first" of a FOR loop. Gives the index of the counter among the variables.
 size_t FuncParser::compileFirstCount()
 {
     const size_t counter = readVariableToSetOrFail();
     skipEqualSign();
     if (compileExpression() != typeNumber || variables[counter].isArray)
         throwError (syntaxError);
-
-    // From here on, the text can read the counter.
     variables[counter].define (typeNumber);
-
-    // When the formula runs, this instruction gives the counter its first value.
     emitStore (counter);
     return counter;
 }
@@ -517,15 +458,12 @@ void FuncParser::emitExitIfFalse()
 // Adds a jump to what follows the innermost loop.
 void FuncParser::emitJumpOutOfLoop (int opcode) { jumpsOutOfLoops.back().push_back (emit ({ opcode })); }
 
-// A formula is a small program that computes with prices. The compiler, which makes instructions of its text, has come
-// to the end of a loop. This adds the jump back to the loop's condition.
+// Ends a loop with a jump back to its condition. All jumps out of the loop lead to what follows.
 void FuncParser::endLoopWithJumpTo (int positionOfCondition)
 {
     emit ({ opJump, static_cast<uint32_t> (positionOfCondition) });
-
-    // Only now it's known where the loop ends. All jumps out of it get the position of the next instruction.
-    for (const int positionOfJump : jumpsOutOfLoops.back())
-        makeJumpLeadHere (positionOfJump);
+    for (const int jump : jumpsOutOfLoops.back())
+        makeJumpLeadHere (jump);
     jumpsOutOfLoops.pop_back();
 }
 

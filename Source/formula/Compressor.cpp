@@ -95,11 +95,9 @@ struct PrefixCodes
 };
 constexpr PrefixCodes prefixCodes;
 
-// Writes a distance from 1 to 4096 into a compressed text. Instead of bytes that are repeated, this has the distance
-// back to them. Short distances need fewer bits.
+// Writes a distance from 1 to 4096. Its upper six bits get a code of 3 to 8 bits, and its lower six are written as they are.
 void writeDistance (size_t distance, BitWriter& writer)
 {
-    // The distance less 1 has twelve bits. The upper six get a code of 3 to 8 bits, the lower six stay as they are.
     const size_t upperBits = (distance - 1) / 64, lowerBits = (distance - 1) % 64;
     writer.putBits (prefixCodes.codes[upperBits], prefixCodes.lengths[upperBits]);
     writer.putBits (lowerBits, 6);
@@ -138,17 +136,13 @@ public:
         countSymbol (symbol);
     }
 
-    // Reads the next symbol of a compressed text. Symbols are the leaves of a Huffman tree, and the code of each is the
-    // way to it. The more often a symbol occurs, the shorter its way becomes.
+    // Reads the next symbol of an adaptive Huffman code, in which symbols get shorter codes the more often they occur.
     size_t read (BitReader& reader)
     {
-        // Follows the code from the root to a leaf. Each bit chooses one of two children.
         unsigned node = root;
         while (! sortedNodes[node].isLeaf())
             node = reader.readBit() ? sortedNodes[node].secondChild : sortedNodes[node].firstChild;
         const size_t symbol = sortedNodes[node].symbol;
-
-        // Changes the tree just as it was changed behind this symbol when the text was compressed.
         countSymbol (symbol);
         return symbol;
     }
@@ -166,14 +160,11 @@ private:
 
     bool isSecondChild (unsigned node) const { return node != sortedNodes[parents[node]].firstChild; }
 
-    // Compressed texts consist of codes. A code is the way from the root of a Huffman tree to one of its nodes: 0 for
-    // each first child on the way, 1 for each second child. This writes the code of a node.
+    // Writes the way from the root of the Huffman tree to a node: 0 for each first child, 1 for each second child.
     void writePathTo (unsigned node, BitWriter& writer) const
     {
         if (node == root)
             return;
-
-        // The way to the parent comes first.
         writePathTo (parents[node], writer);
         writer.putBit (isSecondChild (node));
     }
@@ -188,23 +179,18 @@ private:
 
     unsigned countAllSymbols() const { return sortedNodes[root].frequency; }
 
-    // Adds 1 to the frequency of a node in the Huffman tree, and of all nodes above it. The tree gives frequent symbols
-    // short codes, so it changes with each symbol that is counted.
+    // Adds 1 to the frequency of a node and of all nodes above it in the Huffman tree. The list of nodes stays sorted by frequency.
     void increaseFrequency (unsigned node)
     {
-        // Before its frequency grows, the node moves behind all others with the same one: so the list stays sorted.
         node = moveBehindEqualNodes (node);
         ++sortedNodes[node].frequency;
         if (node != root)
             increaseFrequency (parents[node]);
     }
 
-    // To compress texts, a Huffman tree gives frequent symbols short codes. Its nodes are in a list, which must stay
-    // sorted by frequency. So before the frequency of a node grows, the node changes places with the last one that is
-    // just as frequent.
+    // Moves a node behind all others with the same frequency, and gives its new place in the sorted list.
     unsigned moveBehindEqualNodes (unsigned node)
     {
-        // The list ends with the root.
         unsigned newPlace = node;
         while (newPlace != root && sortedNodes[newPlace + 1].frequency == sortedNodes[node].frequency)
             ++newPlace;
@@ -221,30 +207,22 @@ private:
         updateLinksTo (node2);
     }
 
-    // To compress texts, a Huffman tree gives frequent symbols short codes. From time to time, this halves how often
-    // each symbol was counted, so that later ones count more, and builds the tree anew.
+    // Halves how often each symbol was counted, so that later ones count more, and builds the Huffman tree anew.
     void halveFrequencies()
     {
-        // Only the leaves of the tree stand for symbols.
         std::erase_if (sortedNodes, [] (const Node& node) { return ! node.isLeaf(); });
-
-        // Rounds up, so that no frequency becomes 0.
         for (auto& leaf : sortedNodes)
             leaf.frequency -= leaf.frequency / 2;
         buildTreeAboveLeaves();
     }
 
-    // Builds a Huffman tree, which gives frequent symbols short codes. At first, the list `sortedNodes` only has the
-    // leaves of the tree: one for each symbol, the rarest first.
+    // Builds a Huffman tree from its leaves: the two rarest nodes get a parent, then the next two, until the tree has all its nodes.
     void buildTreeAboveLeaves()
     {
-        // The two rarest nodes get a parent, which is added to the list, then the next two, until the tree is complete.
         for (unsigned child = 0; sortedNodes.size() < nodeCount; child += 2)
             insertParentOf (child, child + 1);
-
-        // The links between the nodes are only set now, as each inserted parent has moved the nodes behind it.
         for (unsigned node = 0; node < nodeCount; ++node)
-            updateLinksTo (node);
+            updateLinksTo (node);                        // not earlier, as each inserted parent moves the nodes behind it
     }
 
     // Adds a parent above two nodes of a Huffman tree, which compresses a text by giving frequent symbols short codes.
@@ -258,11 +236,9 @@ private:
         sortedNodes.insert (place, { .frequency = frequency, .firstChild = firstChild, .secondChild = secondChild });
     }
 
-    // To compress texts, a Huffman tree gives frequent symbols short codes. Its nodes are in a list, and refer to each
-    // other by their places there. A node has come to this place, so this corrects what refers to it.
+    // Notes where in the list a node stands: as the leaf of its symbol, or as the parent of its two children.
     void updateLinksTo (unsigned place)
     {
-        // A leaf stands for a symbol. Any other node is the parent of two.
         const Node& node = sortedNodes[place];
         if (node.isLeaf())
             leafOfSymbol[node.symbol] = place;
@@ -317,16 +293,13 @@ public:
         return { static_cast<int> (std::min (static_cast<size_t> (match.length), bytesLeft)), match.distance };
     }
 
-    // Goes forward in a text that is being compressed. At each position, it finds the longest match: an earlier part of
-    // the text that is repeated there.
+    // Goes forward in the text byte by byte, and finds the longest match at each position.
     void advance (int byteCount)
     {
         for (int i = 0; i < byteCount; ++i)
         {
             ++position;
             loadNextByte();
-
-            // This also adds the position to the search tree, where later ones find it.
             if (! isAtEnd())
                 addPlaceAndFindMatch (getPlaceInBuffer (position));
         }
@@ -340,22 +313,17 @@ private:
 
     static int getPlaceInBuffer (size_t positionInText) { return static_cast<int> ((positionInText + beginOfText) % windowSize); }
 
-    // Copies the next byte of a text that is being compressed into the ring buffer, in which repeated parts are
-    // searched. It takes the place of the oldest byte.
+    // Removes the oldest place of the ring buffer from the tree in which matches are searched, and copies the text's next byte there, if any.
     void loadNextByte()
     {
-        // No repeated part can begin at the oldest byte any more, so it leaves the search tree.
         const int oldestPlace = getPlaceInBuffer (nextToLoad);
         removeFromTree (oldestPlace);
-
-        // At the end of the text, there is no next byte, but the oldest places still have to leave the tree.
         if (nextToLoad < text.size())
             setByte (oldestPlace, static_cast<uint8_t> (text[nextToLoad]));
         ++nextToLoad;
     }
 
-    // Sets a byte of the ring buffer, in which repeated parts of a text are searched. Its first bytes also stand behind
-    // the last one, so that a part that goes on at the beginning can be read in one piece.
+    // Sets a byte of the ring buffer. The first bytes are repeated behind the last one, so that a match can go on there.
     void setByte (int place, uint8_t byte)
     {
         ringBuffer[place] = byte;
@@ -363,17 +331,12 @@ private:
             ringBuffer[windowSize + place] = byte;
     }
 
-    // To compress a text, parts that have stood in it before are replaced by references. This finds the longest earlier
-    // match for the text that begins at this place, and adds the place itself for later searches.
+    // Adds a place of the text to the search tree, and finds the longest match with the places that are already there.
     void addPlaceAndFindMatch (int place)
     {
-        // Forgets the match of the place before, and what stood at this place of the ring buffer earlier.
         match = {};
         nodes[place] = {};
-
-        // The places are in search trees, one for each byte with which a match can begin.
-        int& rootOfTree = treeOfByte[ringBuffer[place]];
-        addToTreeAndFindMatch (rootOfTree, place);
+        addToTreeAndFindMatch (treeOfByte[ringBuffer[place]], place);
     }
 
     // Finds the longest match for a place in a text that is compressed: an earlier place where the same bytes stand.
@@ -407,25 +370,17 @@ private:
         return static_cast<int> (std::mismatch (bytes, bytes + maxMatchLength, ringBuffer + place2).first - bytes);
     }
 
-    // To compress a text, its repeated parts are looked up in binary search trees, in which each node is a place of the
-    // text. This removes a node from its tree, if it is in one.
+    // Removes a node from its binary search tree, if it is in one.
     void removeFromTree (int node)
     {
         if (! nodes[node].isInTree())
             return;
-
-        // A single child takes the place of the node, with all that is below it. Without children, the place gets
-        // empty.
         if (nodes[node].left == none)
             replaceSubtree (node, nodes[node].right);
         else if (nodes[node].right == none)
             replaceSubtree (node, nodes[node].left);
         else
-        {
-            // The node just before this one in the tree's order takes its place. So the order stays right.
-            const int nodeBefore = takeLastNode (nodes[node].left);
-            replaceNode (node, nodeBefore);
-        }
+            replaceNode (node, takeLastNode (nodes[node].left));
     }
 
     // Removes the last node of a binary search tree, and returns its number. The search begins at `node`, the root.
@@ -481,37 +436,27 @@ private:
     Node nodes[windowSize + 1];                       // for each place in the ring buffer
 };
 
-// Compresses the next part of a text. If the same bytes have stood further above, this writes how many are repeated,
-// and how far back they stand. Otherwise, it writes the next byte.
+// Writes the next byte, or how many earlier bytes are repeated and how far back they stand.
 void compressNext (MatchFinder& finder, SymbolTree& tree, BitWriter& writer)
 {
     const Match match = finder.getMatch();
-
-    // To repeat only one or two bytes isn't worth it.
     if (match.length < minMatchLength)
     {
         tree.write (finder.getByte(), writer);
         return finder.advance (1);
     }
-
-    // The tree gives frequent symbols short codes. Both bytes and lengths are symbols, with different numbers.
     tree.write (lengthToSymbol (static_cast<size_t> (match.length)), writer);
     writeDistance (static_cast<size_t> (match.distance), writer);
     finder.advance (match.length);
 }
 
-// Reads the next symbol of a compressed text, and appends to the text what it stands for: a byte, or an earlier part of
-// the text that is repeated.
+// Reads the next byte, or how many earlier bytes are repeated, and appends this to the text.
 void expandNext (SymbolTree& tree, BitReader& reader, std::string& text)
 {
     const size_t symbol = tree.read (reader);
     if (symbol < firstMatchSymbol)
         return text.push_back (static_cast<char> (symbol));
-
-    // The symbol stands for the length of the repeated part. The distance back to its beginning follows.
     const size_t length = symbolToLength (symbol), distance = readDistance (reader);
-
-    // The part may go on in what is only just being appended, so its bytes are copied one by one.
     for (size_t i = 0; i < length; ++i)
         text.push_back (text[text.size() - distance]);
 }
@@ -536,15 +481,11 @@ std::string expandText (std::string_view compressedText, size_t expandedLength)
 
 }
 
-// Compresses a text for a file. It may consist of any bytes. Repeated parts are replaced by references to earlier ones,
-// and what is frequent gets short codes.
+// Compresses a text: repeated parts are replaced by references to earlier ones, and all is written in a Huffman code. The text's length comes first.
 std::string lzhufCompress (std::string_view text)
 {
-    // The result begins with the length of the text, as four bytes.
     const auto textLength = static_cast<uint32_t> (text.size());
     BitWriter writer { std::string (reinterpret_cast<const char*> (&textLength), sizeof (textLength)) };
-
-    // The tree has the codes, and the finder looks for repeated parts.
     SymbolTree tree;
     MatchFinder finder (text);
     while (! finder.isAtEnd())

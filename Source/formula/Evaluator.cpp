@@ -50,48 +50,35 @@ void Evaluator::setBars (Bars newBars)
     barFields.clear();
 }
 
-// Formulas are small programs that compute with the prices of a security, such as a stock. This chooses the security,
-// and fetches all that they may ask about it. Without a data source, there is nothing to fetch.
+// Fetches the bars of a security and all else that formulas may ask about it.
 void Evaluator::setSecurity (const std::string& newCode, int newPeriod)
 {
     code = newCode;
     period = newPeriod;
     security = dataSource != nullptr ? dataSource->getSecurityInfo (code) : SecurityRecord();
-
-    // Each bar has the prices of one period, such as a day.
     setBars (dataSource != nullptr ? dataSource->getBarSeries (code, period) : Bars());
-
-    // How the price compares with the company's earnings.
     extra = dataSource != nullptr ? dataSource->getExtraSeries (code) : ExtraSeries();
 }
 
-// A formula is a small program that computes with prices. This runs one, with these arguments for its first parameters.
-// Returns 0 for success, or the code of the error that ended the run.
+// Runs a formula, with these arguments for its first parameters. Gives 0 for success, or the code of the error that ended the run.
 int Evaluator::runWith (const CFormula& formulaToRun, RunContext& contextToUse, std::span<const double> arguments)
 {
-    // A formula can run others. They share the context, which limits the time and memory that they take together.
     beginRun (formulaToRun, contextToUse);
     results.clear();
     resultCode = computeResults (arguments);
-
-    // After an error, some results may be there already.
     if (resultCode != 0)
         results.clear();
     endRun();
     return resultCode;
 }
 
-// Runs a formula, a short program that computes the lines of a chart, for instance. Gives 0 for success, or the code of
-// the error that ended the run.
+// Carries out the formula's instructions, and collects what its outputs hold then. Gives 0 for success, or the code of the error that ended it.
 int Evaluator::computeResults (std::span<const double> arguments)
 {
     try
     {
-        // If the formula's text has an error, there are no instructions.
         if (formula->instructions.empty())
             throw Failure { runFailed };
-
-        // Some formulas are only meant for charts in which each bar stands for a day.
         if ((formula->usageFlags & CFormula::dayOnly) != 0 && period != dayBars)
             throw Failure { dayBarsOnly };
         resetVariables (arguments);
@@ -104,28 +91,20 @@ int Evaluator::computeResults (std::span<const double> arguments)
     {
         return failure.code;
     }
-    catch (const std::exception&)
+    catch (const std::exception&)                     // memory has run out
     {
-        // Memory has run out.
         return runFailed;
     }
 }
 
-// Prepares the variables of a formula for a new run. The first ones are its parameters, which are numbers that the user
-// can set. If another formula starts the run, it can pass its own numbers for them as `arguments`.
+// Empties all variables. The first ones are the formula's parameters: they get the arguments, or else the numbers that the user has set.
 void Evaluator::resetVariables (std::span<const double> arguments)
 {
     parameterCount = formula->params.size();
-
-    // variableSlots has an entry for each variable that isn't a parameter.
     variables.assign (parameterCount + formula->variableSlots.size(), {});
-
-    // The user's numbers are stored as floats, such as 0.100000001. getNumberAsTyped() gives back the exact 0.1.
     for (size_t i = 0; i < parameterCount; ++i)
         variables[i].value = i < arguments.size() ? arguments[i] : getNumberAsTyped (formula->params[i].getValue());
-
-    // Only the parameters have a value yet.
-    usedVariableCount = parameterCount;
+    usedVariableCount = parameterCount;                  // the other variables have no value yet
     drawings.clear();
 }
 
@@ -147,8 +126,7 @@ void Evaluator::execute()
     }
 }
 
-// A formula is a small program that computes with prices. It was compiled into instructions, and this carries out one
-// of them. Most take values from the top of a stack, and leave their result there.
+// Carries out one instruction. It takes values from the stack, and leaves its result there.
 void Evaluator::executeOne (const Instruction& instruction)
 {
     switch (instruction.opcode)
@@ -171,7 +149,6 @@ void Evaluator::executeOne (const Instruction& instruction)
         case opJump:          return jumpTo (instruction.operand);
         case opJumpIfNot:     return jumpIfFalse (instruction);
         default:
-            // Some opcodes only mark where a block or a loop begins or ends. Each other one is the id of a function.
             if (! hasNoEffect (instruction.opcode))
                 callFunction (instruction.opcode);
     }
@@ -185,32 +162,24 @@ void Evaluator::jumpTo (size_t position)
     nextPosition = position;
 }
 
-// Applies an operator of a formula, such as +, to the two top values of the stack, and puts the result in their place.
+// Applies an operator such as + to the two top values of the stack, and puts the result there. Long series are computed later, when they are needed.
 void Evaluator::executeOperator (int opcode)
 {
     Value right = popUncomputed();
     Value left = popUncomputed();
-
-    // A series has a value for each bar of a chart. A long one is only prepared here, and computed when somebody needs
-    // it, as several operators are faster together.
     if (auto laterResult = applyOperatorLazily (opcode, left, right))
         return push (std::move (*laterResult));
-
-    // The result is computed now. For this, both sides must be computed, too.
     finishComputing (left);
     finishComputing (right);
     push (applyOperator (opcode, left, right));
 }
 
-// A formula is a small program that computes with prices. When it runs, its values are on a stack. This adds one, or
-// ends the run if the stack is full.
+// Puts a value on the stack. A text counts much towards the memory limit, as formulas copy it again and again.
 void Evaluator::push (Value value)
 {
+    constexpr double bytesPerCharacter = 20;
     if (stack.size() >= maxStack)
         throw Failure { stackFull };
-
-    // A run may take only so much memory. Texts count much towards this limit, as formulas copy them again and again.
-    constexpr double bytesPerCharacter = 20;
     countTowardsMemoryLimit (bytesPerCharacter * static_cast<double> (value.text.size()));
     stack.push_back (std::move (value));
 }
@@ -223,18 +192,13 @@ void Evaluator::useUp (double& allowance, double amount)
         throw Failure { runFailed };
 }
 
-// Formulas are small programs that users write, so one may contain an endless loop. This is called each time a loop
-// begins again, and ends the run when its loops have taken too long.
+// Called each time a loop begins again. The run ends when its loops have taken more than 0.6 seconds of computing.
 void Evaluator::limitLoopTime()
 {
-    constexpr double longestSeconds = 0.6;
-
-    // Only the time counts in which this thread really computes, and not that for which it waits.
+    constexpr double longestTime = 0.6;
     const double now = getThreadTime();
-
-    // The first loop sets the deadline, which counts for all loops of the run.
     if (! context->loopDeadline)
-        context->loopDeadline = now + longestSeconds;
+        context->loopDeadline = now + longestTime;
     if (now > *context->loopDeadline)
         throw Failure { runFailed };
 }
@@ -247,11 +211,9 @@ Value Evaluator::pop()
     return value;
 }
 
-// A formula is a small program that computes with prices. When it runs, its values are on a stack. This takes the top
-// one. If that is a series of numbers that nobody has needed yet, they stay uncomputed.
+// Takes the top value from the stack. A lazy series stays lazy.
 Value Evaluator::popUncomputed()
 {
-    // The instructions of a damaged formula may ask for more values than there are.
     if (stack.empty())
         throw Failure { runFailed };
     Value value = std::move (stack.back());
@@ -262,31 +224,26 @@ Value Evaluator::popUncomputed()
 // Takes the number of an element from the stack. The first element has the number 1 in formulas, and the index 0 here.
 int Evaluator::popIndex() { return roundCount (popNumber()) - 1; }
 
-// Returns a variable of the running formula, a small program with which the user computes lines for a chart.
+// The variable with this number. A damaged formula may ask for a variable that doesn't exist: then the run ends.
 Evaluator::Variable& Evaluator::getVariable (int number)
 {
     const auto index = static_cast<size_t> (number);
-
-    // A damaged formula may ask for a variable that doesn't exist. This ends its run.
     if (index >= variables.size())
         throw Failure { runFailed };
     return variables[index];
 }
 
-// Returns the variable to which the running formula is about to give a value. As formulas may end early,
-// `usedVariableCount` tells up to which variable there are values. The chart shows no others.
+// The variable with this number, which gets a value now. The variables up to the last one with a value count as used.
 Evaluator::Variable& Evaluator::getVariableToSet (int number)
 {
     const auto index = static_cast<size_t> (number);
-
-    // A damaged formula may use more variables than it declares.
     if (index >= variables.size())
         variables.resize (index + 1);
     usedVariableCount = std::max (usedVariableCount, index + 1);
     return variables[index];
 }
 
-// Gives the index of an element as it is. If a formula asks for an element that its array doesn't have, its run ends.
+// Gives the index as it is, but ends the run if the array has no such element.
 size_t Evaluator::checkIndexInArray (const Variable& array, int index)
 {
     const size_t length = array.holdsTexts() ? array.texts.size() : array.numbers.size();
@@ -295,13 +252,10 @@ size_t Evaluator::checkIndexInArray (const Variable& array, int index)
     return static_cast<size_t> (index);
 }
 
-// Puts the value of a formula's variable on the stack. With a subscript, as in X[3], this is only one element of X,
-// which is an array, or a series with a value for each bar of a chart.
+// Puts the value of a variable on the stack. Of an array, and of a series with a subscript such as PRICE[3], it's only one element.
 void Evaluator::loadVariable (const Instruction& instruction)
 {
     auto& variable = getVariable (instruction.index());
-
-    // popIndex() takes the subscript from the stack. Arrays always have one.
     if (variable.isArray)
         push (getElementOfArray (variable, popIndex()));
     else if (instruction.hasSubscript())
@@ -327,14 +281,10 @@ void Evaluator::checkBarInSeries (const Value& value, int bar)
         throw Failure { outOfRange };
 }
 
-// Carries out an assignment in a user's formula, such as X := CLOSE. The new value lies on a stack, where the
-// formula's earlier steps have left it.
+// Gives a variable the value on top of the stack, or the drawing that was just made.
 void Evaluator::storeVariable (const Instruction& instruction)
 {
     auto& variable = getVariableToSet (instruction.index());
-
-    // There are three cases: X[3] := 5 changes only one element of X. After X := DRAWTEXT (...), X stands for the text
-    // that was just drawn. Anything else is an ordinary value.
     if (instruction.elementFlag())
         storeElement (variable);
     else if (hasJustDrawn())
@@ -343,13 +293,10 @@ void Evaluator::storeVariable (const Instruction& instruction)
         variable.setValue (popForVariable());
 }
 
-// Takes the new value of a formula's variable from the stack. It may be a series, with one value for each day of a
-// chart, that hasn't been computed yet. This is done now, because the formula may read the variable many times.
+// Takes the new value of a variable from the stack. A value that would be slow to read is computed now.
 Value Evaluator::popForVariable()
 {
     Value value = popUncomputed();
-
-    // Some series only repeat another one, shifted by some days. Reading them from there is just as fast.
     if (! isFastToRead (value))
         finishComputing (value);
     return value;
@@ -362,18 +309,14 @@ bool Evaluator::hasJustDrawn() const
     return currentPosition > 0 && getDrawCode (formula->instructions[currentPosition - 1].opcode) != 0;
 }
 
-// Carries out an assignment to one element in a formula, such as X[3] := 5. X is an array or a series, which has one
-// number for each step in time of a chart. The new value lies on top of the stack, and the element's number below it.
+// Sets an element of an array, or the value of a series for one bar. The new value lies on top of the stack, and the element's number below it.
 void Evaluator::storeElement (Variable& variable)
 {
     const Value value = pop();
     const int index = popIndex();
     if (! variable.isArray)
         return setElementOfSeries (variable.value, index, value.number);
-
-    // If the array has no such element, the run ends here with an error.
-    const size_t checkedIndex = checkIndexInArray (variable, index);
-    variable.setElement (checkedIndex, value);
+    variable.setElement (checkIndexInArray (variable, index), value);
 }
 
 // Sets one number of a series in a formula. A series has a number for each bar, which is one step in time of a chart,
@@ -395,15 +338,12 @@ void Evaluator::setElementOfSeries (Value& value, int bar, double number)
     value.series->values[static_cast<size_t> (bar)] = number;
 }
 
-// Makes an array that a user's formula declares, such as A[10]. The length lies on the stack, where the formula's
-// earlier steps have left it. An impossible length ends the formula.
+// Makes an array of numbers or texts. Its length lies on the stack.
 void Evaluator::declareArray (const Instruction& instruction)
 {
     const int length = roundCount (popNumber());
     if (length < 1 || length > maxArrayLength)
         throw Failure { runFailed };
-
-    // In this instruction, the flag means that the elements are texts.
     auto& array = getVariableToSet (instruction.index());
     if (instruction.elementFlag())
         array.makeTexts (static_cast<size_t> (length));
@@ -412,18 +352,13 @@ void Evaluator::declareArray (const Instruction& instruction)
     countTowardsMemoryLimit (static_cast<double> (array.countBytes()));
 }
 
-// Gives all elements of a new array their first value, such as the 0 in A[10] = 0. This value lies on the stack, where
-// the earlier steps of the user's formula have left it.
+// Gives all elements of a new array the value on top of the stack.
 void Evaluator::fillArray (const Instruction& instruction)
 {
     const Value value = pop();
     auto& array = getVariable (instruction.index());
-
-    // Only a damaged formula names a variable that isn't an array. This ends its run.
     if (! array.isArray)
         throw Failure { runFailed };
-
-    // Each element gets its own copy of a text.
     if (array.holdsTexts())
         countTowardsMemoryLimit (static_cast<double> (value.text.size() * array.texts.size()));
     array.setAllElements (value);
@@ -464,8 +399,7 @@ Evaluator::Series Evaluator::makeConstant (double number, int firstBar)
     return series;
 }
 
-// A series has one value for each bar of a chart, such as a day, and several variables of a formula may share it. This
-// returns a series that the caller may change: a copy if others hold it, too, so that theirs stays as it is.
+// The series for whoever wants to change it: a copy, if others hold the series, too.
 Evaluator::Series Evaluator::copyIfShared (const Series& series)
 {
     if (! isShared (series))

@@ -12,14 +12,12 @@ constexpr int fewestBars = 4096;                      // shorter series stay in 
 constexpr int blockLength = 512;                      // bars
 constexpr size_t mostSteps = 32;
 
-// Computes IF (condition, yes, no) in a user's formula for each bar, which is one step in time of a chart, such as a
-// day. `yes` and `no` are arrays with a value for each bar, or objects that give the same number for all of them.
+// Takes for each bar the value of `yes` if the condition holds, else that of `no`. Both are read for all bars: so the loop needs no branches.
 template <typename Yes, typename No> void choose (const double* condition, Yes yes, No no, double* out, int count)
 {
     VECTORISE_LOOP
     for (int bar = 0; bar < count; ++bar)
     {
-        // Both values are read, although only one is needed: a loop without branches can compute several bars at once.
         const double yesValue = yes[bar], noValue = no[bar];
         out[bar] = isConditionTrue (condition[bar]) ? yesValue : noValue;
     }
@@ -40,14 +38,10 @@ struct OperandStack
     double* getRoomForResult (std::vector<double>& rooms) const { return &rooms[size * blockLength]; }     // each place on the stack has its own
 };
 
-// Computes IF (condition, yes, no) of a formula for some neighbouring bars of a chart: takes the value of `yes` where
-// the condition holds, else that of `no`. Both can have a value for each bar, or be a single number.
+// Computes IF (condition, yes, no) for some neighbouring bars.
 WITH_AVX2_VERSION void chooseElements (Operand condition, Operand yes, Operand no, double* out, int count)
 {
-    // A RepeatedNumber can be read as if it had a value for each bar.
     const RepeatedNumber yesNumber { yes.number }, noNumber { no.number };
-
-    // choose() is compiled for each of these cases, as its loop would be slower if it had to tell them apart.
     if (yes.isNumber() && no.isNumber())
         choose (condition.values, yesNumber, noNumber, out, count);
     else if (yes.isNumber())
@@ -78,14 +72,13 @@ struct Calculation
     std::vector<Step> steps;
     int firstBar = 0;                                 // the first bar that has a value
 
-    // Describes how to compute an operator of a user's formula later, such as the + of A + B. The steps are in "reverse
-    // Polish notation": first the operands A and B, and then the operator.
-    static Calculation makeOperator (const Step& operatorStep, std::initializer_list<const Value*> operands)
+    // How to compute an operator such as +. In reverse Polish notation, it comes after its operands.
+    static Calculation makeOperator (const Step& lastStep, std::initializer_list<const Value*> operands)
     {
         Calculation result;
-        for (const Value* operand : operands)
-            result.addOperand (*operand);
-        result.steps.push_back (operatorStep);
+        for (const Value* value : operands)
+            result.addOperand (*value);
+        result.steps.push_back (lastStep);
         return result;
     }
 
@@ -140,14 +133,11 @@ bool Evaluator::isFastToRead (const Value& value) { return value.calculation != 
 // Whether there are so many bars that it's faster to compute several operators together.
 bool Evaluator::hasManyBars() const { return barCount >= fewestBars; }
 
-// Makes a series, with one value for each bar (such as a day) of a chart, that is only computed when somebody needs it.
-// Returns nothing if the calculation has too many steps for that. Then the caller computes it at once.
+// Makes a series that is computed when somebody needs it. Gives nothing if that takes too many steps.
 std::optional<Value> Evaluator::computeLater (Calculation calculation)
 {
     if (calculation.steps.size() > mostSteps)
         return {};
-
-    // A user's formula may only compute so many values. These count already now.
     countTowardsWorkLimit (barCount);
     Value series;
     series.calculation = std::make_shared<const Calculation> (std::move (calculation));
@@ -186,16 +176,11 @@ static bool coversBarsOf (const Value& value, const Value& series)
     return value.isNumber() || (hasSeries (value) && Calculation::getFirstBar (value) <= Calculation::getFirstBar (series));
 }
 
-// Prepares IF (condition, yes, no) of a formula, which chooses a value for each bar of a chart. It is computed when
-// somebody needs the result, as several steps are faster together. Gives nothing if it has to be computed now.
+// Prepares IF (condition, yes, no), to be computed when somebody needs the result. Gives nothing if waiting saves no time, or if values are missing.
 std::optional<Value> Evaluator::prepareIf (Arguments arguments)
 {
     const Value &condition = arguments[0], &yes = arguments[1], &no = arguments[2];
-
-    // From the first bar on for which the condition is known, `yes` and `no` must be known, too.
     const bool hasAllValues = hasSeries (condition) && coversBarsOf (yes, condition) && coversBarsOf (no, condition);
-
-    // With few bars, waiting saves no time.
     if (! hasManyBars() || ! hasAllValues)
         return {};
     return computeLater (Calculation::makeOperator ({ .kind = Calculation::ifThenElse }, { &condition, &yes, &no }));

@@ -33,14 +33,12 @@ size_t countArguments (const Instruction& call)
     return function != nullptr ? static_cast<size_t> (function->argumentCount) : 0;
 }
 
-// Whether an argument of a function in a formula is a single instruction: a variable, a parameter, a constant, or a
-// function without arguments, such as CLOSE. Only a call with such arguments is recognised if the formula repeats it.
+// Whether an argument is a single instruction: a variable, a parameter, a constant, or a function without arguments, as CLOSE.
 bool isSimpleArgument (const Instruction& instruction)
 {
     const auto* function = findFunction (instruction.opcode);
-    const bool isFunctionWithoutArguments = function != nullptr && function->argumentCount == 0;
     return instruction.opcode == opLoadVariable || instruction.opcode == opLoadParameter || instruction.opcode == opPushConstant
-        || isFunctionWithoutArguments;
+        || (function != nullptr && function->argumentCount == 0);
 }
 
 // Whether a function call in a formula is simple: each argument is a single instruction. MA (CLOSE, 5) is simple, with
@@ -67,8 +65,7 @@ std::string_view getBytesOfSimpleCall (const std::vector<Instruction>& instructi
     return { reinterpret_cast<const char*> (argumentsAndCall.data()), argumentsAndCall.size_bytes() };
 }
 
-// Gives the arguments of a formula's function that have to be series, with a value for each bar of a chart. In MA
-// (CLOSE, 5), this is only CLOSE. Numbers stand at the end.
+// The arguments of a function without the numbers at their end, such as only CLOSE for MA (CLOSE, 5).
 std::span<Value> getSeriesArguments (Shape shape, std::span<Value> arguments)
 {
     if (shape == Shape::seriesAndTwoNumbers)
@@ -111,35 +108,28 @@ const std::unordered_map<int, Evaluator::Function> Evaluator::implementations = 
       "T0TOTIME TIMETOT0", &Evaluator::callWithOneValue },
 });
 
-// Finds the member function that computes a function of the formula language, such as MA.
+// Finds the member function that computes a function of the formula language. Most functions have none of their own, and share computeOrReuseResult.
 Evaluator::Function Evaluator::findImplementation (int id)
 {
-    // All functions that draw, such as DRAWTEXT, share one.
     if (getDrawCode (id) != 0)
         return &Evaluator::draw;
-
-    // Functions that only need a loop over all bars of a chart share one, too. The table has all others.
     const auto found = implementations.find (id);
     return found != implementations.end() ? found->second : &Evaluator::computeOrReuseResult;
 }
 
-// Calls a function of the formula language, such as MA (CLOSE, 5): the average of the last 5 closing prices.
-// Earlier instructions of the formula have put its arguments on top of the stack. The result takes their place.
+// Calls a function of the language with the values on top of the stack, and puts its result in their place.
 void Evaluator::callFunction (int id)
 {
-    // In a damaged formula, the function or its arguments may be missing. Then the formula's run ends.
     const auto* function = findFunction (id);
-    if (function == nullptr || stack.size() < static_cast<size_t> (function->argumentCount))
+    if (function == nullptr || stack.size() < static_cast<size_t> (function->argumentCount))             // the formula is damaged
         throw Failure { formula_errors::runFailed };
-
     const auto arguments = std::span (stack).last (static_cast<size_t> (function->argumentCount));
     Value result = getResultOfCall (*function, arguments);
     stack.resize (stack.size() - arguments.size());
     push (std::move (result));
 }
 
-// Prepares a function of the formula language, to be computed when somebody needs the result: several steps are faster
-// together. Only REF and IF can wait. Gives nothing if the function has to be computed now.
+// Prepares a lazy function, REF or IF, to be computed when somebody needs the result. Gives nothing if it has to be computed now.
 std::optional<Value> Evaluator::callLazily (const FormulaFunction& function, Arguments arguments)
 {
     if (function.name == "REF")
@@ -166,21 +156,18 @@ Value Evaluator::getResultOfCall (const FormulaFunction& function, Arguments arg
     return (this->*implementation) (function.id, arguments);
 }
 
-// Marks the function calls that a formula repeats, such as MA (CLOSE, 5): the first result can be used again.
+// Marks the function calls that a formula repeats, so that the result of the first one can be reused. Not all functions allow that.
 void Evaluator::findRepeatedCalls()
 {
-    // The marks are still there if the same formula runs once more, for instance for another share.
     if (wasFormulaSearched())
         return;
     const auto& instructions = formula->instructions;
     searchedFormula = formula;
     repeatedCalls.assign (instructions.size(), false);
 
-    // Two calls are the same if their instructions have the same bytes. The map has the place of the first one.
     std::map<std::string_view, size_t> firstCalls;
     for (size_t position = 0; position < instructions.size(); ++position)
     {
-        // Some results can't be used again, such as the random numbers of RAND.
         if (! isSimpleCall (instructions, position) || ! canReuseResult (instructions[position].opcode))
             continue;
         const auto [firstCall, isNew] = firstCalls.try_emplace (getBytesOfSimpleCall (instructions, position), position);
@@ -189,33 +176,23 @@ void Evaluator::findRepeatedCalls()
     }
 }
 
-// Computes a function of a formula for all bars of a chart, such as each day.
-// MA (CLOSE, 5), for example, is the average of the last 5 closing prices.
-// If the formula contains the same call several times, only the first one is computed.
+// Computes a function. If the formula contains the same call several times, only the first one is computed.
 Value Evaluator::computeOrReuseResult (int id, Arguments arguments)
 {
-    // Nobody would reuse the result of a call that the formula contains only once.
     if (! formulaRepeatsThisCall())
         return computeForAllBars (id, arguments);
-
-    // Even the same call may have other arguments than before, if they are variables. So these are compared, too.
     for (const auto& call : knownCalls)
         if (call.id == id && std::ranges::equal (call.arguments, arguments, isSame))
             return call.result;
-
-    // Remember the arguments as they are now, because computeForAllBars may change them.
-    std::vector<Value> originalArguments (arguments.begin(), arguments.end());
+    std::vector<Value> originalArguments (arguments.begin(), arguments.end());   // computeForAllBars may change them
     Value result = computeForAllBars (id, arguments);
     rememberCall ({ id, std::move (originalArguments), result });
     return result;
 }
 
-// Keeps the result of a function that a user's formula has called, such as MA (CLOSE, 5). If the formula makes the same
-// call again, it needn't be computed again.
+// Keeps the result of a call for later calls. As loops may make any number of calls, old ones are forgotten.
 void Evaluator::rememberCall (KnownCall call)
 {
-    // A loop may make any number of different calls. So that they don't fill the
-    // memory, all are forgotten now and then.
     constexpr size_t mostKnownCalls = 64;
     if (knownCalls.size() >= mostKnownCalls)
         knownCalls.clear();
@@ -280,14 +257,10 @@ const KernelRow* Evaluator::findKernelFor (int id, Arguments arguments)
     return nullptr;
 }
 
-// Computes a function of a user's formula for all bars of a chart. A bar is one period, such as a day, and a kernel is
-// the code that computes one function.
+// Computes a function for all bars, and counts the computed values towards the formula's work limit.
 Value Evaluator::runKernel (const KernelRow& kernel, const KernelCall& call)
 {
-    // Some functions read many values for each result, such as those of the last 20 days. These are called a window.
     const double valuesPerBar = kernel.readsWindows ? getLongestWindow (kernel, call) : 1;
-
-    // Ends the formula if it has computed too much, so that it can't hold up the program.
     countTowardsWorkLimit (barCount * valuesPerBar);
     return computeSeries (kernel, call);
 }

@@ -36,12 +36,9 @@ double getLatest (const Value& value)
     return value.isValidSeries() ? value.series->getLast() : 0;
 }
 
-// Returns the first bar of a chart, such as a day, for which all arguments of a function in a user's formula have a
-// value. Returns nothing if one of them never has any.
+// The first bar for which all these arguments have a value. Gives nothing if there is no such bar.
 std::optional<int> findFirstCommonBar (std::span<const Value* const> arguments)
 {
-    // An argument is either a number, which counts for all bars, or a series, which has a
-    // value for each bar from `firstValid` on.
     int firstBar = 0;
     for (const Value* argument : arguments)
     {
@@ -53,12 +50,10 @@ std::optional<int> findFirstCommonBar (std::span<const Value* const> arguments)
     return firstBar;
 }
 
-// Collects what the price of an option depends on, at one bar of a chart (a day, for example). An option is the right
-// to buy or sell something at a fixed price, the strike. Users' formulas give these terms in this order, as arguments.
+// The terms of an option at one bar, from the arguments of OPTION (type, days, price, strike, interest, volatility, dividend).
 OptionTerms getOptionTerms (std::span<const Value> arguments, size_t bar)
 {
-    // Some terms may be a series, with a value for each bar, instead of a number.
-    const auto getAtBar = [bar] (const Value& term) { return term.isNumber() ? term.number : term.series->values[bar]; };
+    const auto getAtBar = [bar] (const Value& value) { return value.isNumber() ? value.number : value.series->values[bar]; };
     return { .type = arguments[0].number, .days = getAtBar (arguments[1]), .price = getAtBar (arguments[2]), .strike = getAtBar (arguments[3]),
              .interest = arguments[4].number, .volatility = getAtBar (arguments[5]), .dividend = arguments[6].number };
 }
@@ -117,33 +112,24 @@ Evaluator::Series Evaluator::getBarField (int id)
 // The prices of all bars: OPEN, HIGH, LOW or CLOSE.
 const double* Evaluator::getPrices (const char* function) { return getBarField (getFunctionId (function))->values.data(); }
 
-// Computes the functions of formulas that take no arguments and give one number for all bars of a chart.
+// Functions without arguments that give one number for all bars.
 Value Evaluator::callConstant (int id, Arguments)
 {
     const auto function = findFunction (id)->name;
-
-    // How many shares of the company can be traded.
     if (function == "CAPITAL")
         return security.capital;
-
-    // How long a bar lasts, such as 0 for a minute and 5 for a day.
     if (function == "DATATYPE")
         return static_cast<double> (period);
     if (function == "DATACOUNT")
         return static_cast<double> (barCount);
-
-    // How many shares are a lot, the unit in which they are traded.
-    if (function == "VOLUNIT")
+    if (function == "VOLUNIT")                           // how many shares are a lot
         return 100.0;
-
-    // Formulas give a point this value if it shall not be drawn.
-    if (function == "DRAWNULL")
+    if (function == "DRAWNULL")                          // a point with this value isn't drawn
         return DBL_MAX;
-
-    // CURRENTDATE or CURRENTTIME, by the exchange's clock. 10 May 2024 is the number 1240510, and 9:30:15 is 93015.
     const MarketTime now (dataSource != nullptr ? dataSource->getTime() : std::time (nullptr));
-    const bool wantsDate = function == "CURRENTDATE";
-    return static_cast<double> (wantsDate ? now.getDate() : now.getTime());
+    if (function == "CURRENTDATE")
+        return static_cast<double> (now.getDate());
+    return static_cast<double> (now.getTime());          // CURRENTTIME
 }
 
 // BARPOS: the number of each bar, counted from 1.
@@ -154,14 +140,12 @@ Value Evaluator::callBarNumber (int, Arguments)
     return series;
 }
 
-// Computes BARSTATUS of users' formulas: 1 at the first bar of a chart (a day, for
-// example), 2 at the last one, and 0 at all others.
+// BARSTATUS: 1 for the first bar, 2 for the last one, and 0 for all others.
 Value Evaluator::callBarStatus (int, Arguments)
 {
     auto series = makeConstant (0);
     if (barCount > 0)
     {
-        // A single bar counts as the last one.
         getValuesOfBars (series).front() = 1;
         getValuesOfBars (series).back() = 2;
     }
@@ -177,15 +161,11 @@ Value Evaluator::callIsLastBar (int, Arguments)
     return series;
 }
 
-// Computes PE and INDEXMPE of users' formulas: the price-earnings ratio of a company or of its industry, at each bar of
-// a chart (a day, for example). This ratio tells how many years' profit the company's shares cost.
+// The price-earnings ratios of a security (PE) or of its industry (INDEXMPE). The latest one belongs to the last bar.
 Value Evaluator::callPriceEarnings (int id, Arguments)
 {
-    const bool isOfCompany = findFunction (id)->name == "PE";
-    const std::span<const double> ratios (isOfCompany ? extra.pe : extra.industryPe);
+    const std::span<const double> ratios (findFunction (id)->name == "PE" ? extra.pe : extra.industryPe);
     auto series = makeConstant (invalidValue);
-
-    // The latest ratio belongs to the last bar. There may be fewer or more ratios than bars.
     const std::span<double> valuesOfBars = getValuesOfBars (series);
     const auto latestRatios = ratios.last (std::min (ratios.size(), valuesOfBars.size()));
     std::ranges::copy_backward (latestRatios, valuesOfBars.end());
@@ -196,25 +176,18 @@ Value Evaluator::callPriceEarnings (int id, Arguments)
 // INDEXO to INDEXDEC: a field of the market's index, such as its opening price. These functions have the order in which getQuote numbers the fields.
 Value Evaluator::callIndex (int id, Arguments) { return getQuote (security.indexCode, id - getFunctionId ("INDEXO")); }
 
-// Computes two functions of users' formulas. A series X has one value for each bar of a chart, such as a day, but may
-// begin later than the chart. LBOUND (X) is the number of its first bar with a value, and UBOUND (X) that of its last.
+// LBOUND (X): the first bar for which the series X has a value, counted from 1; 0 if it has none. UBOUND (X): the last bar.
 Value Evaluator::callBound (int id, Arguments arguments)
 {
-    // All series go up to the end of the chart.
     if (findFunction (id)->name == "UBOUND")
         return static_cast<double> (barCount);
-
-    // Formulas count the bars from 1. For a series without values, the result is 0.
     return arguments[0].isValidSeries() ? arguments[0].series->firstValid + 1.0 : 0.0;
 }
 
-// Computes RAND (N) in a user's formula: a random whole number from 1 to N.
+// RAND (N): a random whole number from 1 to N. If N is negative, its minus sign is ignored.
 Value Evaluator::callRandom (int, Arguments arguments)
 {
-    // Formulas run on several threads, which can't share a generator.
     thread_local std::minstd_rand generator { std::random_device {}() };
-
-    // A minus sign before N is ignored, and 0 counts as 1.
     const int64_t largest = std::max<int64_t> (std::abs (toWholeNumber (std::round (arguments[0].number))), 1);
     return static_cast<double> (std::uniform_int_distribution<int64_t> (1, largest) (generator));
 }
@@ -292,52 +265,36 @@ Evaluator::Variable& Evaluator::getArgumentVariable (const Value& argument)
     return getVariable (static_cast<int> (bits & 0xffff));
 }
 
-// Computes SETLBOUND (X, N) of users' formulas. X is a series, with a value for each bar of a chart (a day, for
-// example). From now on, its values start at bar N, counted from 1. The result is N, or 0 if X can't start there.
+// SETLBOUND (X, N): lets the series X start at bar N, counted from 1. Bars that are new in X get the value 0. If there is no bar N, X becomes empty.
 Value Evaluator::callSetLowerBound (int, Arguments arguments)
 {
-    // Other variables may share the series of X, and have to keep it as it is.
-    Value& x = getArgumentVariable (arguments[0]).value;
-    makeOwnSeries (x);
-
-    // A text has no series, nor has data that is missing.
-    if (x.series == nullptr)
+    Value& value = getArgumentVariable (arguments[0]).value;
+    makeOwnSeries (value);
+    if (value.series == nullptr)
         return 0.0;
-
-    // Without a bar N, X loses all its values.
     const int64_t barNumber = toWholeNumber (arguments[1].number);
     if (barNumber < 1 || barNumber > barCount)
     {
-        x.series->firstValid = noValidBar;
+        value.series->firstValid = noValidBar;
         return 0.0;
     }
-
-    // If X has started later so far, zeros fill the gap.
-    setStartAndAddZeros (x.series, static_cast<int> (barNumber) - 1);
+    setStartAndAddZeros (value.series, static_cast<int> (barNumber) - 1);
     return static_cast<double> (barNumber);
 }
 
-// Prepares a variable of a user's formula for a change. Variables can share a series (a value for each bar of a chart),
-// so this one gets a copy if others have the same. A single number becomes a series, too.
+// Gives a variable a series of its own, which can be changed without changing other variables.
 void Evaluator::makeOwnSeries (Value& value)
 {
-    // Some series are only computed when somebody needs their values, as now.
     finishComputing (value);
     convertToSeries (value);
-
-    // A text has no series, nor has data that is missing.
-    if (value.series != nullptr)
+    if (value.series != nullptr)                         // null for texts, and for data that is missing
         value.series = copyIfShared (value.series);
 }
 
-// Computes IF (condition, yes, no) of users' formulas. The condition may hold at some bars of a chart (days, for
-// example) and not at others. So each bar usually gets a result of its own.
+// IF (condition, yes, no): chooses for each bar. A text can only be chosen for all bars at once: the condition at the last bar decides.
 Value Evaluator::callIf (int id, Arguments arguments)
 {
     auto &condition = arguments[0], &yes = arguments[1], &no = arguments[2];
-
-    // All bars have the same result if it is a text, or if there are only single
-    // numbers. The condition at the last bar decides then.
     const bool isSameForAllBars = yes.isText() || no.isText() || std::ranges::all_of (arguments, &Value::isNumber);
     if (isSameForAllBars)
         return isConditionTrue (getLatest (condition)) ? std::move (yes) : std::move (no);
@@ -367,19 +324,14 @@ Value Evaluator::chooseForEachBar (int id, Arguments arguments)
     return computeSeries (*kernel, { .argument1 = conditionInput, .argument2 = yesInput, .argument3 = noInput });
 }
 
-// Computes RANGE (X, A, B) of users' formulas: 1 if X lies between A and B, else 0. BETWEEN (X, A, B) does the
-// same, but there A may also be the larger one.
+// RANGE (X, A, B): 1 if X lies between A and B, else 0. BETWEEN (X, A, B): the same, but A may also be the larger one.
 Value Evaluator::callBetween (int id, Arguments arguments)
 {
-    // Some arguments may be a series, with a value for each bar of a chart (a
-    // day, for example). Then the result is one, too.
     if (! std::ranges::all_of (arguments, &Value::isNumber))
         return computeForAllBars (id, arguments);
-
     const double x = arguments[0].number, a = arguments[1].number, b = arguments[2].number;
     const bool mayBeReversed = findFunction (id)->name == "BETWEEN";
-    const bool isBetween = (a < x && x < b) || (mayBeReversed && b < x && x < a);
-    return isBetween ? 1.0 : 0.0;
+    return (a < x && x < b) || (mayBeReversed && b < x && x < a) ? 1.0 : 0.0;
 }
 
 // COLORRGB (red, green, blue) as one number, 0xRRGGBB.
@@ -502,16 +454,11 @@ Evaluator::Elements Evaluator::getAllElements (Variable& variable)
     return { .values = values, .firstNumber = firstBar + 1 };
 }
 
-// Computes SORT (X, A, B, D) of users' formulas: sorts the elements A to B of X, an array or a series. The smallest
-// comes first if D is 0, else the largest. The result is how many elements were sorted.
+// SORT (X, A, B, D): sorts the elements A to B of an array or series, downwards unless D is 0. Gives their number.
 Value Evaluator::callSort (int, Arguments arguments)
 {
-    // These are the elements of X itself, not copies.
     const std::span<double> elements = getElementsToSort (arguments).values;
-
-    // Ends the formula if it computes too much, so that it can't hold up the program.
     countTowardsWorkLimit (static_cast<double> (elements.size()) * workPerSortedValue);
-
     std::ranges::sort (elements, isLess);
     const bool isDownwards = toWholeNumber (arguments[3].number) != 0;
     if (isDownwards)
@@ -519,19 +466,14 @@ Value Evaluator::callSort (int, Arguments arguments)
     return static_cast<double> (elements.size());
 }
 
-// Computes SORTPOS (X, A, B, K) in a user's formula. It looks for the Kth smallest among the elements A to B of X, and
-// returns the number of this element, which is its place in X. If there are fewer than K elements, the result is 0.
+// SORTPOS (X, first, last, K): finds the K-th smallest element, and gives its number.
 Value Evaluator::callSortPosition (int, Arguments arguments)
 {
     const auto elements = getElementsToSort (arguments);
-
-    // Sorting takes long. A formula that causes too much work ends here.
     countTowardsWorkLimit (static_cast<double> (elements.values.size()) * workPerSortedValue);
     const int64_t k = toWholeNumber (arguments[3].number);
     if (k < 1 || k > std::ssize (elements.values))
         return 0.0;
-
-    // X itself keeps its order. Only this list is sorted, in which each value has its number in X beside it.
     struct Element { double value; int64_t number; };
     std::vector<Element> smallestFirst;
     int64_t number = elements.firstNumber;
@@ -541,11 +483,9 @@ Value Evaluator::callSortPosition (int, Arguments arguments)
     return static_cast<double> (smallestFirst[static_cast<size_t> (k - 1)].number);
 }
 
-// An option is the right to buy or sell a share later at a fixed price. This computes what it should cost, or another
-// figure, such as how much its price changes with that of the share. `id` says which figure a user's formula wants.
+// Computes the theoretical price of an option, or another figure such as its delta.
 Value Evaluator::callOption (int id, Arguments arguments)
 {
-    // Some arguments, such as the price of the share, may have another value for each bar (such as a day) of the chart.
     const bool isSameForAllBars = std::ranges::all_of (getTermsThatMayBeSeries (arguments), &Value::isNumber);
     if (! isSameForAllBars)
         return computeOptionForAllBars (id, arguments);
@@ -553,20 +493,13 @@ Value Evaluator::callOption (int id, Arguments arguments)
     return getOptionFigure (optionFigures.at (id), getOptionTerms (arguments, anyBar));
 }
 
-// Computes what an option should cost at each bar of a chart (a day, for example), or another figure, such as how much
-// its price follows the market. An option is the right to buy or sell something at a fixed price.
+// Computes the theoretical price of an option for each bar, or another figure such as its delta.
 Value Evaluator::computeOptionForAllBars (int id, Arguments arguments)
 {
-    // The option's terms, such as the market price, may be series that begin at
-    // different bars. The result needs all of them.
     const auto firstBar = findFirstCommonBar (getTermsThatMayBeSeries (arguments));
     if (! firstBar)
         return Value::makeInvalidSeries();
-
-    // Ends the formula if it computes too much, so that it can't hold up the program.
     countTowardsWorkLimit (barCount * workPerSlowValue);
-
-    // `id` is the function that the formula has called: OPTION for the price, or one for another figure.
     const auto figure = optionFigures.at (id);
     auto result = makeSeries();
     for (auto bar = static_cast<size_t> (*firstBar); bar < bars->size(); ++bar)

@@ -96,18 +96,14 @@ std::string_view getTextAfter (char separator, std::string_view text)
     return text.substr (std::min (getTextBefore (separator, text).size() + 1, text.size()));
 }
 
-// A user's formula can ask for another formula with certain parameters, as in 'MACD.DIFF(12, 26, 9)'. This reads them
-// from the part behind the opening bracket, up to the first that isn't a number.
+// The numbers in a text such as "12, 26, 9)", up to the first that can't be read.
 std::vector<double> readNumbers (std::string_view text)
 {
     std::vector<double> numbers;
     while (! text.empty())
     {
-        // Removes the blanks before the number.
         std::string_view word = getTextBefore (',', text);
         word.remove_prefix (std::min (word.find_first_not_of (' '), word.size()));
-
-        // What follows the number, such as the closing bracket, is ignored.
         double number = 0;
         if (std::from_chars (word.data(), word.data() + word.size(), number).ec != std::errc())
             break;
@@ -234,39 +230,29 @@ void Evaluator::loadReference (const Instruction& instruction)
     push (std::move (result));
 }
 
-// Returns what a user's formula asks about another share. `field` says what that is: a value for each day of the chart,
-// such as its closing price, or its capital, which means how many of these shares are in circulation.
+// The prices of another security, or how many shares it has.
 Value Evaluator::getQuoteOrCapital (const std::string& otherCode, int field)
 {
     if (field != capitalField)
         return getQuote (otherCode, field);
     const double capital = dataSource != nullptr ? dataSource->getSecurityInfo (otherCode).capital : 0;
-
-    // The capital is the same number for all days. If it is unknown, the result has no values.
     return capital > 0 ? Value (makeConstant (capital)) : Value();
 }
 
-// The market prices of a share, which a user's formula asks for by its code. They
-// come in bars, each for one period, such as a day.
+// The bars of any security and period. They are fetched only once for a formula and all formulas that it refers to.
 std::shared_ptr<const Evaluator::Bars> Evaluator::getBars (const std::string& otherCode, int otherPeriod)
 {
-    // The formula itself runs over these bars.
     if (otherCode == code && otherPeriod == period)
         return bars;
-
-    // A formula can use the results of others. `context` belongs to all of
-    // them, so that the same bars are fetched only once.
     auto& fetchedBars = context->bars[{ otherCode, otherPeriod }];
     if (fetchedBars == nullptr)
         fetchedBars = std::make_shared<const Bars> (dataSource != nullptr ? dataSource->getBarSeries (otherCode, otherPeriod) : Bars());
     return fetchedBars;
 }
 
-// A bar has the prices of one period, such as a day. For each bar of the share on the chart, this finds the bar of
-// another share from the same time, so that a user's formula can compare the two.
+// Finds the bars of another security from the same times as the bars of this one.
 const Evaluator::AlignedBars& Evaluator::alignBars (const std::string& otherCode)
 {
-    // A formula may need the same share several times.
     const auto known = aligned.find (otherCode);
     if (known != aligned.end())
         return known->second;
@@ -314,53 +300,40 @@ Value Evaluator::getFormulaOutput (const Reference& reference, std::span<const d
     return convertToOwnBars (output->data, otherRun);
 }
 
-// A user's formula can use the results of another formula, also those for another security, such as a share. This gives
-// `otherRun`, which will run the other formula, the data of that security.
+// Prepares the run of another formula with the data of a security. It fails if the security has no bars.
 void Evaluator::prepareRun (Evaluator& otherRun, const std::string& otherCode, int otherPeriod)
 {
-    // Fetch only what this run doesn't have already.
     const bool isSameSecurity = otherCode == code;
     otherRun.code = otherCode;
     otherRun.period = otherPeriod;
     otherRun.security = isSameSecurity ? security : dataSource->getSecurityInfo (otherCode);
     otherRun.extra = isSameSecurity ? extra : dataSource->getExtraSeries (otherCode);
-
-    // Bars have the market prices, one bar for each period, such as a day. Without any, both formulas fail.
     otherRun.bars = getBars (otherCode, otherPeriod);
     otherRun.barCount = static_cast<int> (otherRun.bars->size());
     if (otherRun.barCount == 0)
         throw Failure { dataMissing };
 }
 
-// Finds a formula to which the running one refers. The run fails if there is none, and also if that formula is
-// running already: formulas that refer to each other would never end.
+// The formula that a reference names. The run fails if there is none, or if it is running already: formulas that refer to each other would never end.
 std::shared_ptr<const CFormula> Evaluator::findReferencedFormula (const std::string& name) const
 {
     const auto found = store != nullptr ? store->getFormula (name) : nullptr;
-
-    // `running` has the present formula, the one that refers to it, and so on. If these are too many, it fails, too.
     const auto& running = context->runningFormulas;
-    const bool isRunning = std::ranges::any_of (running, [&] (const CFormula* runningFormula) { return runningFormula->getName() == name; });
+    const bool isRunning = std::ranges::any_of (running, [&] (const CFormula* each) { return each->getName() == name; });
     if (found == nullptr || isRunning || running.size() >= maxNestedRuns)
         throw Failure { formulaMissing };
     return found;
 }
 
-// Runs another formula, whose results this one uses. Both may run over the same bars (market
-// prices, one bar for each day, for example). Then the other one borrows the series that were
-// already made from these, such as the closing prices.
+// Runs another formula. If it has the same bars, it borrows the series that were already computed for them, and gives them back.
 void Evaluator::runOtherFormula (Evaluator& otherRun, const CFormula& otherFormula, std::span<const double> arguments)
 {
     const bool hasSameBars = otherRun.bars == bars;
     if (hasSameBars)
         moveSeriesTo (otherRun);
     const int errorCode = otherRun.runWith (otherFormula, *context, arguments);
-
-    // The series come back, even after an error.
     if (hasSameBars)
         otherRun.moveSeriesTo (*this);
-
-    // An error in the other formula ends this one, too.
     if (errorCode != 0)
         throw Failure { errorCode };
 }
@@ -391,17 +364,11 @@ Value Evaluator::convertToOwnBars (const Series& output, const Evaluator& otherR
     return series;
 }
 
-// Computes STKINDI (code, indicator, type, period) of users' formulas: what another formula, the
-// indicator, gives for the share with this code. 'MACD.DIFF(12,26,9)', for example, is the output
-// DIFF of the formula MACD. The type isn't needed.
+// STKINDI (code, indicator, type, period) computes an indicator, such as 'MACD.DIFF(12,26,9)', for another security. The type doesn't matter.
 Value Evaluator::callOtherIndicator (int, Arguments arguments)
 {
-    // The example is divided into "MACD.DIFF" and the parameters "12,26,9)".
     const std::string& indicator = arguments[1].text;
     const auto name = getTextBefore ('(', indicator), parameters = getTextAfter ('(', indicator);
-
-    // The period is the time for which each value stands, such as a day. If
-    // there is no such period, the present one counts.
     const auto wantedPeriod = toWholeNumber (arguments[3].number);
     Reference reference;
     reference.formula = correctFormulaName (std::string (getTextBefore ('.', name)), store);

@@ -27,26 +27,21 @@ void setAttributes (const FormulaResult& result, const OutputAttributes& attribu
 
 bool isGiven (double value) { return value > 0.000001; }         // a signal is 1 at the bars where it is given, else 0
 
-// Users' formulas give signals to buy and to sell. Once a signal was given, it only counts again after the opposite
-// one. This removes all repetitions from `signal`, by setting them to 0.
+// Removes repeated signals: after a signal to buy, the next one only counts after a signal to sell, and the other way round.
 void removeRepetitions (CDataArray& signal, const CDataArray& opposite)
 {
     if (! signal.isValid() || ! opposite.isValid())
         return;
-
-    // Go through the bars of the chart (days, for example).
-    bool wasGivenSinceOpposite = false;
+    bool wasGiven = false;
     for (int bar = signal.firstValid; bar < signal.size; ++bar)
     {
         auto& value = signal.values[static_cast<size_t> (bar)];
-        if (isGiven (value) && wasGivenSinceOpposite)
+        if (isGiven (value) && wasGiven)
             value = 0;
         else if (isGiven (value))
-            wasGivenSinceOpposite = true;
-
-        // From the next bar on, the signal counts again.
+            wasGiven = true;
         if (isGiven (opposite.getValue (bar)))
-            wasGivenSinceOpposite = false;
+            wasGiven = false;
     }
 }
 
@@ -82,20 +77,16 @@ void Evaluator::collectResults()
         completeSignals();
 }
 
-// Adds an output of a user's formula, such as a line, to what the chart will show. The formula's text
-// also says how the output is called and drawn.
+// Adds an output of the formula to the results, with the name and colour that the formula gives it.
 void Evaluator::addOutput (Variable& variable)
 {
     const size_t outputNumber = results.size();
     results.push_back (makeResult (variable));
-
-    // The formula describes its outputs in the same order. Only a damaged one has too few descriptions.
     if (outputNumber < formula->outputs.size())
         setAttributes (results.back(), formula->outputs[outputNumber]);
 }
 
-// When a user's formula has ended, the chart shows what its variables hold. This turns one variable into what is shown:
-// a drawing, such as a text on the chart, or else a line.
+// Gives what charts show of a variable: a drawing or a line.
 FormulaResult Evaluator::makeResult (Variable& variable)
 {
     if (variable.holdsDrawing())
@@ -105,19 +96,13 @@ FormulaResult Evaluator::makeResult (Variable& variable)
     return { .line = line, .draw = nullptr };
 }
 
-// Turns a result of a user's formula into a line for the chart: a series with one value for each day. If there is
-// nothing to draw, the series is empty.
+// Gives a line of the chart a series of its own, which is empty if there is no value to draw.
 Evaluator::Series Evaluator::makeLineData (Value value)
 {
-    // Some series are only computed when they are needed, which is now.
     finishComputing (value);
     if (! canBeDrawn (value))
         return makeSeries();
-
-    // A single number becomes a horizontal line.
     convertToSeries (value);
-
-    // Several results may share a series. Each line gets its own, because lines may be changed later.
     return copyIfShared (value.series);
 }
 
@@ -130,8 +115,7 @@ FormulaLine* Evaluator::findOutput (const CResults& resultsOfRun, std::string_vi
     return nullptr;
 }
 
-// Completes the results of a formula that tells when to buy or sell shares. Each kind of signal is a line, which is 1
-// where the signal is given, and else 0. If a signal comes again before the opposite one, the repetition is removed.
+// Gives the lines of signals to buy or sell their fixed thickness. If a signal comes again before the opposite one, the repetition is removed.
 void Evaluator::completeSignals()
 {
     for (auto& result : results)
@@ -139,13 +123,9 @@ void Evaluator::completeSignals()
         const auto* signal = findSignal (result);
         if (signal == nullptr)
             continue;
-
-        // The line of each kind of signal has a fixed thickness, whatever the formula says.
         result.line->thickness = signal->thickness;
-
-        // The colour 0 doesn't mean black here: by it, a formula asks to keep repeated signals.
         const auto* opposite = findOutput (results, signal->opposite);
-        const bool mayRepeat = result.line->colour == 0;
+        const bool mayRepeat = result.line->colour == 0;                         // by this colour, a formula asks for repeated signals
         if (opposite != nullptr && ! mayRepeat)
             removeRepetitions (*result.line->data, *opposite->data);
     }

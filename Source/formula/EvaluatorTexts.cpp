@@ -44,44 +44,33 @@ std::string getMiddle (const std::string& text, size_t position, size_t length)
 
 }
 
-// Computes two functions of users' formulas: STKNAME is the name of the share for which the
-// formula runs, and STKLABEL its code.
+// STKLABEL: the code of the security. STKNAME: its name.
 Value Evaluator::callSecurityText (int id, Arguments)
 {
     if (findFunction (id)->name == "STKNAME")
         return security.name;
-
-    // `security` is empty if nothing is known about the share. Then there is still the `code` with which the run began.
-    return security.code.empty() ? code : security.code;
+    return security.code.empty() ? code : security.code;             // `security` is empty if nothing is known about the security with this `code`
 }
 
-// Computes STRCMP (A, B) of users' formulas: -1 if the text A comes before B, 1 if it comes after B, and 0 if both are
-// equal. STRNCMP (A, B, N) compares only their beginnings of the length N.
+// STRCMP (A, B): -1 if A comes before B, 1 if A comes after B, 0 if they are equal. STRNCMP (A, B, N) compares the first N bytes, counted as in GBK.
 Value Evaluator::callCompareTexts (int, Arguments arguments)
 {
     std::string_view left = arguments[0].text, right = arguments[1].text;
     const bool hasLength = arguments.size() == 3;
     if (hasLength)
     {
-        // In formulas, a Chinese character has the length 2, as in the encoding GBK. The texts themselves are UTF-8.
         const size_t length = toUnsigned (arguments[2].number);
         left = left.substr (0, fromGbkPosition (left, length));
         right = right.substr (0, fromGbkPosition (right, length));
     }
-
-    // compare() may also give other numbers than -1, 0 and 1.
     return static_cast<double> (std::clamp (left.compare (right), -1, 1));
 }
 
-// Computes four functions of users' formulas: LTRIM and RTRIM remove the blanks at the beginning or end of a text, and
-// LOWERSTR and UPPERSTR make its letters small or capital.
+// LTRIM and RTRIM remove the blanks at the beginning or end of a text. LOWERSTR and UPPERSTR make its letters small or capital.
 Value Evaluator::callChangeText (int id, Arguments arguments)
 {
     const auto function = findFunction (id)->name;
     const std::string& text = arguments[0].text;
-
-    // If there are only blanks, the searches give npos. Then std::min()
-    // makes it the end of the text, and npos + 1 is 0.
     constexpr const char* blanks = " \t\r\n\v\f";
     if (function == "LTRIM")
         return text.substr (std::min (text.find_first_not_of (blanks), text.size()));
@@ -89,8 +78,6 @@ Value Evaluator::callChangeText (int id, Arguments arguments)
         return text.substr (0, text.find_last_not_of (blanks) + 1);
     if (function == "UPPERSTR")
         return toUpperAscii (text);
-
-    // LOWERSTR changes only the letters from A to Z.
     std::string lowerText = text;
     for (char& c : lowerText)
         if (c >= 'A' && c <= 'Z')
@@ -98,8 +85,7 @@ Value Evaluator::callChangeText (int id, Arguments arguments)
     return lowerText;
 }
 
-// Computes STRLEFT (text, length), STRRIGHT (text, length) and STRMID (text, position, length) of users' formulas: a
-// part of a text. A Chinese character has the length 2 there, as in the encoding GBK.
+// STRLEFT (text, length), STRRIGHT (text, length) and STRMID (text, position, length) give a part of a text.
 Value Evaluator::callPartOfText (int id, Arguments arguments)
 {
     const auto function = findFunction (id)->name;
@@ -109,8 +95,6 @@ Value Evaluator::callPartOfText (int id, Arguments arguments)
         return getPart (text, 0, length);
     if (function == "STRRIGHT")
         return getPart (text, textLength - std::min (length, textLength), length);
-
-    // STRMID counts positions from 1, and its length 0 means the whole rest. getMiddle() knows both.
     return getMiddle (text, toUnsigned (arguments[1].number), length);
 }
 
@@ -136,17 +120,13 @@ Value Evaluator::callNumberToText (int, Arguments arguments)
     return std::string (digits.data(), end);
 }
 
-// Computes STRTONUM of users' formulas: the number with which a text begins, such as 1234.5
-// for "1,234.50元", or 0 if it begins with none.
+// STRTONUM (S): the number with which a text begins, such as 1234.5 for "1,234.50元"; 0 if it begins with no number.
 Value Evaluator::callTextToNumber (int, Arguments arguments)
 {
-    // Remove what std::from_chars() can't read: commas, and blanks or a plus sign before the number.
     std::string text = arguments[0].text;
     std::erase (text, ',');
     text.erase (0, std::min (text.find_first_not_of (" \t+"), text.size()));
-
-    // Without a number, this stays 0. The texts "inf" and "nan" would give infinity and NaN (not a number).
-    double number = 0;
+    double number = 0;                                   // stays 0 if the text can't be read
     std::from_chars (text.data(), text.data() + text.size(), number);
     return std::isfinite (number) ? number : 0.0;
 }

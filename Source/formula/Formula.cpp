@@ -6,18 +6,15 @@
 #include <algorithm>
 #include <chrono>
 
-// Notes that the user has changed this formula. From now on it counts as his own, and no
-// longer as one of those that came with the program.
+// Marks the formula as changed by the user. From now on it belongs to him, and no longer to the formulas that come with the program.
 void CFormula::touch()
 {
     isSystem = false;
     changed = true;
-    const auto timeSince1970 = std::chrono::system_clock::now().time_since_epoch();
-    modifiedTime = std::chrono::duration_cast<std::chrono::seconds> (timeSince1970).count();
+    modifiedTime = std::chrono::duration_cast<std::chrono::seconds> (std::chrono::system_clock::now().time_since_epoch()).count();
 }
 
-// The letters that a user types to find this formula, such as MM for 买卖. If he has chosen none, they are the
-// initials of its name in pinyin, the Latin spelling of Chinese: "mai mai".
+// The letters with which the user finds the formula, such as MM for 买卖. If he has chosen none, they are the pinyin initials of its name.
 std::string CFormula::getInitials()
 {
     if (shortcutCode.empty())
@@ -50,9 +47,7 @@ std::shared_ptr<CFormula> CFormula::clone() const { return copyWithoutKey (*this
 std::shared_ptr<CFormula> CSelector::clone() const { return copyWithoutKey (*this); }
 std::shared_ptr<CFormula> CTrader::clone() const { return copyWithoutKey (*this); }
 
-// Copies an indicator, a formula that draws lines on a chart, for example so that the user can edit the
-// copy. The copy doesn't get what belongs only to the original in its file: an encryption key, and a byte
-// that has no meaning for this program.
+// Copies the indicator without two things that only the original has in the formula file: its key, and a byte that means nothing to this program.
 std::shared_ptr<CFormula> CIndicator::clone() const
 {
     auto copy = copyWithoutKey (*this);
@@ -60,11 +55,9 @@ std::shared_ptr<CFormula> CIndicator::clone() const
     return copy;
 }
 
-// Some formulas of the user tell when to buy and sell shares. They do so by four signals, and this returns the number
-// of a signal, from 0 to 3. Any other text counts as the first signal.
+// Numbers the signals to buy or sell from 0 to 3. Any other text counts as the first signal.
 int tradeSignalIndex (const std::string& signal)
 {
-    // "Long" means to buy shares and sell them later, and "short" to sell borrowed shares and buy them back later.
     constexpr std::string_view signals[] { "ENTERLONG", "EXITLONG", "ENTERSHORT", "EXITSHORT" };
     const auto* found = std::ranges::find (signals, signal);
     return found != std::end (signals) ? static_cast<int> (found - signals) : 0;

@@ -101,11 +101,9 @@ protected:
     CFormula (const CFormula&) = default;
     CFormula& operator= (const CFormula&) = delete;
 
-    // Copies a formula, for example so that the user can edit the copy. The copy doesn't get what belongs only to the
-    // original in its file: an encryption key, and a text that this program doesn't use.
+    // Copies a formula without its key and its second extra text, which belong only to the original.
     template <typename Formula> static std::shared_ptr<Formula> copyWithoutKey (const Formula& original)
     {
-        // std::make_shared can't be used here, because the copy constructor is protected.
         std::shared_ptr<Formula> copy (new Formula (original));
         copy->keyBlock = {};
         copy->extraTextB.clear();

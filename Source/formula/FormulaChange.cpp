@@ -6,8 +6,7 @@
 #include <cerrno>
 #include <mutex>
 
-// Begins a change that the user makes to his formulas or their groups. If it isn't saved, it is taken back when this
-// object is deleted. For that, the former state of all formulas and groups is kept here.
+// The beginning of a change that the user makes. Keeps the state of all formulas, so that the change can be taken back.
 FormulaChange::FormulaChange (CFormulaMgr& storeToChange) : store (storeToChange), formerGroupTree (store.groupTree)
 {
     for (const auto& formula : store.getAllFormulas())
@@ -15,12 +14,9 @@ FormulaChange::FormulaChange (CFormulaMgr& storeToChange) : store (storeToChange
                                   formula->isCommon, formula->changed, formula->modifiedTime });
 }
 
-// Saves a change that the user has made to his formulas, and tells the rest of the program about it. If a file can't be
-// written, everything is as before the change, and this returns false.
+// Saves the user's formulas and his settings for them, and tells the rest of the program about the change.
 bool FormulaChange::save()
 {
-    // The largest file comes last. If the disk is too full for it, the small ones can
-    // still get their former content back.
     if (! write ({ &CFormulaMgr::saveCommonFormulas, &CFormulaMgr::saveCustomParams, &CFormulaMgr::saveCustomFormulas }))
         return false;
     if (store.onFormulasChanged)
@@ -28,8 +24,7 @@ bool FormulaChange::save()
     return true;
 }
 
-// Saves a change that the user has made to his formulas. Each writer writes one file. If one of them fails, the change
-// is taken back, and this returns false.
+// Writes files one after the other. If one can't be written, takes the change back, and writes the earlier files again without it.
 bool FormulaChange::write (std::initializer_list<Writer> writers)
 {
     std::vector<Writer> earlierWriters;
@@ -37,43 +32,31 @@ bool FormulaChange::write (std::initializer_list<Writer> writers)
     {
         if (! writeFile (store))
         {
-            // Tells the user that the formulas couldn't be saved, and why.
             failure = "公式未能保存：" + safe_file::getReason (errno);
-
-            // The files that were already written contain the change, so they are written once more without it.
             takeBack();
             writeAgain (earlierWriters);
             return false;
         }
         earlierWriters.push_back (writeFile);
     }
-
-    // Without this, the destructor would take the change back.
     isFinished = true;
     return true;
 }
 
-// Takes back what the user has changed in his formulas, because it couldn't be saved, for example. All
-// formulas and their groups become as they were before.
+// Restores all formulas and groups as they were before the change.
 void FormulaChange::takeBack()
 {
-    // Otherwise the destructor would do the same again.
     isFinished = true;
-
-    // The list of formulas is made anew, as the user may have added or deleted some.
     const std::unique_lock lock (store.mutex);
     store.groupTree = formerGroupTree;
     store.formulas.clear();
     for (const auto& former : formerStates)
     {
-        // A name that is still the same isn't written, as other threads may be reading it.
         auto& formula = *former.formula;
-        if (formula.getName() != former.name)
+        if (formula.getName() != former.name)         // a name that is still the same isn't written, as other threads may be reading it
             formula.setName (former.name);
         if (formula.getGroupText() != former.groupText)
             formula.setGroupText (former.groupText);
-
-        // These come last, as setName() and setGroupText() change some of them.
         formula.categoryId = former.categoryId;
         formula.isSystem = former.isSystem;
         formula.isCommon = former.isCommon;

@@ -17,12 +17,10 @@ constexpr int32_t endMark = -1;
 constexpr size_t leastBytesOfText = sizeof (int32_t), leastBytesOfGroup = sizeof (int32_t) + leastBytesOfText + sizeof (int32_t);
 constexpr size_t leastBytesOfParam = leastBytesOfText + sizeof (float), leastBytesOfParamList = leastBytesOfText + sizeof (int32_t);
 
-// Gives a parameter of a formula, such as the number of days of an average, the value that the user has chosen.
+// Gives a parameter of a formula the value that the user has chosen.
 void setUserValue (CFormula& formula, const std::string& paramName, float value)
 {
-    // Only changed formulas have their parameters saved. Without this, the
-    // value would be lost when they are saved again.
-    formula.changed = true;
+    formula.changed = true;                           // so its parameters are also written the next time
     for (auto& param : formula.params)
         if (param.name == paramName)
             param.userValue = value;
@@ -60,16 +58,12 @@ void writeParams (const auto& paramsOfFormulas, ArchiveWriter& archive)
 
 }
 
-// Loads all formulas, the small programs that compute the lines of charts. Some came with the program ("shipped"), and
-// others are the user's own. Returns false if some can't be read.
+// Loads the formulas that came with the program, and those of the user. False if some can't be read.
 bool CFormulaMgr::loadFormulas()
 {
     if (isLoaded)
         return allRead;
     const bool areShippedRead = loadFile (pathOf (systemFile));
-
-    // If the user has changed a shipped formula, his version will replace it in `formulas`. The original stays
-    // here, so that the two can be compared.
     for (const auto& formula : formulas)
         shippedFormulas[formula->getName()] = formula;
     allRead = loadUserFiles() && areShippedRead;
@@ -97,23 +91,19 @@ bool CFormulaMgr::loadUserFiles()
     return readingOfFormulas != safe_file::Reading::failed;
 }
 
-// A formula as it came with the program, even if the user has changed or deleted it since. Null if
-// no formula of this name came with the program.
+// A formula as it came with the program, whatever the user has made of it. Null if no formula with this name came with the program.
 std::shared_ptr<CFormula> CFormulaMgr::readShippedFormula (const std::string& name) const
 {
     if (! isShippedFormula (name))
         return nullptr;
-
-    // This list of formulas contains the user's changes. So another one is made, only from the program's own file.
     CFormulaMgr shipped (folder);
     shipped.loadFile (pathOf (systemFile));
     return shipped.getFormula (name);
 }
 
-// Writes one of the files in which the program keeps formulas. Returns false if that isn't possible.
+// Writes a file of the store. If the file that is there is damaged, it is kept under another name.
 bool CFormulaMgr::writeFile (const std::string& path, const std::string& bytes) const
 {
-    // If the old file is damaged, it is kept under another name, because the user's work may still be saved from it.
     constexpr int readableByAll = 0644;
     if (! safe_file::replace (path, bytes, readableByAll, damagedFiles.contains (path)))
         return false;
@@ -121,9 +111,8 @@ bool CFormulaMgr::writeFile (const std::string& path, const std::string& bytes) 
     return true;
 }
 
-// Reads a file with formulas or with the user's settings for them. `readContent` takes over what it contains. If the
-// file is damaged, what could be read until then stays.
-safe_file::Reading CFormulaMgr::readArchive (const std::string& path, void (CFormulaMgr::*readContent) (ArchiveReader&))
+// Reads a file of the store with the given function. If the file is damaged, what could be read stays, and writeFile won't overwrite the file.
+safe_file::Reading CFormulaMgr::readArchive (const std::string& path, void (CFormulaMgr::*read) (ArchiveReader&))
 {
     auto reading = safe_file::Reading::failed;
     try
@@ -132,29 +121,23 @@ safe_file::Reading CFormulaMgr::readArchive (const std::string& path, void (CFor
         reading = safe_file::read (path, bytes);
         if (reading == safe_file::Reading::done)
         {
-            // Both throw an exception if they find damage.
             ArchiveReader archive (bytes);
-            (this->*readContent) (archive);
+            (this->*read) (archive);
         }
     }
     catch (const std::exception&)
     {
         reading = safe_file::Reading::failed;
     }
-
-    // Later, writeFile() won't overwrite such a file, but keep it under another name.
     if (reading == safe_file::Reading::failed)
         damagedFiles.insert (path);
     return reading;
 }
 
-// Reads a file of formulas. First come the groups into which the formula manager (a window) sorts them, and then the
-// formulas, each behind a number for its type.
+// Reads a file of formulas: the groups of the formula manager, then the type of each formula and the formula.
 void CFormulaMgr::readFormulas (ArchiveReader& archive)
 {
-    // Skip a number that is the same in all formula files.
-    archive.read<uint32_t>();
-
+    archive.read<uint32_t>();                         // all formula files begin with the same key, which tells nothing
     readGroups (archive);
     for (auto type = archive.read<int32_t>(); type != endMark; type = archive.read<int32_t>())
     {
@@ -166,19 +149,14 @@ void CFormulaMgr::readFormulas (ArchiveReader& archive)
     }
 }
 
-// The formula manager (a window) shows formulas in large groups, such as indicators, with smaller groups (`items`)
-// below them. This reads groups from a file, and adds those that aren't there yet.
+// Adds the groups of a file to those of the formula manager. A group that is already there gets the items that it lacks.
 void CFormulaMgr::readGroups (ArchiveReader& archive)
 {
-    // readCount() reads how many groups follow. It throws if a damaged file is too short for so many.
-    for (auto groupsLeft = archive.readCount (leastBytesOfGroup); groupsLeft > 0; --groupsLeft)
+    for (auto groupsLeft = archive.readCount (leastBytesOfGroup); groupsLeft > 0; --groupsLeft)      // throws if the file is too short
     {
         const auto id = archive.read<int32_t>();
         const auto name = archive.readText();
-
-        // Add the large group, unless it's already there.
-        const auto group = groupTree.try_emplace (id, FormulaGroup { .groupId = id, .groupName = name }).first;
-        auto& items = group->second.items;
+        auto& items = groupTree.try_emplace (id, FormulaGroup { .groupId = id, .groupName = name }).first->second.items;
         for (auto itemsLeft = archive.readCount (leastBytesOfText); itemsLeft > 0; --itemsLeft)
         {
             const auto item = archive.readText();
@@ -188,12 +166,10 @@ void CFormulaMgr::readGroups (ArchiveReader& archive)
     }
 }
 
-// Reads the user's list of common formulas, which he uses often. A formula may be missing now, but come back later,
-// for example when a damaged file has been repaired: its name is kept for then.
+// Reads which formulas are in the user's list of common formulas. A formula may be missing now, but come back later: its name is kept for then.
 void CFormulaMgr::readCommonFormulas (ArchiveReader& archive)
 {
-    // readCount() reads how many names follow. It throws if a damaged file is too short for so many.
-    for (auto namesLeft = archive.readCount (leastBytesOfText); namesLeft > 0; --namesLeft)
+    for (auto namesLeft = archive.readCount (leastBytesOfText); namesLeft > 0; --namesLeft)      // throws if the file is too short
     {
         const auto name = archive.readText();
         if (const auto formula = getFormula (name))
@@ -227,8 +203,7 @@ void CFormulaMgr::readCustomParams (ArchiveReader& archive)
     }
 }
 
-// Writes formulas into a file. "System formulas" came with the program, and the user hasn't changed them. The file gets
-// either these or all others. Returns false if it can't be written.
+// Writes a file of formulas: those that came with the program and that the user hasn't changed (systemFormulas), or else all others.
 bool CFormulaMgr::writeFormulaFile (const std::string& path, bool systemFormulas) const
 {
     try
@@ -236,9 +211,6 @@ bool CFormulaMgr::writeFormulaFile (const std::string& path, bool systemFormulas
         ArchiveWriter archive;
         archive.write (formulaFileKey);
         writeGroups (groupTree, archive);
-
-        // The type comes before each formula, because it says how the formula is to be read. After the last formula,
-        // a mark takes the place of the type.
         for (const auto& formula : collect ([&] (auto& candidate) { return candidate.isSystem == systemFormulas; }))
         {
             archive.write<int32_t> (formula->formulaType);
@@ -247,9 +219,8 @@ bool CFormulaMgr::writeFormulaFile (const std::string& path, bool systemFormulas
         archive.write (endMark);
         return writeFile (path, archive.getBytes());
     }
-    catch (const ArchiveError&)
+    catch (const ArchiveError&)                       // a formula is too long for the file
     {
-        // A formula is too long for the file.
         return false;
     }
 }

@@ -14,24 +14,17 @@ constexpr char separator = '\xff';
 
 enum class Direction { decipher, encipher };
 
-// Formula files hold the texts of formulas enciphered. This enciphers or deciphers such a text. The cipher works on
-// blocks of 16 bytes, so `input` must consist of whole blocks.
+// Enciphers or deciphers whole blocks by AES-128 in CBC mode, which begins with zeros.
 std::string runCipher (Direction direction, const std::string& key, std::string_view input)
 {
-    // The cipher, AES-128 in CBC mode, mixes each block with the one before it, and the first one with these zeros.
     constexpr uint8_t zeroVector[cipherBlock] {};
     const auto* keyBytes = reinterpret_cast<const uint8_t*> (key.data());
     const auto* inputBytes = reinterpret_cast<const uint8_t*> (input.data());
-
-    // The cipher wants room for one more block.
-    std::string output (input.size() + cipherBlock, 0);
+    std::string output (input.size() + cipherBlock, 0);                  // the cipher wants room for one more block
     auto* outputBytes = reinterpret_cast<uint8_t*> (output.data());
-
     const int enciphers = direction == Direction::encipher ? 1 : 0;
     int length = 0;
     const std::unique_ptr<EVP_CIPHER_CTX, decltype (&EVP_CIPHER_CTX_free)> context (EVP_CIPHER_CTX_new(), EVP_CIPHER_CTX_free);
-
-    // Padding, which would add bytes to fill up the last block, is turned off: all blocks are whole.
     const bool isDone = context != nullptr
         && EVP_CipherInit_ex (context.get(), EVP_aes_128_cbc(), nullptr, keyBytes, zeroVector, enciphers) == 1
         && EVP_CIPHER_CTX_set_padding (context.get(), 0) == 1
@@ -84,16 +77,13 @@ void loadAttributes (ArchiveReader& archive, OutputAttributes& output)
     output.option = archive.read<uint8_t>();
 }
 
-// A formula runs as a list of instructions, and a jump says which of them comes next. In some formula files, jumps only
-// have an index into a table of such targets. This replaces the index in each jump by the target itself.
+// Some formula files keep the targets of all jumps in a table. This replaces the index in each jump by the target itself.
 void resolveJumps (std::vector<Instruction>& instructions, const std::vector<int32_t>& jumpTargets)
 {
     for (auto& instruction : instructions)
     {
         const bool isJump = instruction.opcode == opJump || instruction.opcode == opJumpIfNot;
         const uint32_t index = instruction.operand;
-
-        // In other files, the table is empty, and the jumps have their targets already.
         if (isJump && index < jumpTargets.size())
             instruction.operand = static_cast<uint32_t> (jumpTargets[index]);
     }
@@ -127,43 +117,29 @@ std::string CFormula::deriveFieldKey() const
     return getDigest (fields).substr (0, keyLength);
 }
 
-// Writes a part of the formula, such as its text, to a formula file, enciphered. The cipher only takes whole blocks of
-// bytes, so zeros fill up the last one. The length, which comes first, tells where the value ends.
+// Enciphers and writes the length of a text and the text, filled up with zeros to whole cipher blocks. An empty one is stored as the number 0.
 void CFormula::saveEnciphered (ArchiveWriter& archive, const std::string& value) const
 {
-    // An empty value is stored as the number 0.
     if (value.empty())
         return archive.write<int32_t> (0);
-
     const auto length = static_cast<int32_t> (value.size());
     std::string plain = toBytes (length) + value;
-
-    // Round up to whole blocks, and add the zeros.
     const size_t blockCount = (plain.size() + cipherBlock - 1) / cipherBlock;
     plain.resize (blockCount * cipherBlock);
-
-    // loadEnciphered() would refuse to read more.
     if (plain.size() > maxStoredBytes)
         throw ArchiveError ("field too long");
     archive.writeText (runCipher (Direction::encipher, deriveFieldKey(), plain));
 }
 
-// Reads a part of a formula, such as its text, that saveEnciphered() has written to a formula file. Deciphered, it has
-// the length of the value, the value, and zeros that only fill up the last block of the cipher.
+// Reads a text that saveEnciphered has written: whole cipher blocks with the length of the text, the text itself and zeros.
 std::string CFormula::loadEnciphered (ArchiveReader& archive) const
 {
-    // An empty value is stored as the number 0.
     const auto size = archive.read<int32_t>();
     if (size < 1)
         return {};
-
-    const bool isTooLong = static_cast<size_t> (size) > maxStoredBytes;
-    const bool hasWholeBlocks = size % static_cast<int32_t> (cipherBlock) == 0;
-    if (isTooLong || ! hasWholeBlocks)
+    if (static_cast<size_t> (size) > maxStoredBytes || size % static_cast<int32_t> (cipherBlock) != 0)
         throw ArchiveError ("damaged field");
     const std::string plain = runCipher (Direction::decipher, deriveFieldKey(), archive.readRaw (static_cast<size_t> (size)));
-
-    // In a damaged file, the length may be anything.
     int32_t length = 0;
     std::memcpy (&length, plain.data(), sizeof (length));
     if (length < 0 || length > size - static_cast<int32_t> (sizeof (length)))
@@ -300,60 +276,39 @@ void CFormula::load (ArchiveReader& archive)
     changed = false;
 }
 
-// Writes an indicator, a formula that draws lines on a chart, into a formula file.
+// Writes an indicator as the formula files hold it. indicatorByte has no meaning for this program: it is written as it was read.
 void CIndicator::save (ArchiveWriter& archive) const
 {
-    // First comes what all kinds of formulas have.
     CFormula::save (archive);
-
-    // Whether the lines lie over the prices, and whether the prices, drawn as "candles", are hidden.
     archive.write (onMainChart);
     archive.write (hideCandles);
-
-    // The heights of horizontal lines, such as 20 and 80.
     archive.write (static_cast<int32_t> (refLineValues.size()));
     for (const float value : refLineValues)
         archive.write (value);
-
-    // This byte has no meaning for the program. It is written as it was read.
     archive.write (indicatorByte);
 }
 
-// Reads an indicator, a formula that draws lines on a chart, from a formula file.
+// Reads an indicator from a formula file. indicatorByte has no meaning for this program: it is kept to be written back.
 void CIndicator::load (ArchiveReader& archive)
 {
-    // First comes what all kinds of formulas have.
     CFormula::load (archive);
-
-    // Whether the lines lie over the prices, and whether the prices, drawn as "candles", are hidden.
     onMainChart = archive.readBool();
     hideCandles = archive.readBool();
-
-    // The heights of horizontal lines, such as 20 and 80. readCount() throws if the
-    // file is too short for so many numbers.
     refLineValues.resize (archive.readCount (sizeof (float)));
     for (float& value : refLineValues)
         value = archive.read<float>();
-
-    // This byte has no meaning for the program. It is kept, so that it can be written back.
     indicatorByte = archive.read<uint8_t>();
 }
 
-// Writes a trading system, a formula that tells when to buy and sell shares, into a formula file.
+// Writes a trading system as the formula files hold it. stopSet has no meaning for this program: it is written as it was read.
 void CTrader::save (ArchiveWriter& archive) const
 {
-    // First comes what all kinds of formulas have.
     CFormula::save (archive);
-
-    // For each signal to buy or sell, the file has the number of the price that counts for the trade, such as the first
-    // price of the next day, and the colour of the signal on the chart.
     for (size_t i = 0; i < signalPrice.size(); ++i)
     {
         archive.write (signalPrice[i]);
         archive.write (signalColour[i]);
     }
-
-    // These numbers have no meaning for the program. They are written as they were read.
     for (const auto value : { stopSet.stopA, stopSet.stopB, stopSet.stopC })
         archive.write (value);
 }

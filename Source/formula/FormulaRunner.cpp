@@ -16,14 +16,11 @@ int CFormulaRunner::getResultCode() const { return evaluator->getResultCode(); }
 int CFormulaRunner::getBarCount() const { return evaluator->getBarCount(); }
 const CResults& CFormulaRunner::getResults() const { return evaluator->getResults(); }
 
-// Runs a formula over the market prices of a share, and hands the results, such as lines for a chart, to onResults().
-// If there are no prices, or after an error, nothing is handed over.
+// Runs the formula over all bars of a security and hands the results to onResults. Nothing happens without bars or after an error.
 void CFormulaExecuter::run (const std::shared_ptr<CFormula>& formula, const std::string& code, int period)
 {
     if (formula == nullptr || code.empty())
         return;
-
-    // Fetch the share's prices. They come in bars, each for one period, such as a day.
     runner.setSecurity (code, period);
     if (runner.getBarCount() == 0)
         return;

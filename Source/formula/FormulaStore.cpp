@@ -27,15 +27,11 @@ std::atomic<bool> isProgramEnding { false };
 
 }
 
-// The program's only store of formulas, made at the first call. Null once it has been deleted at the
-// program's end. May be called on every thread.
+// The formulas of the program, made at the first call. Null once they have been deleted at the program's end. May be called on every thread.
 CFormulaMgr* CFormulaMgr::getInstance()
 {
-    // Usually the store exists already, and nobody has to wait for the mutex.
     if (auto* existing = availableInstance.load())
         return existing;
-
-    // By now, another thread may have made the store.
     const std::lock_guard lock (instanceMutex);
     if (instance == nullptr && ! isProgramEnding)
     {
@@ -45,15 +41,12 @@ CFormulaMgr* CFormulaMgr::getInstance()
     return instance.get();
 }
 
-// Takes the store of formulas away from all other code at the program's end. The caller deletes it only when the
-// mutex is free again, as that may write files.
+// Takes the formulas away from all other code at the program's end. The caller deletes them without holding the mutex, as deleting them writes files.
 static std::unique_ptr<CFormulaMgr> takeInstanceAtEnd()
 {
     const std::lock_guard lock (instanceMutex);
-
-    // From now on, getInstance() gives null. It reads availableInstance without the mutex.
     isProgramEnding = true;
-    availableInstance = nullptr;
+    availableInstance = nullptr;                      // the copy of `instance` that other threads read without the mutex
     return std::move (instance);
 }
 
@@ -128,12 +121,11 @@ CFormulaMgr::Formulas CFormulaMgr::searchFormulas (const std::string& keyword, b
     return found;
 }
 
-// The program's own indicators, as menus list them. An indicator is a formula that computes lines for a chart.
+// The formulas of the program's own services, except for hidden ones.
 CFormulaMgr::Formulas CFormulaMgr::getListedFormulas() const
 {
-    // There is a record for each of them, but its formula may be missing. A hidden record only stands for a group.
     Formulas result;
-    for (const auto& record : formulaIdRecords)
+    for (const auto& record : formulaIdRecords)       // one for each formula of the services
         if (! record.hidden)
             if (auto formula = getFormula (record.formulaName))
                 result.push_back (std::move (formula));
@@ -146,8 +138,7 @@ bool CFormulaMgr::isListedFormula (const std::string& name) const
     return std::ranges::any_of (getListedFormulas(), [&] (auto& formula) { return formula->getName() == name; });
 }
 
-// The indicators that a chart shows together when the user chooses this group. An indicator is a formula that computes
-// lines for the chart. Names without a formula are left out.
+// The formulas of a combination of indicators. Names for which there is no formula are left out.
 CFormulaMgr::Formulas CFormulaMgr::getFormulasOfGroup (const std::string& group) const
 {
     Formulas result;
@@ -165,11 +156,9 @@ std::vector<std::string> CFormulaMgr::getGroupNames() const
     return { names.begin(), names.end() };
 }
 
-// Some formulas belong to a service that not every user's account has. This finds the record that tells for which
-// accounts a formula is; null if there is none. A formula that also has a short name is found by either name.
+// What the program's services say about a formula; null if they don't know it. A formula that also has a short name is found by either name.
 const FormulaIdRecord* CFormulaMgr::findIdRecord (const std::string& name) const
 {
-    // The record may contain either name, too, so the full names are compared.
     const auto isSame = [fullName = getFullName (name)] (auto& record) { return getFullName (record.formulaName) == fullName; };
     const auto found = std::ranges::find_if (formulaIdRecords, isSame);
     return found == formulaIdRecords.end() ? nullptr : &*found;
@@ -182,14 +171,11 @@ std::string CFormulaMgr::getFormulaId (const std::string& name) const
     return record != nullptr ? record->formulaId : "0";
 }
 
-// User accounts have levels, and some formulas are only for some of these. The result has a bit for each level
-// that may use the formula, or is 0 if all may.
+// The account levels that may use a formula, one bit for each; 0 if all may. 资金流入 is bound to levels even if there is no record of it.
 int CFormulaMgr::getFormulaLevel (const std::string& name) const
 {
     if (const auto* record = findIdRecord (name))
         return record->levelMask;
-
-    // Without a record, all may use a formula, except for 资金流入 (inflow of money), which also has a short name.
     constexpr int levelsOfFundFlow = 32 | 64;
     return getFullName (name) == "资金流入" ? levelsOfFundFlow : 0;
 }
@@ -243,7 +229,7 @@ void CFormulaMgr::setGroupCatalogue (std::map<std::string, std::vector<std::stri
         groupCatalogue = std::move (catalogue);
 }
 
-// Adds a formula to the program's list, which is sorted by name. A formula that already has this name is replaced.
+// Puts a formula into the list, which is sorted by name, in the place of one that has the same name.
 bool CFormulaMgr::addFormula (std::shared_ptr<CFormula> formula)
 {
     if (formula == nullptr)
@@ -265,8 +251,7 @@ bool CFormulaMgr::removeFormula (const std::string& name)
     return true;
 }
 
-// Gives a formula another name. Returns false if there is no such formula, or if it can't have the new name, because
-// this is empty or belongs to another formula.
+// False if there is no such formula or another one has the new name.
 bool CFormulaMgr::renameFormula (const std::string& oldName, const std::string& newName)
 {
     const std::unique_lock lock (mutex);
@@ -278,8 +263,6 @@ bool CFormulaMgr::renameFormula (const std::string& oldName, const std::string& 
     if (findFormula (newName) != formulas.end())
         return false;
     (*found)->setName (newName);
-
-    // findFormula() needs the formulas in the order of their names.
     std::ranges::sort (formulas, {}, &CFormula::getName);
     return true;
 }

@@ -19,8 +19,7 @@ static std::string_view removeFirstLine (std::string_view& text)
     return line;
 }
 
-// The text file of a formula may say what the formula is for. "type: selection" finds shares that meet a condition, and
-// "type: trading" tells when to buy and sell. All others are indicators, which draw lines on a chart.
+// What the property "type" of a formula's text file stands for. Without it, the formula is an indicator.
 static int getFormulaType (std::string_view type)
 {
     if (type == "selection")
@@ -47,30 +46,23 @@ static std::shared_ptr<CFormula> makeFormula (const std::string& name, std::stri
     return formula;
 }
 
-// Reads the text file of a formula, a small program that computes curves for a chart. The file begins with properties,
-// such as "period: day", one in each line. Then come an empty line and the source code of the formula.
+// Reads the text file of a formula: lines with properties such as "group: ...", an empty line, and the source.
 FormulaText readFormulaText (const std::string& name, const std::string& text)
 {
     FormulaText result;
     std::map<std::string, std::string> properties;
     std::string_view source = withoutByteOrderMark (text);
-
-    // The lines are counted so that messages about errors in the source can name the right line of the file.
     while (beginsWithProperty (source))
     {
         addProperty (properties, removeFirstLine (source));
         ++result.linesAboveSource;
     }
-
-    // Removes the empty line.
     if (source.starts_with ('\n'))
     {
         removeFirstLine (source);
         ++result.linesAboveSource;
     }
     result.formula = makeFormula (name, source, properties);
-
-    // A formula with this property only works on charts with one bar for each day.
     result.dayOnly = properties["period"] == "day";
     return result;
 }

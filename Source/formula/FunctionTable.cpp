@@ -633,12 +633,9 @@ constexpr std::array<std::string_view, 23> categoryNames { "", "行情函数", "
     "引用函数", "逻辑函数", "数学函数", "统计函数", "期权函数", "指标函数", "常数函数", "字符串函数", "协方差函数", "易理函数", "绘图函数",
     "解盘函数", "其他函数", "系统参数", "线型描述", "控制语句" };
 
-// Makes the index in which a function of users' formulas, such as MAX, is found by any of its names. The names are in
-// capitals there, as formulas may write them in any case.
+// The functions that can be called, by each of their names in capitals. If two share a name, it means the first.
 std::unordered_map<std::string, const FormulaFunction*> makeNameIndex()
 {
-    // Entries for the documentation only describe words that can't be called. If two functions share
-    // a name, try_emplace() leaves it to the first.
     std::unordered_map<std::string, const FormulaFunction*> index;
     for (const auto& function : functions)
         if (function.id != FormulaFunction::documentationOnly)
@@ -665,8 +662,7 @@ std::span<const FormulaFunction> getFormulaFunctions()
     return functions;
 }
 
-// Finds a function of the language in which users write formulas. It may be called by its name, such as CLOSE, its
-// short name C or its Chinese name 收盘价, in capital or small letters. Returns null if there is no such function.
+// The function with this name, Chinese name or alias, in any case; null if there is none.
 const FormulaFunction* findFunction (std::string_view name)
 {
     static const auto index = makeNameIndex();

@@ -28,8 +28,7 @@ int getFunctionId (std::string_view name);                            // the fun
 std::vector<int> getFunctionIds (std::string_view names);             // separated by spaces
 std::string_view getFunctionCategoryName (int category);
 
-// Tables in the code name the functions of users' formulas, but a running formula knows only their ids. So this makes
-// an index by id from such a table. A row such as { "MAX MIN", value } stands for each function that it names.
+// Makes an index by function id from a table by function name. A row may have several names, separated by spaces.
 template <typename Value> std::unordered_map<int, Value> indexByFunction (std::initializer_list<std::pair<std::string_view, Value>> rows)
 {
     std::unordered_map<int, Value> index;
@@ -39,11 +38,9 @@ template <typename Value> std::unordered_map<int, Value> indexByFunction (std::i
     return index;
 }
 
-// Some functions of users' formulas draw something on a chart, such as an icon. Each of them has a code, by which the
-// chart knows later what to paint. Functions that draw nothing have the code 0.
+// The code by which a drawing knows the function that made it, such as 1 for DRAWICON. Functions that draw nothing have the code 0.
 constexpr int getDrawCode (int id)
 {
-    // The ids of the drawing functions form two ranges without gaps, and so do their codes: 1 to 6, and 12 to 29.
     constexpr int idOfDrawIcon = 331, idOfDrawTextEx = 336, codeOfDrawIcon = 1;
     constexpr int idOfDrawNumber = 53121, idOfDrawBand = 53138, codeOfDrawNumber = 12;
     if (id >= idOfDrawIcon && id <= idOfDrawTextEx)

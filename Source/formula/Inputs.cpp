@@ -18,9 +18,7 @@ struct Declaration
     std::vector<FormulaParam> params;
 };
 
-// Reads a number from the text of a user's formula, such as 5 or -5. The scanner takes the text apart
-// into words and signs, called tokens, and a minus sign is a token of its own. Returns nothing if
-// something else than a number follows.
+// A number, with a minus sign if it is negative. Nothing if something else follows.
 std::optional<float> readNumber (Scanner& scanner)
 {
     Token token = scanner.next();
@@ -32,26 +30,19 @@ std::optional<float> readNumber (Scanner& scanner)
     return isNegative ? -token.value : token.value;
 }
 
-// A formula can have parameters, numbers that the user may change. Its text declares each in the form NAME
-// (default, minimum, maximum, step), where all but the default may be missing. This reads one of them, or
-// returns nothing if that isn't possible.
+// Reads a parameter in the form NAME (default, minimum, maximum, step). All but the default may be missing.
 std::optional<FormulaParam> readParameter (Scanner& scanner)
 {
-    // The scanner takes the text apart into words and signs, called tokens.
     const Token name = scanner.next();
     if (name.kind != Token::name || scanner.next().kind != Token::openParenthesis)
         return {};
     const auto defaultValue = readNumber (scanner);
     if (! defaultValue)
         return {};
-
-    // These values stay if the text has no others. The step is for tests that try out several values of the parameter.
     FormulaParam param { .name = name.word, .defaultValue = *defaultValue };
     param.minimum = std::min (*defaultValue, 0.0f);
     param.maximum = std::max (*defaultValue, 100.0f);
     param.stepValue = 1;
-
-    // Each further number comes after a comma.
     Token token = scanner.next();
     for (float* value : { &param.minimum, &param.maximum, &param.stepValue })
     {
@@ -69,15 +60,12 @@ std::optional<FormulaParam> readParameter (Scanner& scanner)
 // The kind of the next token, which stays to be read: a copy of the scanner reads it.
 int lookAhead (const Scanner& scanner) { return Scanner (scanner).next().kind; }
 
-// Reads what follows the word INPUT in a formula's text, as in INPUT:N(20,2,300),P(2,1,10); This declares parameters,
-// which are numbers that users can change. Returns false if it can't be read.
+// Reads the colon and the parameters of an INPUT statement, up to a semicolon or the end of the text. False if it can't be read.
 bool readDeclaration (Scanner& scanner, Declaration& declaration)
 {
     do
     {
-        // Skip the colon, or the comma between two parameters.
-        scanner.next();
-
+        scanner.next();                               // the colon, or the comma between two parameters
         const auto param = readParameter (scanner);
         if (! param)
             return false;
@@ -85,8 +73,6 @@ bool readDeclaration (Scanner& scanner, Declaration& declaration)
         declaration.end = scanner.getPosition();
     }
     while (lookAhead (scanner) == Token::comma);
-
-    // Nothing else may follow in this statement.
     return lookAhead (scanner) == Token::semicolon || lookAhead (scanner) == Token::endOfText;
 }
 
@@ -168,15 +154,12 @@ std::string makeStatement (const std::vector<FormulaParam>& params)
 
 }
 
-// Reads which parameters a user's formula declares in its text, as INPUT:N(20,2,300) does. Gives nothing if a
-// declaration can't be read, perhaps because the user is still typing it.
+// The parameters that a formula's text declares by INPUT statements. Nothing if one of these is incomplete or can't be read.
 std::optional<std::vector<FormulaParam>> readInputs (const std::string& source)
 {
     const auto declarations = findDeclarations (source);
     if (! declarations)
         return {};
-
-    // Each declaration may have several parameters.
     std::vector<FormulaParam> params;
     for (const auto& declaration : *declarations)
         params.insert (params.end(), declaration.params.begin(), declaration.params.end());
@@ -226,21 +209,16 @@ std::string formatParamValue (double stored)
     return text;
 }
 
-// Checks the name that the user wants to give a formula's new parameter. Returns 0 if it will do, or else the code of
-// the message that tells him why not.
+// Whether a new parameter can have this name: 0, or the code of the message that says why not (see getFormulaMessage).
 int checkParamName (const std::string& name)
 {
     using namespace formula_errors;
-
-    // Read the name as a formula's text would be read. It must be a single word.
     Scanner scanner (name);
     const Token token = scanner.next();
     if (token.kind == Token::longName)
         return nameTooLong;
-    if (token.kind != Token::name || scanner.getPosition() != name.size())
+    if (token.kind != Token::name || scanner.getPosition() != name.size())       // several words, or none
         return unreadableName;
-
-    // Words that mean something in the formula language can't be names.
     const bool isReserved = findFunction (token.word) != nullptr || findKeyword (token.word) != Keyword::none || isAttribute (token.word);
     return isReserved ? reservedWord : 0;
 }

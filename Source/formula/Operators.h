@@ -20,8 +20,7 @@ inline double divideOrZero (double dividend, double divisor)
     return std::abs (divisor) <= leastDifference ? 0.0 : quotient;
 }
 
-// Formulas, in which users describe indicators, compute with operators such as + (opAdd). This calls `visit` with the
-// function of such an operator. Each function has its own type, so the compiler can make a fast loop for each operator.
+// Calls `visit` with the function that computes an operator, such as a + b for opAdd.
 template <typename Visit> auto withOperator (int operation, Visit visit)
 {
     switch (operation)
@@ -37,8 +36,6 @@ template <typename Visit> auto withOperator (int operation, Visit visit)
         case opLess:         return visit ([] (double a, double b) { return toNumber (isSmaller (a, b)); });
         case opLessEqual:    return visit ([] (double a, double b) { return toNumber (isSmallerOrEqual (a, b)); });
         case opAnd:          return visit ([] (double a, double b) { return toNumber (isAboveZero (a) && isAboveZero (b)); });
-
-        // No other operators come here. `default` only tells the compiler that there is always a result.
         case opOr: default:  return visit ([] (double a, double b) { return toNumber (isAboveZero (a) || isAboveZero (b)); });
     }
 }

@@ -32,30 +32,22 @@ double CDataArray::getValue (int index) const
     return hasValue ? values[static_cast<size_t> (index)] : invalidValue;
 }
 
-// Finds the smallest and largest value that a series has from the bar `start` to the bar `end`, both included. A bar is
-// a day of a chart, for example. False if there are no values, or if the range leaves the valid part of the series.
+// Finds the smallest and largest value from start to end, both included. False if there are none, or if the range goes beyond the valid part.
 bool CDataArray::getMaxMin (double& minimum, double& maximum, int start, int end) const
 {
-    // The valid part goes from firstValid to the last bar.
     if (! isValid() || start < firstValid || end >= size)
         return false;
 
-    // The first value that is found replaces both of these.
     minimum = DBL_MAX;
     maximum = -DBL_MAX;
-    for (int bar = start; bar <= end; ++bar)
+    for (int i = start; i <= end; ++i)
     {
-        const double value = values[static_cast<size_t> (bar)];
-
-        // Bars without a value hold DBL_MAX or -DBL_MAX. Written with `!`, this also finds NaN (not a number).
+        const double value = values[static_cast<size_t> (i)];
         const bool isMissing = ! (std::abs (value) < DBL_MAX);
         if (isMissing)
             continue;
-
         minimum = std::min (minimum, value);
         maximum = std::max (maximum, value);
     }
-
-    const bool hasFoundValue = minimum <= maximum;
-    return hasFoundValue;
+    return minimum <= maximum;
 }

@@ -18,13 +18,11 @@ bool isNameCharacter (char c)
         || std::string_view ("%_\\^`}~").find (c) != std::string_view::npos;
 }
 
-// A formula that was copied from a web page, or typed with a Chinese input method, may contain unusual blanks. If the
-// text begins with one, this returns how many bytes it has, and otherwise 0.
-size_t getSpecialBlankLength (std::string_view text)
+// How many bytes a blank has that comes from web pages or input methods (no-break, ideographic, without width). 0: the text begins with none.
+size_t getSpecialBlankLength (std::string_view rest)
 {
-    // One that keeps two words in the same line, one as wide as a Chinese character, and two without any width.
     for (const std::string_view blank : { "\u00a0", "\u3000", "\u200b", "\ufeff" })
-        if (text.starts_with (blank))
+        if (rest.starts_with (blank))
             return blank.size();
     return 0;
 }
@@ -38,26 +36,21 @@ int getHexDigit (char c)
 
 }
 
-// Goes on by one byte in the text of a formula, and keeps count of the line and column, by which errors are reported.
-// Columns count as in editors: a Chinese character takes two, and a tab leads to the next multiple of four.
+// Goes on by one byte, and counts lines and columns as editors do: a Chinese character takes two, and a tab leads to the next multiple of four.
 void Scanner::advance()
 {
-    const auto byte = static_cast<uint8_t> (peek());
-
-    // In UTF-8, a Chinese character has several bytes. Only the first one counts. The others begin with the bits 1, 0.
-    const bool isInsideCharacter = (byte & 0xc0) == 0x80;
-    const bool isAscii = byte < 0x80;
-
+    const auto c = static_cast<uint8_t> (peek());
+    const bool isInsideCharacter = (c & 0xc0) == 0x80;                   // in UTF-8: its first byte has counted the columns
     ++position;
-    if (byte == '\n')
+    if (c == '\n')
     {
         ++line;
         column = 0;
     }
-    else if (byte == '\t')
+    else if (c == '\t')
         column = (column / tabWidth + 1) * tabWidth;
-    else if (byte != '\r' && ! isInsideCharacter)
-        column += isAscii ? 1 : 2;
+    else if (c != '\r' && ! isInsideCharacter)
+        column += c < 0x80 ? 1 : 2;
 }
 
 // Skips what means nothing in the text of a formula: blanks, line ends and comments. An opening brace counts as
@@ -85,7 +78,7 @@ void Scanner::skipBlanks()
     }
 }
 
-// Reads the next token of a user's formula: a name, a number, a text in quotes, or a sign such as an operator.
+// Reads the next name, number, text in quotes, operator or sign of a formula's text. At the end it gives tokens of the kind `endOfText`.
 Token Scanner::next()
 {
     skipBlanks();
@@ -94,11 +87,8 @@ Token Scanner::next()
     token.column = column;
     token.position = position;
 
-    // A new token is of the kind endOfText.
     if (position >= source.size())
         return token;
-
-    // The first character tells what it is.
     if (isDigit (peek()))
         readNumber (token);
     else if (isNameCharacter (peek()))
@@ -127,34 +117,25 @@ void Scanner::readName (Token& token)
     token.kind = isTooLong ? Token::longName : Token::name;
 }
 
-// Reads a text in single quotes from a user's formula. If the closing quote is
-// missing, the text goes up to the formula's end.
+// Reads a text in single quotes. If the closing one is missing, the text goes up to the end of the formula.
 void Scanner::readText (Token& token)
 {
-    const size_t start = position + 1, end = std::min (source.find ('\'', start), source.size());
-    token.word = source.substr (start, end - start);
-
-    // Formula files have this byte behind each text, so it can't be in a text.
-    std::erase (token.word, '\xff');
-
-    // The compiler refuses a longText.
+    const size_t closingQuote = std::min (source.find ('\'', position + 1), source.size());
+    token.word = source.substr (position + 1, closingQuote - position - 1);
+    std::erase (token.word, '\xff');                  // this byte separates stored texts
     token.kind = getGbkLength (token.word) > maxLiteralLength ? Token::longText : Token::text;
-
-    // Go on behind the closing quote, if there is one.
-    advanceTo (std::min (end + 1, source.size()));
+    advanceTo (std::min (closingQuote + 1, source.size()));
 }
 
-// Reads a hexadecimal number such as 0xFF from a user's formula. Letters that aren't hexadecimal digits count as 0.
+// Reads a number such as 0xFF. Letters that aren't hexadecimal digits count as 0.
 void Scanner::readHexadecimal (Token& token)
 {
-    constexpr size_t lengthOf0x = 2;
-    advanceTo (position + lengthOf0x);
+    constexpr double largestValue = 3e38;             // a float holds no more
+    constexpr size_t prefixLength = 2;                // 0x
+    advanceTo (position + prefixLength);
     double value = 0;
     for (; isNameCharacter (peek()) || isDigit (peek()); advance())
         value = value * 16 + getHexDigit (peek());
-
-    // A float can't hold much more than this.
-    constexpr double largestValue = 3e38;
     token.value = static_cast<float> (std::min (value, largestValue));
 }
 
@@ -196,13 +177,12 @@ bool Scanner::readIfNext (char c)
     return true;
 }
 
-// Reads the next sign in the text of a user's formula, such as + or <=, and notes in the token which one it
-// is. A sign has one or two characters.
+// Reads an operator, bracket or other sign of one or two characters.
 void Scanner::readOperator (Token& token)
 {
-    const char firstCharacter = peek();
+    const char c = peek();
     advance();
-    switch (firstCharacter)
+    switch (c)
     {
         case '(': token.kind = Token::openParenthesis; break;
         case ')': token.kind = Token::closeParenthesis; break;
@@ -233,13 +213,11 @@ void Scanner::readOperator (Token& token)
     }
 }
 
-// Users' formulas can refer to others: "MACD.DIFF#WEEK" means the output DIFF of the formula MACD, by the week. This
-// reads one of the names in such a reference, up to the next sign that can't be part of it.
+// Inside a reference such as "MACD.DIFF#WEEK": the name up to the next sign that separates its parts, or up to a quote.
 std::string Scanner::readReferenceName()
 {
-    constexpr std::string_view signsAfterName = ".#$@';\"";
     const size_t start = position;
-    while (position < source.size() && signsAfterName.find (peek()) == std::string_view::npos)
+    while (position < source.size() && std::string_view (".#$@';\"").find (peek()) == std::string_view::npos)
         advance();
     return std::string (source.substr (start, position - start));
 }

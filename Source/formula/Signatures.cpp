@@ -81,8 +81,7 @@ std::unordered_set<int> makeSet (std::string_view names)
     return { ids.begin(), ids.end() };
 }
 
-// Tells the compiler of users' formulas whether a function always gives a single number. Many others give a series,
-// which has one number for each day of a chart.
+// Whether a function always gives one number for all bars, and never a series.
 bool givesNumber (int functionId)
 {
     static const auto functions = makeSet ("INBLOCK STRCMP STRNCMP STRLEN STKCOUNT TPLDATACOUNT DYNAINFO FINANCE DYNAINFO2 FINANCE2 UBOUND "
@@ -100,8 +99,7 @@ bool givesText (int functionId)
     return functions.contains (functionId);
 }
 
-// Whether a function of users' formulas computes each result from one value of each argument, as ABS does, and not from
-// several, as an average does. If all its arguments are single numbers, so is its result.
+// Whether a function computes each value of a series by itself, so that it gives a number if it gets only numbers.
 bool isElementWise (int functionId)
 {
     static const auto functions = makeSet ("REVERSE ABS SGN NOT LOG LN POW EXP SQRT SIN COS TAN ASIN ACOS ATAN CEILING FLOOR INTPART "
@@ -116,15 +114,12 @@ int getElementWiseType (std::span<const int> argumentTypes)
     return std::ranges::all_of (argumentTypes, [] (int type) { return type == typeNumber; }) ? typeNumber : typeSeries;
 }
 
-// The type of the result of IF (condition, one, other) in a user's formula.
-// `one` and `other` must both be texts, or neither.
+// IF (condition, one, other) gives a text if both are texts.
 int getTypeOfIf (std::span<const int> argumentTypes)
 {
     const int textCount = static_cast<int> (std::ranges::count (argumentTypes.last (2), typeText));
     if (textCount == 1)
         return typeMismatch;
-
-    // Without texts, the result is a number if all arguments are numbers, else a series of them.
     return textCount == 2 ? typeText : getElementWiseType (argumentTypes);
 }
 
@@ -149,11 +144,9 @@ static std::unordered_map<int, std::span<const uint8_t>> collectArgumentTypes()
     return typesOfFunctions;
 }
 
-// Which types a function of users' formulas accepts for each of its arguments. Each type is a bit: typeNumber |
-// typeSeries, for example, accepts a number as well as a series of them.
+// The types that a function accepts for each of its arguments, such as typeNumber | typeSeries.
 std::span<const uint8_t> getArgumentTypes (int functionId)
 {
-    // Functions without arguments aren't in the list.
     static const auto typesOfFunctions = collectArgumentTypes();
     const auto found = typesOfFunctions.find (functionId);
     return found == typesOfFunctions.end() ? std::span<const uint8_t>() : found->second;

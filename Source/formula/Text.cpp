@@ -15,35 +15,27 @@ namespace {
 // Whether this is one of the later bytes of a UTF-8 character.
 bool isContinuation (char byte) { return (static_cast<uint8_t> (byte) & 0xc0) == 0x80; }
 
-// Returns where the character ends that begins at `start`. The text is UTF-8, in
-// which a character has one to four bytes.
+// Where the UTF-8 character ends that begins at start. A byte that can't begin one counts as a character of its own.
 size_t getCharacterEnd (std::string_view text, size_t start)
 {
     size_t end = start + 1;
-
-    // The first byte tells whether others belong to the character. In a damaged text, some of these may be missing.
     const bool hasMoreBytes = static_cast<uint8_t> (text[start]) >= 0xc0;
-    constexpr size_t mostBytes = 4;
     if (hasMoreBytes)
-        while (end < text.size() && end < start + mostBytes && isContinuation (text[end]))
+        while (end < text.size() && end < start + 4 && isContinuation (text[end]))
             ++end;
     return end;
 }
 
 constexpr char noInitial = 0;
 
-// Users find Chinese names by the first letter of each character's sound in Latin writing, such as Z for 中 (zhong).
-// This gives the letter of a common character. Its `code` is that of the encoding GBK, which sorts these by sound.
+// The first letter of a common Chinese character's reading, such as Z for 中. The codes of these characters are sorted by it.
 char getInitialOfCommonCharacter (unsigned code)
 {
-    // The codes of each letter go up to its `end`, where those of the next one begin. No sound begins with I, U or V.
     struct LetterRange { unsigned end; char letter; };
     constexpr LetterRange ranges[] {
         { 0xB0C5, 'A' }, { 0xB2C1, 'B' }, { 0xB4EE, 'C' }, { 0xB6EA, 'D' }, { 0xB7A2, 'E' }, { 0xB8C1, 'F' }, { 0xB9FE, 'G' }, { 0xBBF7, 'H' },
         { 0xBFA6, 'J' }, { 0xC0AC, 'K' }, { 0xC2E8, 'L' }, { 0xC4C3, 'M' }, { 0xC5B6, 'N' }, { 0xC5BE, 'O' }, { 0xC6DA, 'P' }, { 0xC8BB, 'Q' },
         { 0xC8F6, 'R' }, { 0xCBFA, 'S' }, { 0xCDDA, 'T' }, { 0xCEF4, 'W' }, { 0xD1B9, 'X' }, { 0xD4D1, 'Y' }, { 0xD8A1, 'Z' } };
-
-    // There always is such a range, as all common characters have codes below the last `end`.
     return std::ranges::find_if (ranges, [&] (auto& range) { return code < range.end; })->letter;
 }
 
@@ -68,19 +60,15 @@ bool isDigitInBrackets (unsigned code) { return code >= oneInBrackets && code < 
 bool isChinese (unsigned code) { return code >= 0xB000 && code % 256 >= 0xA1 && code % 256 != 0xFF; }
 bool isRareChinese (unsigned code) { return isChinese (code) && code >= 0xD800; }
 
-// The letter or digit that users type for a character of a name, such as Z for 中, which is read "zhong". `code` is
-// the character's number in GBK, an encoding of Chinese texts.
+// The letter or digit by which users find a character, such as Z for 中. The character is given by its code in GBK.
 char getInitial (unsigned code)
 {
-    // Chinese texts also have digits and capitals that are as wide as a
-    // Chinese character, ５ and Ａ, and digits such as ⑴.
     if (isWideDigit (code))
         return static_cast<char> ('0' + (code - wideZero));
     if (isWideCapital (code))
         return static_cast<char> ('A' + (code - wideA));
     if (isDigitInBrackets (code))
         return static_cast<char> ('1' + (code - oneInBrackets));
-
     if (isRareChinese (code))
         return getInitialOfRareCharacter (code);
     return isChinese (code) ? getInitialOfCommonCharacter (code) : noInitial;
@@ -109,11 +97,9 @@ size_t getGbkLength (std::string_view text)
     return length;
 }
 
-// In users' formulas, a Chinese character counts as two positions of a text, as it has two bytes in the encoding GBK.
-// But the text itself is UTF-8, where it has three. This turns a position of the first kind into one of the second.
+// Finds the character at a position that counts bytes as in GBK, and gives its position in the text itself, which is UTF-8.
 size_t fromGbkPosition (std::string_view text, size_t gbkPosition)
 {
-    // Goes on by whole characters. If the position is in the middle of one, the result is where this character begins.
     size_t position = 0, gbkBytesLeft = gbkPosition;
     while (position < text.size() && getGbkWidth (text, position) <= gbkBytesLeft)
     {
@@ -146,17 +132,12 @@ static void replaceStart (std::string& text, std::string_view start, std::string
         text.replace (0, start.size(), replacement);
 }
 
-// Users find Chinese names by the first letters of their sound in Latin writing, such as YH for 银行 (yin hang, a bank).
-// But some characters have two readings: 行 can also be xing. This replaces them by others that always sound right.
+// Spells some names as they sound, because they contain a character that has two readings.
 static std::string replaceAmbiguousCharacters (std::string_view text)
 {
     std::string result (text);
-
-    // The places Chongqing and Xizang, with which names begin.
-    replaceStart (result, "重庆", "虫庆");
-    replaceStart (result, "西藏", "西葬");
-
-    // The word for a bank can stand anywhere in a name.
+    replaceStart (result, "重庆", "虫庆");            // Chongqing
+    replaceStart (result, "西藏", "西葬");            // Xizang
     const std::string_view bank = "银行", bankAsItSounds = "银航";
     for (size_t place = result.find (bank); place != std::string::npos; place = result.find (bank, place))
         result.replace (place, bank.size(), bankAsItSounds);
@@ -166,20 +147,15 @@ static std::string replaceAmbiguousCharacters (std::string_view text)
 static unsigned toUnsigned (char byte) { return static_cast<uint8_t> (byte); }
 static unsigned getGbkCode (const std::string& gbk, size_t place) { return toUnsigned (gbk[place]) * 256 + toUnsigned (gbk[place + 1]); }
 
-// Users find a Chinese name by the first letters of how its characters sound: ZGYH for 中国银行 (Zhong Guo Yin Hang). Latin
-// letters and digits in a name stay, but in capitals.
+// The first letters of a Chinese name's reading, by which users find it: ZGYH for 中国银行. Latin letters and digits stay, in capitals.
 std::string toPinyinInitials (std::string_view text, size_t maxLetters)
 {
-    // Some characters can sound in two ways. In certain names, they are replaced by others that sound only as wanted.
-    // GBK is a Chinese encoding, in which the code of a character tells its first letter.
     const std::string gbk = toGbk (toUpperAscii (replaceAmbiguousCharacters (text)));
     std::string result;
     size_t position = 0;
     while (position < gbk.size() && result.size() < maxLetters)
     {
         const char letter = isAscii (gbk[position]) ? gbk[position] : getInitial (getGbkCode (gbk, position));
-
-        // Leaves out blanks and other signs.
         if (std::isalnum (static_cast<uint8_t> (letter)))
             result += letter;
         position += getGbkWidth (gbk, position);
@@ -197,21 +173,14 @@ std::string toUpperAscii (std::string_view text)
     return result;
 }
 
-// Formulas store the numbers that users type as float, which is less exact: 0.1 becomes 0.100000001.
-// This gives back the number as it was typed.
+// Gives back the number that a user has typed, such as 0.1, from its less exact stored form, such as 0.100000001.
 double getNumberAsTyped (float stored)
 {
-    // Whole numbers need no correction. Nor does what isn't normal: NaN (not a number), and numbers that are almost 0.
-    // NOLINTNEXTLINE: the comparison is meant to be exact
-    const bool isWhole = stored == std::trunc (stored);
+    const bool isWhole = stored == std::trunc (stored);                  // NOLINT: exactly
     if (isWhole || ! std::isnormal (stored))
         return stored;
-
-    // to_chars writes no more digits than are needed to tell this float from all others. These are the typed ones: 0.1.
     std::array<char, 32> shortestText;
     const auto end = std::to_chars (shortestText.data(), shortestText.data() + shortestText.size(), stored).ptr;
-
-    // Read them again, now with the precision of a double.
     double typed = stored;
     std::from_chars (shortestText.data(), end, typed);
     return typed;

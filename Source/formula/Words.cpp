@@ -55,27 +55,22 @@ constexpr std::array<ValueWord, 6> valueWords { {
     { "PXUP", 127, [] (auto& output, int value) { output.thickness = static_cast<float> (value); } },
     { "PXDN", 127, [] (auto& output, int value) { output.thickness = static_cast<float> (-value); } } } };
 
-// In users' formulas, words such as LINETHICK2 say how a line is drawn. This reads the number at the end of such a
-// word. It is 0 if there is none, and at most the maximum for this kind of word.
+// The number at the end of a word such as LINETHICK2, but at most the maximum of its kind. Without a number it is 0.
 int readValue (std::string_view word, const ValueWord& kind)
 {
     const auto digits = word.substr (kind.prefix.size());
     int value = 0;
-
-    // If the number is too large for an int, std::from_chars() leaves the value at 0.
-    const bool isTooLarge = std::from_chars (digits.data(), digits.data() + digits.size(), value).ec == std::errc::result_out_of_range;
-    return isTooLarge ? kind.maximum : std::clamp (value, 0, kind.maximum);
+    const bool isTooLong = std::from_chars (digits.data(), digits.data() + digits.size(), value).ec == std::errc::result_out_of_range;
+    return isTooLong ? kind.maximum : std::clamp (value, 0, kind.maximum);
 }
 
 constexpr std::string_view colourPrefix = "COLOR";
 
 constexpr int noLineStyle = 0;
 
-// In a user's formula, a word such as STICK says how a line of the chart is drawn. This returns the number of the style
-// that the word stands for, or noLineStyle if it means something else.
+// The number of a line style, such as 2 for STICK and 3 for COLORSTICK. Chinese names are understood, too.
 int getLineStyle (std::string_view word)
 {
-    // The table of functions contains these words, too. Their ids follow each other in the same order as the styles.
     constexpr int idOfStick = 674, styleOfStick = 2;
     const auto* function = findFunction (word);
     if (function == nullptr || function->category != FormulaFunction::lineStyleCategory)
@@ -114,8 +109,7 @@ bool isAttribute (std::string_view word)
         || std::any_of (valueWords.begin(), valueWords.end(), [&] (auto& entry) { return word.starts_with (entry.prefix); });
 }
 
-// In users' formulas, words such as COLORRED, STICK or LINETHICK2 say how an output, such as a line, is drawn on the
-// chart. This notes in `output` what one of these words says.
+// Changes how an output is drawn, as a word such as COLORRED, STICK or LINETHICK2 says.
 void applyAttribute (std::string_view word, OutputAttributes& output)
 {
     const int style = getLineStyle (word);
@@ -126,10 +120,7 @@ void applyAttribute (std::string_view word, OutputAttributes& output)
     else if (word == "NOAXIS")
         output.option |= OutputAttributes::noAxis;
     else
-    {
-        // These words end in a number, as LINETHICK2 does.
         for (const auto& kind : valueWords)
             if (word.starts_with (kind.prefix))
                 kind.apply (output, readValue (word, kind));
-    }
 }

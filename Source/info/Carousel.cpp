@@ -61,14 +61,10 @@ public:
     }
 };
 
-// Creates a panel that shows adverts, one after the other. It asks the server which there are now. Until their pictures
-// have been downloaded, it shows an advert that was kept from last time.
+// Asks the server which adverts there are now. Until their pictures are here, the first advert of last time is shown.
 CSellComponent::CSellComponent() : cache (userFolder().getChildFile ("carousel"))
 {
-    // A click on an advert doesn't take the keyboard, as the user may be typing elsewhere.
     setMouseClickGrabsKeyboardFocus (false);
-
-    // The user's settings tell which adverts there were last time, and `cache` has their pictures. One is enough.
     const auto advertsOfLastTime = readElements (UserSettings::getInstance()->getValue (archiveKey));
     if (! advertsOfLastTime.isEmpty())
     {
@@ -76,8 +72,6 @@ CSellComponent::CSellComponent() : cache (userFolder().getChildFile ("carousel")
         olderAdvert = { .address = address, .link = readText (advertsOfLastTime[0], linkKey), .image = cache.find (address) };
     }
     setSize (200, 300);
-
-    // When the server has answered, dataArrived() is called.
     data.listener = this;
     data.request();
 }
@@ -98,19 +92,14 @@ void CSellComponent::dataArrived()
     rememberAdverts();
 }
 
-// Reads the server's answer, an object with a member for each advert. "image" is the address of the advert's picture,
-// and "link" that of the web page that opens when the user clicks it.
+// Reads the adverts from the server's answer. They have an image if their picture was kept from last time.
 std::vector<CSellComponent::Advert> CSellComponent::readAdverts (const juce::var& answer) const
 {
     std::vector<Advert> result;
-    auto* entries = answer.getDynamicObject();
-    if (entries == nullptr)
-        return result;
-
-    // The cache has the pictures that were kept from last time. For any other, it returns an invalid image.
-    for (const auto& entry : entries->getProperties())
-        if (const auto address = readText (entry.value, "image"); address.isNotEmpty())
-            result.push_back ({ .address = address, .link = readText (entry.value, "link"), .image = cache.find (address) });
+    if (auto* entries = answer.getDynamicObject())
+        for (const auto& entry : entries->getProperties())
+            if (const auto address = readText (entry.value, "image"); address.isNotEmpty())
+                result.push_back ({ .address = address, .link = readText (entry.value, "link"), .image = cache.find (address) });
     return result;
 }
 
@@ -136,13 +125,10 @@ void CSellComponent::fetchPicture (const Advert& advert)
     });
 }
 
-// The download of a new advert's picture has ended. Until now, an older advert was shown as its placeholder, if there
-// was one. The new advert takes its place.
+// Shows an advert whose picture has been downloaded, in place of its placeholder.
 void CSellComponent::pictureArrived (const Advert& newAdvert)
 {
     --runningDownloads;
-
-    // If the download has failed, there is no valid image, and the placeholder stays.
     if (newAdvert.image.isValid())
     {
         const auto placeholder = std::ranges::find (adverts, newAdvert.address, &Advert::placeholderFor);
@@ -151,8 +137,6 @@ void CSellComponent::pictureArrived (const Advert& newAdvert)
         adverts.push_back (newAdvert);
         showAdverts();
     }
-
-    // Keeps the adverts for the next start of the program, but only once no download is running any more.
     rememberAdverts();
 }
 
@@ -240,16 +224,12 @@ void CSellComponent::timerCallback()
         showPicture ((shownPicture + 1) % juce::jmax (1, getNumPictures()));
 }
 
-// The user has clicked an advert, which leads to a web page (`link`). Reports the click to the usage statistics, and
-// opens the page.
+// The user has clicked an advert: records this, and opens the web page of the advert.
 void CSellComponent::open (const juce::String& link)
 {
-    // The statistics also want to know where the advert stood among the others, counted from 1.
     const auto clicked = std::ranges::find (adverts, link, &Advert::link);
     const int number = static_cast<int> (clicked - adverts.begin()) + 1;
     trackAdClick ({ .sourcePage = "轮播图"_s, .title = "轮播图"_s, .position = "首页弹窗"_s, .type = "轮播"_s, .number = number });
-
-    // The owner of this panel opens the page.
     runCallback (onLink, link);
 }
 

@@ -19,38 +19,33 @@ Quote_Label::Quote_Label (const juce::String& indexCode) : code (indexCode)
     });
 }
 
-// Writes an index into the status bar, such as that of all shares in Shanghai: its name, its last value, and the change
-// since yesterday in points and in percent.
+// The name of the index, its last value, and the change since yesterday in points and in percent.
 void Quote_Label::paint (juce::Graphics& g)
 {
     auto area = getLocalBounds();
-
-    // Nothing more is drawn if there is no room for a text: a figure that is cut off would be read as another one.
     const auto drawFromLeft = [&] (const juce::String& text, int gap)
     {
+        // A figure that is cut off would be read as another figure. So nothing more is drawn if there is no room for a text.
         const int width = getTextWidth (g.getCurrentFont(), text);
         if (width > area.getWidth())
             area = {};
         drawText (g, text, area.removeFromLeft (width + gap), juce::Justification::centredLeft);
     };
-
     g.setFont (makeYaHeiFont (16.0f));
     g.setColour (findColour (skin::statusBar::indexName));
     drawFromLeft (findName (code), 30);
 
-    // As long as the value isn't known, a dash takes its place, and the change is 0.
     const bool isValueKnown = quote.last > 0;
     const double change = isValueKnown ? quote.last - quote.previousClose : 0;
     const double percent = quote.previousClose > 0 ? roundQuoteValue (change / quote.previousClose * 100) : 0;
-
     int colour = skin::window::flat;
     if (change > 0)
         colour = skin::window::rise;
     if (change < 0)
         colour = skin::window::fall;
+
     g.setFont (makeYaHeiFont (15.0f, juce::Font::bold));
     g.setColour (findColour (colour));
-
     drawFromLeft (isValueKnown ? formatFixed (quote.last, 2) : juce::String ("-"), 40);
     drawFromLeft (formatFixed (change, 2), 40);
     drawFromLeft (formatFixed (percent, 2) + "%", 40);

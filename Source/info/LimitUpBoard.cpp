@@ -19,8 +19,7 @@ constexpr struct { Column column; double width; } partsOfWidth[] { { numberColum
 
 const stLimitUpColumn& describe (int column) { return LimitUpBoardColumns[column - numberColumn]; }
 
-// Returns the part of a table cell in which its text may stand. Names have a margin at the left, and figures at the
-// right. The numbers of the rows need none, as they stand in the middle.
+// Row numbers stand in the middle of their cell. Names begin after a margin at the left, and figures end before a margin at the right.
 juce::Rectangle<int> getTextArea (int column, int width, int height)
 {
     const juce::Rectangle<int> cell (width, height);
@@ -30,8 +29,7 @@ juce::Rectangle<int> getTextArea (int column, int width, int height)
     return isName ? cell.withTrimmedLeft (textMargin) : cell.withTrimmedRight (textMargin);
 }
 
-// Returns the colour of the texts in a column of the table. The program has a dark and a light skin. White texts
-// couldn't be read in the light one, so they get the usual text colour of the skin.
+// Texts that are white in the dark skin have another colour in the light one.
 juce::Colour getTextColour (int column)
 {
     constexpr uint32_t white = 0xffffffff;
@@ -120,8 +118,7 @@ void LimitUp_BlockAnalysis::paint (juce::Graphics& g)
         drawFailure (g, table.getBounds());
 }
 
-// The table lists sectors, such as banks, with shares at "limit up": today, these have risen as far as the exchange
-// allows. It has changed. The sector that the user has chosen stays selected, wherever its row is now.
+// The list of sectors has changed. The chosen sector stays selected, wherever its row is now.
 void LimitUp_BlockAnalysis::limitUpDataChanged()
 {
     table.updateContent();
@@ -130,49 +127,38 @@ void LimitUp_BlockAnalysis::limitUpDataChanged()
     if (chosenRow >= 0)
         return table.selectRow (chosenRow, withoutScrolling);
 
-    // The chosen sector isn't listed any more, or none was chosen yet: another one takes its place, if there is any.
-    // If the list is empty only because it couldn't be loaded, the sector stays chosen until it can be.
     table.deselectAllRows();
     if (getNumRows() > 0)
         chooseDefaultSector();
-    else if (! data.hasFailed())
+    else if (! data.hasFailed())                         // After a failure, the sector stays chosen until the list can be loaded.
         chooseNoSector();
 }
 
-// Selects a sector in the table: the one that was chosen when the user left the page, or else the first.
+// Scrolls to the sector that was chosen when the user left the page, and selects it. If it isn't listed, the first sector is selected.
 void LimitUp_BlockAnalysis::chooseDefaultSector()
 {
-    // The sector of his last visit counts only once.
     const int row = findRow (data.getBlocks(), sectorOfLastVisit);
     sectorOfLastVisit.clear();
-
-    // The table scrolls to this sector. If it isn't listed, the first one is selected without scrolling.
     if (row >= 0)
         table.selectRow (row);
     else
         table.selectRow (0, withoutScrolling);
 }
 
-// The table of sectors has become empty, so that no sector is chosen any more.
+// Chooses no sector, as none is listed. The empty code also empties the other panels of the page, which show the chosen sector.
 void LimitUp_BlockAnalysis::chooseNoSector()
 {
     chosenSector.clear();
     sectorOfLastVisit.clear();
-
-    // The other panels of the page show the chosen sector. An empty code tells them to become empty, too.
     const juce::String noSector;
     postOpenStockCommand ({ .sender = getComponentName(), .code = noSector });
 }
 
-// Called when another row of the table is selected, by the user or by the program. The other panels of the page then
-// show the sector in this row.
+// The other panels of the page show the sector that is selected now.
 void LimitUp_BlockAnalysis::selectedRowsChanged (int row)
 {
-    // The row is -1 if none is selected.
     if (! juce::isPositiveAndBelow (row, getNumRows()))
         return;
-
-    // If the chosen sector has only moved to another row, the panels show it already.
     const auto& code = data.getBlocks()[static_cast<size_t> (row)].indexCode;
     if (code == chosenSector)
         return;
@@ -180,13 +166,10 @@ void LimitUp_BlockAnalysis::selectedRowsChanged (int row)
     postOpenStockCommand ({ .sender = getComponentName(), .code = code });
 }
 
-// The user has clicked a row of the table of sectors. Remembers the code of the sector or, in the column with the share
-// that leads it, of that share: a double click opens what has this code.
+// Remembers the clicked sector or leading share. A double click opens what its first click was made on, even if the rows move meanwhile.
 void LimitUp_BlockAnalysis::cellClicked (int row, int column, const juce::MouseEvent& event)
 {
     takeKeyboard();
-
-    // The rows may move between the two clicks of a double click, so only the first one counts.
     const bool isSecondClick = event.getNumberOfClicks() > 1;
     if (isSecondClick || ! juce::isPositiveAndBelow (row, getNumRows()))
         return;
@@ -211,19 +194,13 @@ void LimitUp_BlockAnalysis::paintRowBackground (juce::Graphics& g, int row, int 
     g.fillRect (0, height - 1, width, 1);
 }
 
-// Writes a cell in the table of sectors. For each sector, it tells how many of its shares have risen today as far as
-// the exchange allows in one day ("limit up").
 void LimitUp_BlockAnalysis::paintCell (juce::Graphics& g, int row, int column, int width, int height, bool)
 {
     if (! juce::isPositiveAndBelow (row, getNumRows()))
         return;
-
-    // naturalLimitUpCounter: those that didn't open at the limit. burstCounter: those that have fallen back from it.
     const auto& sector = data.getBlocks()[static_cast<size_t> (row)];
     const juce::String textsOfColumns[] { juce::String (sector.serialNo), sector.name, juce::String (sector.limitUpCounter),
                                           juce::String (sector.naturalLimitUpCounter), juce::String (sector.burstCounter), sector.leaderName };
-
-    // The share that leads the sector has another colour under the mouse, as a double click on its name opens it.
     const bool isLeaderUnderMouse = column == leaderColumn && hoveredColumn == leaderColumn && row == hover.getRow();
     g.setColour (isLeaderUnderMouse ? getSkinColour (skin::list::textHover) : getTextColour (column));
     g.setFont (makeYaHeiFont (20.0f));

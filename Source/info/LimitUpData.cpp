@@ -27,12 +27,9 @@ std::optional<LimitUp_StockRecord> readStock (const juce::var& row)
                                  .incRatio = readDouble (row, "incRatio"), .rowNum = rowNumber };
 }
 
-// Reads the server's row about a sector, such as the banks, with shares at "limit up": today, these have risen as far
-// as the exchange allows. Returns nothing if the row is incomplete.
+// The server's row about a sector with limit-ups. Incomplete rows are left out.
 std::optional<LimitUp_BlockRecord> readBlock (const juce::var& row)
 {
-    // limitUpCounter: the shares at the limit. naturalLimitUpCounter: those of them that didn't begin the day there.
-    // burstCounter: those that have fallen back from it.
     constexpr int missing = -1;
     LimitUp_BlockRecord sector { .indexCode = readText (row, "indexCode"),
                                  .limitUpCounter = readInt (row, "limitUpCounter", missing),
@@ -42,8 +39,6 @@ std::optional<LimitUp_BlockRecord> readBlock (const juce::var& row)
     const bool hasCounts = sector.limitUpCounter >= 0 && sector.naturalLimitUpCounter >= 0 && sector.burstCounter >= 0;
     if (! hasCodes || ! hasCounts)
         return {};
-
-    // The row has only the codes of the sector and of the share that leads it.
     sector.name = findName (sector.indexCode);
     sector.leaderName = findName (sector.leaderStock);
     return sector;
@@ -58,8 +53,7 @@ template <typename Record> void addOrReplace (std::vector<Record>& records, cons
     records[static_cast<size_t> (row)] = newRecord;
 }
 
-// Adds the rows that the server has sent to the list `records`. A row that is there already is replaced.
-// `readRow` makes a record of a row, or returns nothing if the row is incomplete.
+// Adds the rows that the server has sent to a list.
 template <typename Record> void addRows (std::vector<Record>& records, const juce::var& rows, std::optional<Record> (*readRow) (const juce::var&))
 {
     auto* rowsByName = rows.getDynamicObject();
@@ -70,19 +64,14 @@ template <typename Record> void addRows (std::vector<Record>& records, const juc
             addOrReplace (records, *record);
 }
 
-// Updates the list of sectors that have shares at their price limit: these have risen today as far as the exchange
-// allows. The sector with the most such shares comes first.
+// The sector with the most shares at their price limit comes first.
 void updateSectors (std::vector<LimitUp_BlockRecord>& sectors, const juce::var& changedRows)
 {
     addRows (sectors, changedRows, readBlock);
-
-    // Sectors with equally many are in the order of their codes.
     std::ranges::sort (sectors, [] (const LimitUp_BlockRecord& a, const LimitUp_BlockRecord& b)
     {
         return a.limitUpCounter != b.limitUpCounter ? a.limitUpCounter > b.limitUpCounter : a.indexCode < b.indexCode;
     });
-
-    // Numbers the sectors from 1.
     int place = 0;
     for (auto& sector : sectors)
         sector.serialNo = ++place;
@@ -118,15 +107,11 @@ void LimitUp_InfoData::requestStockList() { loadAndUpdate (getShareChanges(), li
 // Loads the list of sectors that have shares at their price limit, and keeps it up to date.
 void LimitUp_InfoData::requestBlockList() { listsSectors = true; loadAndUpdate (getSectorChanges(), limitUpShares::getList); }
 
-// Loads a list from the server, and keeps it up to date. The list has the shares that have risen today as far as the
-// exchange allows, or the sectors to which they belong.
+// Loads the whole list, and then keeps it up to date.
 void LimitUp_InfoData::loadAndUpdate (JsonFeed& changes, LibraryQuestion::Call loadWholeList)
 {
-    // The server reports changes. After an interruption, some may have been missed, so the list is loaded again.
     changesSubscription = changes.subscribe ([this] (const std::string& message, const std::string&) { takeChanges (message); });
     resumedSubscription = changes.resumed.subscribe ([this] { askAgain(); });
-
-    // takeWholeList() gets the answer.
     wholeList.ask (std::move (loadWholeList));
 }
 
@@ -140,8 +125,6 @@ void LimitUp_InfoData::takeChanges (const std::string& message)
         mergeRows (readNested (data, "nodeContent"));
 }
 
-// The server has sent the whole list, which takes the place of the former one. It is a list of shares (`stocks`) or of
-// sectors (`blocks`). The other one is always empty.
 void LimitUp_InfoData::takeWholeList (const juce::var& rows)
 {
     if (! rows.isObject())

@@ -14,8 +14,6 @@ constexpr int rowHeight = 35, scrollBarWidth = 13, rightMargin = 25;
 constexpr bool withoutScrolling = true;                  // for selectRow
 }
 
-// Creates a list that tells when a share has reached its price limit today, or has fallen back from it. The limit is
-// the highest price that the exchange allows on one day. New rows come in at the top.
 LimitUp_InfoComponent::LimitUp_InfoComponent (const PanelContext& context) : BaseComponent (context)
 {
     list.setRowHeight (rowHeight);
@@ -26,12 +24,10 @@ LimitUp_InfoComponent::LimitUp_InfoComponent (const PanelContext& context) : Bas
     addAndMakeVisible (list);
     lookAndFeelChanged();
 
-    // When the rows have come, the list will look as the user left it. Each row has an id from the server.
-    const auto lastVisit = getStateToRestore();
-    idOfNewestRow = readInt (lastVisit, "NewestRow", noRow);
-    idOfSelectedRow = readInt (lastVisit, "SelectedRow", noRow);
-    positionToRestore = readInt (lastVisit, "Scrolled");
-
+    const auto state = getStateToRestore();              // The server gives each row an id. The state contains the ids of two rows.
+    idOfNewestRow = readInt (state, "NewestRow", noRow);
+    idOfSelectedRow = readInt (state, "SelectedRow", noRow);
+    positionToRestore = readInt (state, "Scrolled");     // when the rows are there
     data.listener = this;
     data.requestStockList();
 }
@@ -74,23 +70,19 @@ void LimitUp_InfoComponent::limitUpDataChanged()
     list.selectRow (findRow (data.getStocks(), idOfSelectedRow), withoutScrolling);
 }
 
-// New rows at the top of the list have moved the others down. Scrolls down as far, so that the user still sees the same
-// rows. Only if he was at the top of the list, he now sees the new ones.
+// Scrolls to the rows that the user saw before new ones came in at the top. At the top of the list, he sees the new ones.
 void LimitUp_InfoComponent::scrollBelowNewRows (int formerPosition, int idOfFormerNewestRow)
 {
-    // The former newest row was the first one. Now, it has as many rows above it as are new.
-    const int numNewRows = findRow (data.getStocks(), idOfFormerNewestRow);
+    const int numNewRows = findRow (data.getStocks(), idOfFormerNewestRow);      // the rows above the former newest row
     if (formerPosition > 0 && numNewRows >= 0)
         list.getViewport()->setViewPosition (0, formerPosition + numNewRows * rowHeight);
 }
 
-// Remembers the id of the newest row, by which the list later finds out how many rows have come in above it.
+// Remembers the id of the newest row. If it has become lower, a new day has begun, and no row is selected any longer.
 void LimitUp_InfoComponent::updateNewestRow()
 {
     const int idOfFormerNewestRow = idOfNewestRow;
     idOfNewestRow = getNumRows() > 0 ? data.getStocks().front().rowNum : noRow;
-
-    // The ids rise during the day, and begin anew on the next one. Then the selected row is gone.
     if (idOfNewestRow < idOfFormerNewestRow)
         idOfSelectedRow = noRow;
 }
@@ -121,20 +113,16 @@ void LimitUp_InfoComponent::paintListBoxItem (int row, juce::Graphics& g, int wi
     g.fillRect (0, height - 1, width, 1);
 }
 
-// The user has clicked a row of the list. Remembers its id from the server, as the row will move when new ones come in.
+// Selects the clicked row by its id from the server. The second click of a double click selects nothing: the rows may have moved.
 void LimitUp_InfoComponent::listBoxItemClicked (int row, const juce::MouseEvent& event)
 {
-    // The second click of a double click may hit another row, and selects nothing.
     const bool isSecondClick = event.getNumberOfClicks() > 1;
     if (! isSecondClick && juce::isPositiveAndBelow (row, getNumRows()))
         idOfSelectedRow = data.getStocks()[static_cast<size_t> (row)].rowNum;
-
-    // The usage statistics count each click.
     reportRowClick();
 }
 
-// Opens the share that the user has double-clicked. Another row may have come under the mouse since the first click, so
-// this takes the row that the first click selected.
+// Opens the share that the first click has selected. Since then, another row may have come under the mouse.
 void LimitUp_InfoComponent::listBoxItemDoubleClicked (int, const juce::MouseEvent&)
 {
     const int selectedRow = findRow (data.getStocks(), idOfSelectedRow);
@@ -142,8 +130,6 @@ void LimitUp_InfoComponent::listBoxItemDoubleClicked (int, const juce::MouseEven
         return;
     const auto& code = data.getStocks()[static_cast<size_t> (selectedRow)].stockCode;
     openStockMinute ({ .sender = getComponentName(), .params = { .code = code } });
-
-    // The usage statistics count such clicks.
     reportRowClick();
 }
 

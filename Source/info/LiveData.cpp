@@ -9,8 +9,7 @@
 
 namespace
 {
-// In a live room, a teacher gives lessons on the market, which users watch. This is the server's name of the user's
-// room. The higher paid levels of accounts have rooms of their own; all other users share one.
+// The server's name of the live room for the user's level. The higher levels have rooms of their own; all others share one.
 std::string getRoomOfUser()
 {
     using namespace account_levels;
@@ -24,14 +23,11 @@ std::string getRoomOfUser()
     }
 }
 
-// In a live room, a teacher gives lessons on the market, which users watch. Returns the feed by which the server sends
-// news about the lessons of a room. All panels share it.
+// The server's news about the lessons of a room. All panels share a subscription.
 JsonFeed& getFeedOfRoom (const std::string& room)
 {
     static std::map<std::string, std::unique_ptr<JsonFeed>> feeds;
     auto& feed = feeds[room];
-
-    // The feed calls the first function when somebody begins to listen to it, and the second when nobody does any more.
     if (feed == nullptr)
         feed = std::make_unique<JsonFeed> ([room] (JsonFeed::Callback callback) { liveLessons::subscribe (std::move (callback), room); },
                                            [room] { liveLessons::unsubscribe (room); });
@@ -50,15 +46,12 @@ juce::var readLesson (const std::string& message) { return onlyElement (parsePus
 
 LiveData::LiveData() : lessonQuestion ([this] (const juce::var& answer) { takeLesson (onlyMember (answer)); }) {}
 
-// In a live room, a teacher gives lessons on the market, which users watch. Asks the server for the lesson in the
-// user's room, and for its cover, the picture that announces it.
+// Asks for the lesson in the live room of the user, and for the picture that covers it.
 void LiveData::request()
 {
-    // The room depends on the level of his account, which may have changed.
     const auto roomOfUser = getRoomOfUser();
     if (roomOfUser != room)
         changeRoom (roomOfUser);
-
     lessonQuestion.ask ([roomOfUser] (JsonCallback callback) { liveLessons::get (std::move (callback), roomOfUser); });
     coverQuestion.ask (liveLessons::getCover);
 }
@@ -81,14 +74,12 @@ void LiveData::followLessons (JsonFeed& lessons)
     resumedSubscription = lessons.resumed.subscribe ([this] { lessonQuestion.askAgain(); coverQuestion.askAgain(); });
 }
 
-// The server has sent a message about the live lesson that the user can watch. A void one brings no news. The listener
-// is called in any case.
+// Takes a message of the server about the lesson in the user's room. A void message brings no news. The listener is called after each message.
 void LiveData::takeLesson (const juce::var& lesson)
 {
     const bool hasNews = ! lesson.isVoid();
     if (hasNews)
     {
-        // `hasvod` tells whether there is a recording of the lesson, and `rid` is the recording's number.
         info = { .title = readText (lesson, "title"), .nickname = readText (lesson, "nickname"),
                  .start = readText (lesson, "start"), .end = readText (lesson, "end"),
                  .status = readInt (lesson, "status", LiveInfo::none), .hasvod = readInt (lesson, "hasvod"), .rid = readInt (lesson, "rid", -1) };

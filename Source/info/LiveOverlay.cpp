@@ -38,14 +38,12 @@ void LiveStateButton::paintButton (juce::Graphics& g, bool, bool)
     }
 }
 
-// Shows another live lesson. The button tells whether the lesson is on, hasn't begun or can be watched as a recording.
+// Shows another lesson. The button tells whether the lesson is on, hasn't begun or can be watched as a recording.
 void MengcengComponent::setLiveInfo (const LiveInfo& lesson)
 {
     using State = LiveStateButton::State;
     info = lesson;
     repaint();
-
-    // `hasvod` tells how far the recording is. If there is no lesson, the button isn't seen, and can stay as it is.
     if (lesson.status == LiveInfo::live)
         stateButton.setState (State::live);
     else if (lesson.status == LiveInfo::notBegun)
@@ -73,24 +71,19 @@ void MengcengComponent::resized()
     stateButton.setBounds (placeOfButton.reduced (0, freeHeight / 2));
 }
 
-// Writes over the cover picture of a live lesson what the lesson is about, who gives it, and when.
+// Writes in white what the lesson is about. The picture below is dark at the top left corner, and grows lighter from there.
 void MengcengComponent::paint (juce::Graphics& g)
 {
-    // Darkens the picture, most of all at the top left corner, so that the white texts can be read.
     constexpr bool isRadial = true;
+    constexpr int largestTitle = 48;
     g.setGradientFill ({ juce::Colours::black, 0.0f, 0.0f, juce::Colours::transparentBlack,
                          static_cast<float> (getWidth()), static_cast<float> (getHeight()) / 2, isRadial });
     g.fillAll();
 
-    // The title is as high as its area, up to a limit.
-    constexpr int largestTitle = 48;
-    constexpr bool endsWithDotsIfTooLong = true;
     g.setColour (juce::Colours::white);
     g.setFont (makeYaHeiFont (static_cast<float> (juce::jmin (largestTitle, titleArea.getHeight()))));
-    drawText (g, info.title, titleArea, juce::Justification::bottomLeft, ! endsWithDotsIfTooLong);
-
-    // The teacher (主讲人), and the time of the lesson
+    drawText (g, info.title, titleArea, juce::Justification::bottomLeft, false);
     g.setFont (makeYaHeiFont (20.0f));
-    drawText (g, "主讲人："_s + info.nickname, nicknameArea, juce::Justification::centredLeft, endsWithDotsIfTooLong);
-    drawText (g, info.start + "-" + info.end, timeArea, juce::Justification::centredLeft, ! endsWithDotsIfTooLong);
+    drawText (g, "主讲人："_s + info.nickname, nicknameArea, juce::Justification::centredLeft, true);
+    drawText (g, info.start + "-" + info.end, timeArea, juce::Justification::centredLeft, false);
 }

@@ -52,13 +52,10 @@ void LiveComponent::applyLayoutParams (const juce::var& settings)
 
 void LiveComponent::lookAndFeelChanged() { historyButton.setColour (skin::button::text, getSkinColour (skin::tabBar::text)); }
 
-// The user has clicked the button that tells the state of the live lesson. While the lesson is on, this leads to it.
-// Once it is over and recorded, it leads to the recordings. In other states, there is nothing to watch.
+// The button that tells the state of the lesson leads into the live room, or to the recordings once the lesson is over.
 void LiveComponent::stateButtonClicked()
 {
-    // The usage statistics count each click.
     countHomePageClick ("视频解盘"_s, "观看"_s);
-
     const auto state = overlay.stateButton.getState();
     if (state == LiveStateButton::State::live)
         openSelectorZbjPage (getComponentName());
@@ -115,8 +112,7 @@ void LiveComponent::onVideoUrl()
         overlay.stateButton.setState (LiveStateButton::State::recorded);
 }
 
-// The server has told the address of the cover, the picture that announces a live lesson. The picture is fetched from
-// there, unless it was kept on an earlier day.
+// The server has told the address of the cover picture. If that picture wasn't kept on an earlier day, it is fetched.
 void LiveComponent::onCover (const juce::String& address)
 {
     const int requestNumber = coverRequest.startNew();
@@ -125,11 +121,8 @@ void LiveComponent::onCover (const juce::String& address)
     if (keptPicture.isValid())
         return showCover (keptPicture);
 
-    // Show an older cover until the right one is here.
     if (cover.isNull())
-        showCover (cache.findLatest());
-
-    // The picture no longer matters if another one is wanted by the time it arrives.
+        showCover (cache.findLatest());                  // an older cover, until the right picture is here
     cache.fetch (address, [self = SafePointer (this), requestNumber, address, cache] (const juce::Image& picture)
     {
         if (self == nullptr || picture.isNull() || ! self->coverRequest.isLatest (requestNumber))

@@ -13,16 +13,13 @@ namespace
 constexpr int rowHeight = 26, scrollBarWidth = 13, refreshInterval = 300000, margin = 5, dateWidth = 100, dateMargin = 15;
 }
 
-// Returns the address of the web page that shows an article. Announcements of companies have a page each. Research
-// papers share one, and its address also tells which paper it is to show.
+// The address of the web page that shows an article. The page for research papers is told which paper it is to show.
 juce::String addressOf (const NewsListRecord& article, NewsListData::Kind kind)
 {
     if (kind == NewsListData::Kind::announcements)
         return article.link;
     const auto& addressOfPaper = article.content;
-
-    // In the date, "%20" stands for the blank before the time. urlEncode() writes a "+" for it.
-    const auto date = urlEncode (article.date).replace ("+", "%20");
+    const auto date = urlEncode (article.date).replace ("+", "%20");             // the blank before the time is written so
     return WebPageBaseUrl.toString() + "/info_detail/2?url=" + urlEncode (addressOfPaper) + "&title=" + urlEncode (article.title) + "&date=" + date;
 }
 
@@ -41,39 +38,30 @@ CNewsListView::CNewsListView (const PanelContext& context, NewsListData::Kind it
     startTimer (refreshInterval);
 }
 
-// Returns what the list of articles needs so that the user can go on reading where he was when he comes back to the
-// page: the first article that he sees, and how far the list is scrolled.
+// When the user comes back to the page, he goes on reading where he was. At the beginning of the list, there is nothing to remember.
 juce::var CNewsListView::getPageState() const
 {
-    // If the list isn't scrolled, there is nothing to remember: he will see the newest articles.
     const auto article = findTopArticleIfScrolled().id;
     if (article.isEmpty())
         return {};
-
-    const auto placeInList = makeObject ({ { "Article", article }, { "Scrolled", list.getViewport()->getViewPositionY() } });
-    return makeObject ({ { "List", placeInList } });
+    return makeObject ({ { "List", makeObject ({ { "Article", article }, { "Scrolled", list.getViewport()->getViewPositionY() } }) } });
 }
 
 int CNewsListView::getTopRow() const { return list.getViewport()->getViewPositionY() / rowHeight; }
 
-// Brings the list of articles up to date, as the server may have newer ones.
+// Asks for the newest articles, and remembers what the user is reading, so that he can go on there when they come.
 void CNewsListView::refresh()
 {
-    // Marks all articles as outdated. They stay in the list until they have been loaded again.
     data.refresh();
-
-    // New articles will move the others down. The list then scrolls to the one that is at the top now.
     rememberTopArticle();
     requestArticlesInSight();
 }
 
 void CNewsListView::listWasScrolled() { rememberTopArticle(); requestArticlesInSight(); }
 
-// Finds the first article that the user sees. When new articles move it down, the list scrolls to it, so that he can go
-// on reading. At the beginning of the list, the id is empty: he sees the new articles as they come.
+// The first article that the user sees. Its id is empty if the list isn't scrolled, or if the article hasn't come yet.
 CNewsListView::TopArticle CNewsListView::findTopArticleIfScrolled() const
 {
-    // There is no record yet if the article hasn't been loaded.
     const int row = getTopRow();
     const auto* article = data.getRecord (row);
     const bool isScrolled = row > 0;
@@ -106,21 +94,17 @@ void CNewsListView::listArrived()
     repaint();
 }
 
-// The user has come back to the list of articles. Scrolls to where he left it, so that he can go on reading.
-void CNewsListView::returnTo (const juce::String& articleId, int scrollPosition)
+// Scrolls to where the user left the list, and then further down if new articles have moved his article down.
+void CNewsListView::returnTo (const juce::String& article, int scrollPosition)
 {
     list.getViewport()->setViewPosition (0, scrollPosition);
-
-    // This article was at the top then. If newer ones have moved it down since, the list scrolls down to it.
-    topArticle = { .id = articleId, .row = scrollPosition / rowHeight };
+    topArticle = { .id = article, .row = scrollPosition / rowHeight };
     scrollBelowNewArticles();
 }
 
-// New articles at the beginning of the list have moved the others down. Scrolls down as far, so that the user still
-// sees the same ones.
+// Scrolls down to the article that was at the top before new articles moved it down.
 void CNewsListView::scrollBelowNewArticles()
 {
-    // `topArticle` is the first article that he saw, with its former row. It may have disappeared from the list.
     const int newRow = findRow (topArticle.id, topArticle.row);
     if (newRow < 0)
         return;
@@ -128,13 +112,11 @@ void CNewsListView::scrollBelowNewArticles()
     list.getViewport()->setViewPosition (0, list.getViewport()->getViewPositionY() + numNewArticles * rowHeight);
 }
 
-// Finds the row in which an article is now, or returns -1. The search begins at `firstRow`, where the article was
-// before: new articles only move the others down.
-int CNewsListView::findRow (const juce::String& articleId, int firstRow) const
+// The row of an article, searched from the first row downwards, or -1 if it isn't there.
+int CNewsListView::findRow (const juce::String& article, int firstRow) const
 {
-    // There is no record yet of an article that hasn't been loaded.
     for (int row = firstRow; row < data.getNumRows(); ++row)
-        if (const auto* record = data.getRecord (row); record != nullptr && record->id == articleId)
+        if (const auto* record = data.getRecord (row); record != nullptr && record->id == article)
             return row;
     return -1;
 }

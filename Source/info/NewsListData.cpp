@@ -6,15 +6,13 @@
 
 static int pageOfRow (int row) { return 1 + row / CGongGaoData::pageSize; }      // the server counts pages from 1
 
-// Fetches a page (a part) of the list of the newest announcements of companies, or of the newest research papers.
+// Fetches a page of the newest announcements or research papers.
 static void fetchArticles (CGongGaoData::Kind kind, int page, JsonCallback callback)
 {
-    const std::vector<std::string> aboutAllCompanies;
+    const std::vector<std::string> noFilter;
     const auto fetch = kind == CGongGaoData::Kind::papers ? dvex::getResearchPapers : dvex::getAnnouncements;
-
-    // The answer repeats for which companies it was asked. `callback` takes a text there, which is always empty.
-    const auto passOn = [callback] (const std::string& articles, const auto& /*companies*/, auto status) { callback (articles, {}, status); };
-    fetch (aboutAllCompanies, page, passOn, CGongGaoData::pageSize);
+    const auto passOn = [callback] (const std::string& articles, const auto& /*filter*/, auto status) { callback (articles, /*unused*/ {}, status); };
+    fetch (noFilter, page, passOn, CGongGaoData::pageSize);
 }
 
 juce::String CGongGaoData::getKindName() const { return kind == Kind::papers ? "研报"_s : "公告"_s; }
@@ -62,16 +60,12 @@ void CGongGaoData::loadPage (int number)
     page.question->ask ([this, number] (JsonCallback callback) { fetchArticles (kind, number, std::move (callback)); });
 }
 
-// The server sends a long list of articles in pages, which are counted from 1. This tells whether it has really sent
-// the articles of a page, and not an error.
+// Whether the server has sent the articles of a page. Only a page behind the end of the list may be empty.
 static bool isComplete (const juce::var& answer, int pageNumber)
 {
     const auto content = answer["data"];
     const bool isValid = readBool (answer, "state") && content["list"].isArray();
-
-    // Only a page behind the end of the list may be empty. "total" is the number of articles on all pages.
-    const int articlesOnEarlierPages = (pageNumber - 1) * CGongGaoData::pageSize;
-    const bool isBehindEnd = readInt (content, "total") <= articlesOnEarlierPages;
+    const bool isBehindEnd = readInt (content, "total") <= (pageNumber - 1) * CGongGaoData::pageSize;
     return isValid && (isBehindEnd || ! readElements (content, "list").isEmpty());
 }
 

@@ -128,34 +128,25 @@ RollingNewsComponent::~RollingNewsComponent() = default;
 // Takes over news that have just been published, in place of all earlier ones.
 void RollingNewsComponent::newNewsArrived (const std::string& json) { newsQuestion.cancel(); takeNews (parseJson (json)["ShangShiGongSiXinWen"]); }
 
-// Headlines run through the status bar. The server has sent the newest ones, which come in when the present ones have
-// passed.
+// The server has sent the newest headlines. They will be shown when the present headlines have passed.
 void RollingNewsComponent::takeNews (const juce::var& news)
 {
     auto* articles = news.getDynamicObject();
     if (articles == nullptr || articles->getProperties().isEmpty())
         return;
-
-    // "xwbt" is the headline of an article. 【快讯】 (news flash) is written before it.
     nextItems.clear();
     for (const auto& article : articles->getProperties() | std::views::take (mostItems))
         nextItems.push_back ({ .title = "【快讯】"_s + readText (article.value, "xwbt"), .url = readText (article.value, "url") });
-
-    // If there are no present ones, the new ones come in at once.
     if (row->isEmpty())
         showNextItems();
 }
 
-// Headlines run through the status bar, from the right to the left. The last one has left the bar, so the next ones
-// come in.
+// The newest headlines come in from the right. If there are no new headlines, the former ones come in again.
 void RollingNewsComponent::showNextItems()
 {
-    // If the server has sent no new ones, the former ones come in again.
     if (! nextItems.empty())
         row->setItems (nextItems);
     nextItems.clear();
-
-    // They begin at the right edge. While the mouse is over them, for example, they stand still.
     moveTo (getWidth());
     startOrStopMoving();
 }
@@ -191,8 +182,7 @@ void RollingNewsComponent::timerCallback()
 
 void RollingNewsComponent::moveTo (double x) { position = x; row->setTopLeftPosition (juce::roundToInt (x), 0); }
 
-// Headlines run through the status bar, side by side in a `row`. The user drags this row sideways by some pixels. When
-// it has left the bar at one side, it comes back from the other.
+// The user drags the headlines along. When they have left the strip at one side, they come back from the other.
 void RollingNewsComponent::rowDragged (float distance)
 {
     const double newPosition = position + distance;

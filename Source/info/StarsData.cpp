@@ -10,8 +10,7 @@ namespace
 {
 constexpr int refreshInterval = 60000, strengthField = 199, forceField = 205, mostSectors = 500;
 
-// A chart shows sectors of the stock market by two values: their strength (how much their prices have changed) and
-// their force (how much is traded). Finds the highest and the lowest of each, between which the axes of the chart run.
+// The highest and lowest values, between which the axes of the chart run.
 CStarsData::stRange findRange (const CStarsData::Values& values)
 {
     if (values.empty())
@@ -22,11 +21,9 @@ CStarsData::stRange findRange (const CStarsData::Values& values)
     return { .strengthMax = strongest.strength, .strengthMin = weakest.strength, .forceMax = mostForce.force, .forceMin = leastForce.force };
 }
 
-// Reads the two values by which a chart shows a sector of the stock market. Its strength is the change of its price in
-// percent, and its force the volume ratio: how much is traded, compared with the days before.
+// Reads the price change in percent, which the chart calls strength, and the volume ratio, which it calls force.
 std::optional<CStarsData::stValue> readValue (const juce::var& quote)
 {
-    // The server's names of the two values. If one is missing, the chart doesn't show the sector.
     constexpr auto priceChange = "y", volumeRatio = "af";
     if (readText (quote, priceChange).isEmpty() || readText (quote, volumeRatio).isEmpty())
         return {};
@@ -34,8 +31,7 @@ std::optional<CStarsData::stValue> readValue (const juce::var& quote)
 }
 }
 
-// A chart shows the values of all sectors in a list (a block). Loads those of another list, or of another day. An empty
-// date stands for today.
+// Shows another list of sectors (a "block"), or another day. An empty date stands for today.
 void CStarsData::setBlock (const juce::String& newBlock, const juce::String& newDate)
 {
     const bool isShown = newBlock == blockId && newDate == date;
@@ -43,37 +39,29 @@ void CStarsData::setBlock (const juce::String& newBlock, const juce::String& new
         return;
     blockId = newBlock;
     date = newDate;
-
-    // Drops the former values, and all questions that were asked for them.
     setValues ({});
     liveRequest.ignoreAnswers();
     liveRetry.cancel();
     liveRetry.resetPause();
     pastDayQuestion.cancel();
 
-    // The values of a past day don't change, so they are loaded once. If the timer still runs, it does nothing.
     const bool isPastDay = date.isNotEmpty();
     if (isPastDay)
-        return askForPastDay();
-
-    // Those of today are loaded again and again.
+        return askForPastDay();                          // The timer may run on: refresh does nothing for a past day.
     refresh();
     startTimer (refreshInterval);
 }
 
-// Loads today's values of all sectors in a chart. They come in two lists: the strength of each sector (the change of
-// its price), and its force (how much is traded). Values of a past day don't change, and aren't loaded again.
+// Asks for the present values: a list with the strength of all sectors, and a list with their force. Values of a past day don't change.
 void CStarsData::refresh()
 {
     const bool isPastDay = date.isNotEmpty();
     if (blockId.isEmpty() || isPastDay)
         return;
 
-    // Drops what belongs to an earlier request. Answers to it no longer count, as they have another number.
     liveRetry.cancel();
     liveLists.clear();
     const int requestNumber = liveRequest.startNew();
-
     for (const int field : { strengthField, forceField })
         askForLiveList (field, requestNumber);
 }
@@ -96,22 +84,17 @@ void CStarsData::askForLiveList (int field, int requestNumber)
     IBlockSort::get_once (wantedList, toMessageThread (*this, takeAnswer));
 }
 
-// A chart compares the sectors of the market, such as banks. It needs two lists of them: one tells how much their
-// prices have changed (strengthField), the other how much they are traded (forceField). One of the two has come.
+// Keeps the list of strengths or of forces until both are here.
 void CStarsData::liveListArrived (int field, std::vector<IBlockSort::SortEntity> sectors)
 {
     liveLists[field] = std::move (sectors);
-
-    // The chart can only show both together.
     if (liveLists.contains (strengthField) && liveLists.contains (forceField))
         showLiveLists();
 }
 
-// A chart needs two lists of values, which are loaded at the same time. One of them couldn't be loaded. Both are asked
-// for again after a pause.
+// The price changes of the sectors come in one list, their trading volumes in another. If one list fails, both are asked for again later.
 void CStarsData::liveListFailed()
 {
-    // The other list may still come, but no longer counts.
     liveRequest.ignoreAnswers();
     liveRetry.schedule();
     tellFailure();
@@ -133,13 +116,11 @@ void CStarsData::showLiveLists()
     setValues (std::move (sectors));
 }
 
-// A chart compares the sectors of the market, such as banks. Asks the server for their values on a past day.
+// Asks how strong the sectors of the list were on the past day.
 void CStarsData::askForPastDay()
 {
-    // This function is called again later if the server fails.
     const auto sendRequest = [listOfSectors = blockId.toStdString(), day = date.toStdString()] (JsonCallback takeAnswer)
     {
-        // The answer has all values of each sector. strengthField only tells by which of them the sectors are sorted.
         pastQuotes::getDynaWithBlockId (listOfSectors, day, strengthField, std::move (takeAnswer));
     };
     pastDayQuestion.ask (sendRequest);
@@ -161,17 +142,14 @@ void CStarsData::takePastDay (const juce::var& answer)
     setValues (std::move (sectors));
 }
 
-// Takes over new values of all sectors, and tells the chart that shows them.
+// Takes over the values of all sectors. All values are zero before the first trade of the day. Such values aren't shown.
 void CStarsData::setValues (Values newValues)
 {
-    // Before the first trade of the day, all values are zero. Then the chart stays empty.
-    const auto isZero = [] (const stValue& value)
+    const bool isBeforeFirstTrade = std::ranges::all_of (newValues | std::views::values, [] (const stValue& value)
     {
         return std::max (std::abs (value.strength), std::abs (value.force)) < std::numeric_limits<double>::epsilon();
-    };
-    const bool isBeforeFirstTrade = std::ranges::all_of (newValues | std::views::values, isZero);
+    });
     values = isBeforeFirstTrade ? Values() : std::move (newValues);
-
     range = findRange (values);
     if (listener != nullptr)
         listener->onDataReady();

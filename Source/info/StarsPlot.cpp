@@ -183,27 +183,21 @@ const CStarsMainBlock::Bubble* CStarsMainBlock::findBubble (const juce::String& 
     return code.isNotEmpty() && found != bubbles.end() ? &*found : nullptr;
 }
 
-// Finds the bubble at a position of the chart, which has one for each sector of the stock market. Where several
-// overlap, this is the one in front. Returns a null pointer if there is none.
+// Finds the bubble at a position. The selected bubble lies in front of all others, and later bubbles in front of earlier ones.
 const CStarsMainBlock::Bubble* CStarsMainBlock::bubbleAt (juce::Point<int> position) const
 {
     const auto coversPosition = [&] (const Bubble& bubble)
     {
         return bubble.centre.getDistanceSquaredFrom (position) <= juce::square (getRadius (bubble));
     };
-
-    // The selected bubble lies in front of all others.
     const auto* selected = findBubble (selectedCode);
     if (selected != nullptr && coversPosition (*selected))
         return selected;
-
-    // Later bubbles lie in front of earlier ones, so the search begins with the last.
     const auto found = std::find_if (bubbles.rbegin(), bubbles.rend(), coversPosition);
     return found != bubbles.rend() ? &*found : nullptr;
 }
 
-// In the chart, each bubble stands for a sector of the stock market. This tells the chart which bubble is under the
-// mouse, so that it shows the sector's name. A null pointer says that there is none.
+// Shows the name of the sector whose bubble is under the mouse. A null pointer says that no bubble is there.
 void CStarsMainBlock::setHoveredBubble (const Bubble* bubble)
 {
     const auto code = bubble != nullptr ? bubble->code : juce::String();
@@ -255,21 +249,16 @@ void CStarsMainBlock::drawBubble (juce::Graphics& g, const Bubble& bubble) const
     g.fillEllipse (juce::Rectangle<int> (2 * getRadius (bubble), 2 * getRadius (bubble)).withCentre (bubble.centre).toFloat());
 }
 
-// Draws the name of a sector of the stock market above the bubble that stands for it in the chart, or below the bubble
-// if there is no room above.
+// Draws the name of a sector above its bubble, or below it where there is no room above.
 void CStarsMainBlock::drawName (juce::Graphics& g, const Bubble& bubble) const
 {
     constexpr int height = 35, margins = 10, gapAbove = 11, gapBelow = 12;
     const auto name = findName (bubble.code);
     const auto font = makeYaHeiFont (nameFont);
     const int width = getTextWidth (font, name) + margins;
-
-    // The name is centred on the bubble, but doesn't leave the chart at the sides.
-    const int largestX = juce::jmax (0, getWidth() - width);
-    const int x = juce::jlimit (0, largestX, bubble.centre.x - width / 2);
+    const int x = juce::jlimit (0, juce::jmax (0, getWidth() - width), bubble.centre.x - width / 2);
     const int yAbove = bubble.centre.y - gapAbove - height, yBelow = bubble.centre.y + gapBelow;
     const juce::Rectangle<int> area (x, yAbove >= 0 ? yAbove : yBelow, width, height);
-
     g.setColour (getSkinColour (skin::hotSpot::nameFill));
     g.fillRect (area);
     g.setColour (getSkinColour (skin::hotSpot::nameText));

@@ -30,27 +30,24 @@ void CStarsTitle::lookAndFeelChanged()
                         getSkinColour (skin::hotSpot::selectedBlock));
 }
 
-// Sets the names in the title above the chart of sectors: the list of sectors that it shows, and the selected sector.
-// A sector is a group of shares, such as those of all banks. "Block" stands for both: a sector, or a list of them.
-void CStarsTitle::setBlocks (const juce::String& listOfSectors, const juce::String& selectedSector)
+// Names the list of sectors that the chart shows, and the selected sector.
+void CStarsTitle::setBlocks (const juce::String& listOfSectors, const juce::String& selected)
 {
     blockName = juce::String (findBlock (listOfSectors).name);
-    selectedName = juce::String (findBlock (selectedSector).name);
-    selectedCode = selectedSector;
+    selectedName = juce::String (findBlock (selected).name);
+    selectedCode = selected;
     repaint();
 }
 
 void CStarsTitle::resized() { dateBar.setBounds (getWidth() - 145, getHeight() - 24, 140, 24); }
 
-// Writes the title of a chart that compares the sectors of the market, such as banks. It names the list of sectors, and
-// the selected one with its values: strength is how much its price has changed, and force how much it is traded.
+// Writes the names of the list and of the selected sector, and the sector's strength and force.
 void CStarsTitle::paint (juce::Graphics& g)
 {
-    // The title ends before the field for the date.
     auto area = getLocalBounds().withTrimmedLeft (20).withRight (dateBar.getX());
-    const auto drawFromLeft = [&] (const juce::String& text, int colourId, int gapAfterText = 0)
+    const auto drawFromLeft = [&] (const juce::String& text, int colour, int gapAfterText = 0)
     {
-        g.setColour (getSkinColour (colourId));
+        g.setColour (getSkinColour (colour));
         drawText (g, text, area, juce::Justification::bottomLeft, true);
         area.removeFromLeft (getTextWidth (g.getCurrentFont(), text) + gapAfterText);
     };
@@ -58,12 +55,8 @@ void CStarsTitle::paint (juce::Graphics& g)
     g.setFont (makeYaHeiFont (21.0f));
     drawFromLeft (blockName, skin::hotSpot::parentBlock, 10);
     drawFromLeft (selectedName, skin::hotSpot::selectedBlock, 15);
-
-    // The rest is smaller. It is raised a little, so that it stands on one line with the names.
     g.setFont (makeYaHeiFont (16.0f));
-    area.removeFromBottom (2);
-
-    // `value` has both strength and force. It is empty if they aren't known.
+    area.removeFromBottom (2);                           // on one line with the larger text
     const juce::String strength = value ? formatFixed (value->strength, 2) : blanksIfUnknown;
     const bool isWeak = value && value->strength < 0;
     drawFromLeft (strengthLabel, skin::hotSpot::selectedBlock);
@@ -117,14 +110,12 @@ void CStarsView::commandArrived (const ComponentCommand& command)
     showValueInTitle();
 }
 
-// A chart compares the sectors of the market, such as banks. Its title tells the values of the selected sector: how
-// much its price has changed, and how much it is traded. This brings them up to date.
+// The title tells the strength and force of the selected sector, if these are known.
 void CStarsView::showValueInTitle()
 {
     const auto& values = data.getValues();
     const auto selected = values.find (title.getSelectedCode());
-    const bool isKnown = selected != values.end();
-    title.setValue (isKnown ? std::optional (selected->second) : std::nullopt);
+    title.setValue (selected != values.end() ? std::optional (selected->second) : std::nullopt);
 }
 
 void CStarsView::showDayInDateField()
@@ -133,12 +124,9 @@ void CStarsView::showDayInDateField()
     title.dateBar.setDay (isToday ? currentDay : toDay (data.getDate()));
 }
 
-// Draws the chart of sectors (groups of shares) anew: their values have come, or the former values no longer count.
-// From left to right, the chart shows a sector's force: how much more than usual it is traded.
-// From bottom to top, it shows the sector's strength: how much its price has risen, in percent.
+// The values of all sectors have come, or the former values no longer count.
 void CStarsView::onDataReady()
 {
-    // The axes come first, because the plot places the sectors by them.
     const auto& range = data.getRange();
     xAxis.setRange (range.forceMax, range.forceMin);
     yAxis.setRange (range.strengthMax, range.strengthMin);
@@ -192,19 +180,16 @@ void CStarsView::beginDay (Day newDay)
         data.clear();
 }
 
-// A chart shows how strong each sector of the stock market is on one day. The user can pick this day in a date field:
-// any day of the past month on which the exchange was open. This tells the field which days these are.
+// The user can pick a trading day of the past month. Until the exchange's calendar is there, he can pick any day.
 void CStarsView::updateCalendar()
 {
     const auto earliest = currentDay - boost::gregorian::months (1);
     std::set<Day> tradingDays;
-    for (const auto noon : TradeCalendar_Mgr::getInstance()->getTradingDays (midnightOf (earliest), midnightOf (currentDay)))
-        tradingDays.insert (toDay (noon));
-
-    // At first, the exchange hasn't sent its calendar yet. Without any trading days, the field allows the whole month.
+    for (const auto time : TradeCalendar_Mgr::getInstance()->getTradingDays (midnightOf (earliest), midnightOf (currentDay)))
+        tradingDays.insert (toDay (time));
     areTradingDaysKnown = ! tradingDays.empty();
     title.dateBar.setDayLimits ({ .earliest = earliest, .latest = currentDay });
-    title.dateBar.setAllowedDays (tradingDays);
+    title.dateBar.setAllowedDays (tradingDays);          // without any, all days are allowed
 }
 
 // Shows the sector that the user has clicked, also in the other panels of the page.
@@ -213,15 +198,12 @@ void CStarsView::pickSector (const juce::String& sector)
     tellOtherPanels (toMainContent (HubCommand::selectSector).from (getComponentName()).set ("Code", "").set ("BlockPath", sector));
 }
 
-// The user has picked the day that the chart of sectors is to show. The main window gets a command with this day, and
-// passes it on to the list of sectors beside the chart. That list then has the chart change, too.
+// Tells the main window which day the user has picked. The main window passes this on to the other panels of the page.
 void CStarsView::pickDay()
 {
     const auto day = title.dateBar.getDay();
     if (! isSet (day))
         return;
-
-    // The command names a day by the time of its midnight.
     const juce::int64 timeOrZeroForToday = day == currentDay ? 0 : midnightOf (day);
     tellOtherPanels (toMainContent (HubCommand::changeDay).from (getComponentName()).set ("Time", timeOrZeroForToday));
 }
@@ -233,14 +215,10 @@ void CStarsView::tellOtherPanels (ComponentCommand choice)
     CComponentMgr::getInstance()->postToComponent (choice);
 }
 
-// Places the parts of the chart: the title at the top, the axis for the strength of sectors at the left, the axis for
-// their force at the bottom, and the plot between them.
 void CStarsView::resized()
 {
     auto area = getLocalBounds();
     title.setBounds (area.removeFromTop (titleHeight));
-
-    // The vertical axis ends where the horizontal one begins.
     yAxis.setBounds (area.removeFromLeft (strengthWidth).withTrimmedBottom (forceHeight));
     xAxis.setBounds (area.removeFromBottom (forceHeight));
     plot.setBounds (area);

@@ -85,8 +85,7 @@ void StatusComponent::lookAndFeelChanged()
     searchField.applyFontToAllText (getSearchFont());
 }
 
-// The user can begin a search by typing anywhere in the window. This types his key into the search field.
-// An input method, which makes Chinese characters of several keys, gets the key first.
+// Types the latest key into a text field. An input method gets it first, to make Chinese characters of it.
 static void typeLatestKey (juce::TextEditor& field, const juce::KeyPress& key)
 {
     const bool hasInputMethodTakenKey = platform::InputMethod::offerLatestKey();
@@ -94,20 +93,14 @@ static void typeLatestKey (juce::TextEditor& field, const juce::KeyPress& key)
         field.insertTextAtCaret (juce::String::charToString (key.getTextCharacter()));
 }
 
-// The user can begin a search by typing anywhere in the window. Gets the keys that he presses, and takes him to the
-// search field if the key can begin a search. Otherwise returns false, and the key has its usual effect.
+// Begins a search with a key that was typed elsewhere in the window. False: the key can't begin a search.
 bool StatusComponent::tryToBeginSearch (const juce::KeyPress& key)
 {
-    // grabFocusOnKey is false while he types into another search field.
     const bool isSearching = searchField.hasKeyboardFocus (true);
     if (isSearching || ! searchField.grabFocusOnKey || ! MyEditor::beginsSearch (key))
         return false;
-
-    // After the search, the keyboard returns to where it was.
     searchField.focusBeforeSearch = getCurrentlyFocusedComponent();
     searchField.grabKeyboardFocus();
-
-    // The key replaces what may still stand in the field.
     searchField.selectAll();
     typeLatestKey (searchField, key);
     return true;
@@ -124,31 +117,23 @@ bool StatusComponent::editorKeyPressed (const juce::KeyPress& key, const juce::S
 // A click into the empty field shows what the user has searched for before.
 void StatusComponent::editorClicked() { placePopup(); searchList.loadHistory (pickedShares | pickedSectors | pickedIndicators | pickedIndices); }
 
-// The user has searched for something and chosen a result: a function of the program, an indicator (a curve that is
-// computed from prices), or anything that has a price itself, such as a share.
+// Opens the share, the indicator or the function of the program that the user has found.
 void StatusComponent::onItemChosen (const v1::ObjInfo& found, const juce::String&)
 {
     leaveSearchField();
-
-    // The code of a function is its shortcut, such as "06".
     if (found.kind == FunctionKeyKind)
         runFunctionWithShortcut (found.code);
     else if (found.kind == IndicatorKind)
         runCallback (onIndicatorChosen, juce::String (found.name));
     else
-    {
-        // By this sender, the main window knows that the share was searched for, and opens the page that shows it.
         postOpenStockCommand ({ .sender = "KEYBOARDSPIRIT", .code = found.code });
-    }
 }
 
-// Ends a search: the search field becomes empty, and the page gets the keyboard.
+// Empties the search field, and gives the keyboard to the page.
 void StatusComponent::leaveSearchField()
 {
     searchField.showText ({});
-
-    // Otherwise, giveFocusBack() would give the keyboard to whatever had it before the search, instead of to the page.
-    searchField.focusBeforeSearch = nullptr;
+    searchField.focusBeforeSearch = nullptr;             // so that the page gets the keyboard
     searchField.giveFocusBack();
 }
 
@@ -160,18 +145,15 @@ void StatusComponent::refreshClock()
     clockText = text;
 }
 
-// The program does some tasks every fifth minute, for example, or once a week. For this, it numbers the minutes since
-// its start. This is the number of the minute that has just ended.
+// Numbers the minute that has just ended. The first one since the program started is 0, and after 10080 the numbers begin with 0 again.
 static int getNumberOfMinute (int secondsSinceStart)
 {
-    // The numbers begin with 0. After 10080, which is reached after a week, they begin with 0 again.
     constexpr int numbersInUse = 10081;
     const int minutesBeforeThisOne = secondsSinceStart / 60 - 1;
     return minutesBeforeThisOne % numbersInUse;
 }
 
-// Is called each second. Refreshes the clock, and reports each full minute since the start of the program: some tasks
-// are done every minute, such as asking for new messages.
+// Is called each second. Refreshes the clock, and reports each full minute that has passed since the program started.
 void StatusComponent::timerCallback()
 {
     refreshClock();

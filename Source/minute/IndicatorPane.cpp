@@ -17,48 +17,34 @@ namespace
 constexpr std::array lineColours { skin::minute::line1, skin::minute::line2, skin::minute::line3 };
 constexpr int levelWithFundFlows = 32, pictureOfRightsButton = 78;
 
-// Finds the colour for one of an indicator's lines. An indicator shows figures that are calculated from prices, such as
-// averages. `index` is the place of the line among the indicator's lines.
+// The colour that the indicator chose for a line. Without a choice, the place of the line among the indicator's lines decides.
 juce::Colour getLineColour (const juce::Component& view, uint32_t colour, size_t index)
 {
-    // If the indicator has chosen a colour, the skin may replace it by one that is easier to see on its background.
     if (colour != QZFormulaLine::noColour)
         return CLookAndFeelMgr::getInstance()->getFormulaColour ((int) colour);
-
-    // Otherwise, the skin has a colour for each place.
     return view.findColour (lineColours[index]);
 }
 }
 
-// Tells whether the user's account may use an indicator: lines, bars or texts in a chart that are calculated from the
-// trades. Some need a right that not every account has. Returns nothing until the account's rights have been read.
+// Whether the account may use the indicator. Nothing: the rights of the account haven't been read yet.
 std::optional<FunctionRight> getIndicatorRight (const juce::String& name)
 {
     const auto* indicator = findRow (minuteIndicators, &MinuteIndicatorName::name, name);
     if (indicator == nullptr)
         return FunctionRight::notListed;
-
-    // The function code says which right is needed. An indicator without one is free for all.
     const juce::String functionCode (indicator->functionCode);
-    if (functionCode.isEmpty())
+    if (functionCode.isEmpty())                          // free for all
         return FunctionRight::usable;
-
     const auto* rights = Function_Mgr::getInstance();
     const bool areRightsRead = rights != nullptr && ! rights->getFunctions().empty();
-    if (! areRightsRead)
-        return std::nullopt;
-    return rights->checkPermission (functionCode);
+    return areRightsRead ? std::optional (rights->checkPermission (functionCode)) : std::nullopt;
 }
 
-// Finds an indicator of the minute chart, which shows the prices of a day minute by minute. Returns the indicator's
-// name in the program, such as "VOL", or an empty text if there is none.
+// The indicator's name in the program. Pages, menus and settings may call it by its caption or function code. Empty: there is none.
 juce::String findMinuteIndicator (const juce::String& anyName)
 {
-    // Some indicators have no function code. An empty name would find the first of them.
     if (anyName.isEmpty())
         return {};
-
-    // The caption is what the user reads. The function code is the number of the right to use the indicator.
     for (const auto& [name, caption, functionCode] : minuteIndicators)
         if (anyName.equalsIgnoreCase (name) || anyName == juce::String::fromUTF8 (caption) || anyName == functionCode)
             return name;
@@ -88,29 +74,20 @@ public:
     }
 
 private:
-    // Finds the points in the pane at which an indicator's line is drawn: one for each minute.
+    // Curves keep away from the frame of the pane, which would hide them. Bars and sticks reach as far as the edge.
     void calcPointsOf (QZFormulaLine& line, const std::vector<int64_t>& times) const
     {
         line.points.clear();
         for (size_t i = 0; i < times.size(); ++i)
         {
             const double value = line.values[i];
-
-            // The frame of the pane would hide a curve at the edge, so curves keep away from it. Bars and sticks don't.
             const double y = line.kind == QZFormulaLine::curve ? valueAxis.yInsideFrame (value) : valueAxis.yOfValue (value);
-
-            // Some minutes have no value. For instance, an average needs several minutes before it begins.
-            const double yOrNotDrawn = value == missingValue ? notDrawn : y;
-            line.points.push_back (timeAxis.pointInPane (times[i], yOrNotDrawn));
+            line.points.push_back (timeAxis.pointInPane (times[i], value == missingValue ? notDrawn : y));
         }
     }
 
-    // Draws an indicator below the minute chart, which shows the prices of a day minute by minute. Indicators are
-    // computed from such figures, and consist of lines.
     void drawContent (juce::Graphics& g) override
     {
-        // One indicator tells how much money flows into a share. It isn't available for B shares, those that
-        // are traded in foreign currency. A notice says so.
         const bool hasNoFundFlows = data.getData().getInfo().checkType (bShare);
         if (data.getName() == fundFlowIndicator && hasNoFundFlows)
         {
@@ -120,23 +97,18 @@ private:
             drawText (g, "本指标不适用于当前品种"_s, getLocalBounds(), juce::Justification::centred);
             return;
         }
-
-        // If the chart shows several days, each of them has its own lines.
         for (const auto& [date, day] : data.getResults())
             for (size_t i = 0; i < day.outputs.size(); ++i)
                 drawLine (g, *day.outputs[i].line, i, day.times);
     }
 
-    // Draws one of an indicator's lines, which has a value for each minute. It is a curve, or upright sticks, or bars
-    // that show how much was traded. `index` is its place among the indicator's lines, which may decide its colour.
+    // Draws a line of the indicator as a curve, sticks or volume bars. The index is its place among the indicator's lines.
     void drawLine (juce::Graphics& g, const QZFormulaLine& line, size_t index, const std::vector<int64_t>& times) const
     {
         if (line.kind == QZFormulaLine::curve)
             return drawCurve (g, line.points, getLineColour (*this, line.colour, index));
         if (line.kind == QZFormulaLine::sticks)
             return drawSticks (g, line, valueAxis.yOfValue (0), findColour (skin::minute::rise), findColour (skin::minute::fall));
-
-        // The colour of a bar tells whether the price rose or fell in that minute. Trade after hours has its own.
         const auto colourIdOf = [&] (size_t minute)
         {
             return isAfterHours (times[minute]) ? skin::minute::afterHoursVolume : getVolumeColourId (line, minute);
@@ -189,17 +161,12 @@ private:
         return name == fundFlowIndicator ? "资金流入  "_s : data.getTitle() + "   ";
     }
 
-    // Writes a value of the indicator for the title of its pane. Large values are shortened: 12300 becomes 1.23万, as 万
-    // means ten thousand.
+    // Shortens large values, as in 1.23万. Small values have decimals, too, unless they are volumes or amounts of money.
     juce::String format (double value) const
     {
-        // Volumes and amounts of money are whole numbers. They only get decimals when they are shortened.
-        const int decimals = data.getDecimals();
-        if (decimals == 0)
-            return formatAmount (value);
-
         constexpr bool hasDecimalsIfSmall = true;
-        return formatAmount (value, decimals, hasDecimalsIfSmall);
+        const int decimals = data.getDecimals();         // 0 for volumes and amounts of money
+        return decimals == 0 ? formatAmount (value) : formatAmount (value, decimals, hasDecimalsIfSmall);
     }
 
     const MinFormulaData& data;
@@ -271,35 +238,24 @@ SecondBlock::SecondBlock (const MinuteData& data, const XCoordinate& timeAxis, c
 
 SecondBlock::~SecondBlock() = default;
 
-// Shows another indicator in this pane, which stands below the price line. An indicator shows figures that are
-// calculated from the trade, such as averages of the price.
+// Shows another indicator. The button 学指标 comes with 资金流入, the only indicator that a video explains. Small charts don't have the button.
 void SecondBlock::setFormula (const juce::String& name)
 {
     formulaData.setFormula (name);
     dataChanged();
-
-    // The button 学指标 ("learn about indicators") opens a video, which exists only for the indicator of money flows. A
-    // program without videos has no function for it, and a small chart has no room for the button.
     const bool hasVideo = name == fundFlowIndicator && getFeatureWindows().showVideosAboutIndicators != nullptr;
     learnButton.setVisible (isInFullChart && hasVideo);
-
-    // If the user's account has no right to see this indicator, a notice is shown instead.
     refreshRight();
 }
 
-// This part of a chart shows an indicator: lines computed from the prices, for instance. Not every account has the
-// right to see it. Without the right, there is a notice in its place.
+// Shows the indicator, or a notice when the account may not use it. Until the rights of the account are known, neither is shown.
 void SecondBlock::refreshRight()
 {
-    // `right` is empty until the rights of the account are known. Until then, neither
-    // the indicator nor the notice is visible.
     const auto right = getIndicatorRight (getFormulaName());
     const bool isUsable = right == FunctionRight::usable;
     valueAxis.setVisible (isUsable);
     view->setVisible (isUsable);
     notice->setVisible (right.has_value() && ! isUsable);
-
-    // The title always names the indicator, but may write "--" in place of its values.
     title->hidesValues = ! isUsable;
     title->repaint();
 }

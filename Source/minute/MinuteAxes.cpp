@@ -142,11 +142,9 @@ void BasicXCoordinate::addMarksWithinPeriod (AxisDay& day, double xOfStart, int 
         addMark (day, xOfStart + minutes * minuteWidth, addMinutes (startTime, minutes), isDashed);
 }
 
-// Finds where a time stands on the time axis below the chart. The result is -1 if the axis doesn't show that day.
+// The x of a time on the axis, or -1 if its day isn't on show. The x of marked times, such as 10:00, is known, and the others follow from it.
 double BasicXCoordinate::xOfTime (int64_t time) const
 {
-    // The axis leaves out the hours without trade, such as the lunch break. So the place is counted from the last
-    // marked time before it, such as 10:00, whose x is known.
     const auto seconds = (double) time;
     for (const auto& day : days)
         if (day.contains (seconds))
@@ -191,22 +189,17 @@ int64_t BasicXCoordinate::timeAtX (double x) const
     return makeBeijingTime (day.date, findTimeOfDay (minutesOfTrading));
 }
 
-// Finds the time of day after so many minutes of trading. Breaks don't count: if shares are traded from 9:30 to 11:30
-// and from 13:00 on, 150 minutes lead to 13:30. Times of day are numbers, such as 1330.
+// The time of day, such as 1300, after so many minutes of trading. At the latest, this is the end of trading.
 int BasicXCoordinate::findTimeOfDay (double minutesOfTrading) const
 {
     const auto periods = getTradingPeriods();
     for (const auto& [from, to] : periods)
     {
-        const int minutesOfPeriod = minutesBetween (from, to);
-        if (minutesOfTrading <= minutesOfPeriod)
+        const int length = minutesBetween (from, to);
+        if (minutesOfTrading <= length)
             return addMinutes (from, (int) minutesOfTrading);
-
-        // Count the rest from the beginning of the next period.
-        minutesOfTrading -= minutesOfPeriod;
+        minutesOfTrading -= length;
     }
-
-    // There were more minutes than the day has. This is the end of trading.
     return periods.back().second;
 }
 
@@ -252,13 +245,11 @@ static std::vector<AxisText> getTextsByImportance (const BasicXCoordinate& axis)
     return texts;
 }
 
-// Writes dates and times below a chart that shows prices minute by minute. The most important texts come first.
-// A text that would touch an earlier one is left out.
+// Writes dates and times below the chart. A text that would touch a more important one is left out.
 void BasicXCoordinate::paint (juce::Graphics& g)
 {
     if (days.empty())
         return;
-
     constexpr int top = 5, gap = 2;
     const auto font = makeYaHeiFont (fontHeight);
     g.setFont (font);
@@ -266,8 +257,8 @@ void BasicXCoordinate::paint (juce::Graphics& g)
     juce::RectangleList<int> writtenAreas;
     for (const auto& [text, x] : getTextsByImportance (*this))
     {
-        const int width = getTextWidth (font, text), left = getMarkTextX ((int) x, width);
-        const juce::Rectangle<int> area (left, top, width, (int) fontHeight);
+        const int width = getTextWidth (font, text);
+        const juce::Rectangle<int> area (getMarkTextX ((int) x, width), top, width, (int) fontHeight);
         if (writtenAreas.intersectsRectangle (area.expanded (gap, 0)))
             continue;
         writtenAreas.add (area);
@@ -291,15 +282,12 @@ double BasicYCoodinate::valueAtY (double y) const
     return range.max - y / getHeight() * (range.max - range.min);
 }
 
-// Finds where a value stands on the upright axis of a chart: how many pixels below its top.
+// Where a value stands on the axis: in the middle when there is no range, or none with a height.
 double BasicYCoodinate::yOfValue (double value) const
 {
-    // If there are no values, or all are the same, the value stands in the middle.
     if (! range.isSet() || range.min >= range.max)
         return getHeight() * 0.5;
-
-    const double shareOfHeight = (range.max - value) / (range.max - range.min);
-    return shareOfHeight * getHeight();
+    return (range.max - value) / (range.max - range.min) * getHeight();
 }
 
 // Where a line passes for this value. The pane's frame would hide a line at the edge, so the line keeps away from the edge.

@@ -9,18 +9,16 @@ using namespace minute_series;
 
 namespace
 {
-// Numbers the minutes of a trading day in China: 09:30 is 1, and 15:00 is 241. Nothing is traded in the lunch break, so
-// 11:30 and 13:00 have the same number, 121.
+// The number of each minute on its trading day: 09:30 is 1, 11:30 and 13:00 are 121, 15:00 is 241.
 Series countMinutes (const std::vector<int64_t>& times)
 {
-    // In seconds. The first two are counted from midnight.
-    constexpr int startOfTrading = 9 * 3600 + 1800, startOfLunchBreak = 11 * 3600 + 1800, lengthOfLunchBreak = 3600 + 1800;
+    constexpr int startOfTrading = 9 * 3600 + 1800, startOfLunchBreak = 11 * 3600 + 1800, lunchBreak = 3600 + 1800;
     Series numbers;
     for (const auto time : times)
     {
         int secondsOfTrading = getBeijingSecondOfDay (time) - startOfTrading;
         if (getBeijingSecondOfDay (time) > startOfLunchBreak)
-            secondsOfTrading -= lengthOfLunchBreak;
+            secondsOfTrading -= lunchBreak;
         numbers.push_back (std::ceil (secondsOfTrading / 60.0) + 1);
     }
     return numbers;
@@ -31,11 +29,9 @@ Series allOf (std::initializer_list<Series> conditions)
     return std::accumulate (conditions.begin() + 1, conditions.end(), *conditions.begin(), seriesAnd);
 }
 
-// Makes a text that is written into a chart of prices, such as ★一冲 (first breakout). It stands at the
-// price of each minute in which the condition holds.
+// A text at the price line, such as ★一冲, at each minute in which the condition holds.
 FormulaOutput makeMark (const std::string& name, uint32_t colour, Series condition, const Series& prices)
 {
-    // Both series have a number for each minute. That of the condition is 1 where it holds, and otherwise 0.
     auto mark = std::make_shared<QZFormulaDraw>();
     mark->name = name;
     mark->values = std::move (condition);

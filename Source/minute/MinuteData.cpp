@@ -20,8 +20,7 @@ Min_Data::Minutes readMinutes (const norvek::GluedMinChart& chart)
     return minutes;
 }
 
-// Adds the newest minutes of a day to those that are here. Each minute holds a price and what was traded. Some may be
-// here already with older figures, and are replaced.
+// Adds the newest minutes of a day, in place of older versions of the same minutes.
 void updateMinutes (Min_Data::Minutes& minutes, const Min_Data::Minutes& newMinutes)
 {
     if (newMinutes.empty())
@@ -64,42 +63,31 @@ void Min_Data::show (const Choice& newChoice)
     refreshShownDays();
 }
 
-// The minute chart shows the prices of a share on a day, minute by minute. This drops all that is loaded, and
-// asks for the minutes of the chosen share and day.
+// Drops all minutes and asks for those of the chosen security and day.
 void Min_Data::startAgain()
 {
-    // From now on, no more new minutes come for the former choice.
     liveMinutes = nullptr;
     forgetDays();
-
-    // If the chart says that the former day has no minutes, this notice disappears.
-    reportWhetherEmpty (false);
-
-    // The minutes of the present day come by a subscription, those of past days by requests.
+    reportWhetherEmpty (false);                          // the chart may still say that the former day has no minutes
     info = findSecurity (choice.code);
     subscribeIfActive();
     requestMissingDays();
 }
 
-// The minute chart shows the prices of a share on a day, minute by minute. If it is the present day, this subscribes to
-// its minutes: new ones come as long as `liveMinutes` exists.
+// Subscribes to the minutes of the live day. A chart that is out of sight isn't active.
 void Min_Data::subscribeIfActive()
 {
-    // A chart that is out of sight isn't active.
     if (active && choice.isLiveDay() && isKnownSecurity())
-        liveMinutes = std::make_unique<LiveObject<IMinStock>> (info.code, [this] (const auto& newMinutes) { liveArrived (newMinutes); },
+        liveMinutes = std::make_unique<LiveObject<IMinStock>> (info.code, [this] (const auto& chart) { liveArrived (chart); },
                                                                [this] { reportFailure(); });
 }
 
-// The chart that shows these data has come into sight, and so is active, or it is out of sight now. Then it needs no
-// new prices from the exchange.
+// A chart that is out of sight isn't active: its subscription to the live day ends.
 void Min_Data::setActive (bool isActive)
 {
     if (active == isActive)
         return;
     active = isActive;
-
-    // `liveMinutes` is the subscription to new prices. Deleting it ends the subscription.
     liveMinutes = nullptr;
     subscribeIfActive();
 }
@@ -116,17 +104,14 @@ void Min_Data::forgetDays()
     previousClose = 0;
 }
 
-// The minute chart shows the prices of a day, minute by minute. These couldn't be loaded. The program asks for them
-// again and again, but only the first failure is reported.
+// Tells the listener that minutes couldn't be loaded. Only the first failure is reported.
 void Min_Data::reportFailure()
 {
     if (isFailing)
         return;
     isFailing = true;
-
-    // The listener finds out by hasFailed() what has changed.
     if (listener != nullptr)
-        listener->minDataChanged();
+        listener->minDataChanged();                      // the listener learns the reason from hasFailed()
 }
 
 // Tells the listener whether the chart is empty. Despite its name, minDataEmpty gets false for an empty chart.
@@ -136,11 +121,9 @@ void Min_Data::reportWhetherEmpty (bool isEmpty)
         listener->minDataEmpty (! isEmpty);
 }
 
-// The connection to the exchange is back. The minute chart, which shows the prices of a day
-// minute by minute, asks for all that is missing.
+// The connection is back. While there was none, the library may not have known the security: its minutes are asked for anew.
 void Min_Data::reload()
 {
-    // Without a connection, the share may have been unknown. Then its minutes are asked for from the beginning.
     const bool wasUnknown = liveMinutes != nullptr && ! liveMinutes->isKnownToLibrary();
     if (wasUnknown)
         startAgain();
@@ -148,44 +131,34 @@ void Min_Data::reload()
         requestMissingDays();
 }
 
-// Takes over new minutes of the current day, each with its price and what was traded. The exchange sends them while the
-// day goes on.
+// Adds new minutes of the current day to the chart.
 void Min_Data::liveArrived (const norvek::GluedMinChart& chart)
 {
-    // Without a code, the message has no data.
     const auto head = IMinStock::to_minhead (chart);
     if (head.code.empty())
         return;
-
-    // When another day has begun, the chart starts anew.
     const int date = getBeijingDate (head.time);
     const bool isNewDay = date != liveDate;
     if (isNewDay)
         forgetDays();
     liveDate = date;
-
-    // This is the last price of the day before, with which the chart compares all others. It may not be known yet.
     if (head.previousClose > 0)
         previousClose = head.previousClose;
     updateMinutes (days[date], readMinutes (chart));
-
-    // The chart may show some days before the current one, too.
     requestMissingDays();
     refreshShownDays();
 }
 
-// Asks the exchange for prices that the chart still needs. It shows either a past day alone, or the live day (the
-// current one) with some days before it. The prices of the live day come without asking.
+// Asks for the minutes of the chosen past day, or of the days that are to stand beside the live day.
 void Min_Data::requestMissingDays()
 {
     if (! choice.isLiveDay())
-        return requestIfMissing (choice.pastDate);
-
-    // A security isn't traded on every day. So ask for the dates first: when they have come, this function runs again.
-    if (datesWithMinutes.empty())
-        return requestDatesWithMinutes();
-    for (const int date : getEarlierDates())
-        requestIfMissing (date);
+        requestIfMissing (choice.pastDate);
+    else if (datesWithMinutes.empty())
+        requestDatesWithMinutes();
+    else
+        for (const int date : getEarlierDates())
+            requestIfMissing (date);
 }
 
 // Asks the exchange on which days a security was traded, as a chart can show several of these days side by side.
@@ -266,17 +239,12 @@ void Min_Data::pastArrived (int date, const norvek::GluedMinChart& chart, dvex::
     refreshShownDays();
 }
 
-// Finds the days that the chart is to show beside the live day, which is the current one. The newest comes first. Dates
-// are numbers such as 20240105.
+// The trading days that the chart is to show beside the live day. The newest day comes first.
 std::vector<int> Min_Data::getEarlierDates() const
 {
-    // The live day is one of the wanted days.
-    const int mostEarlierDates = choice.numDays - 1;
-
-    // `datesWithMinutes` also begins with the newest day, so the latest ones are taken.
     std::vector<int> earlierDates;
-    for (const int date : datesWithMinutes)
-        if (date < liveDate && (int) earlierDates.size() < mostEarlierDates)
+    for (const int date : datesWithMinutes)              // the newest first
+        if (date < liveDate && (int) earlierDates.size() < choice.numDays - 1)
             earlierDates.push_back (date);
     return earlierDates;
 }
@@ -306,21 +274,15 @@ int Min_Data::findFirstShownDate() const
     return firstDate;
 }
 
-// Finds the range of prices for the axis of the minute chart, which shows the prices of a day minute by minute. In its
-// middle stands the previous close: the last price of the day before.
+// The range of the price axis, with the previous close in its middle. Before the first price, it takes in all prices that the day allows.
 void Min_Data::updateRange()
 {
     range = {};
-
-    // Until the previous close is known, there is no range.
     if (previousClose <= 0)
         return;
-
     for (const auto& [date, minutes] : getShownDays())
         for (const auto& minute : minutes)
             range.include (minute.price);
-
-    // Before the first price of the day, the axis has room for all that the exchange allows, such as 10% up and down.
     if (range.isSet())
         range = range.symmetricAround (previousClose);
     else
@@ -358,13 +320,10 @@ const v1::HisQuote* Min_Data::getRecordAtOrLatest (int64_t time) const
     return record != nullptr ? record : getLatestRecord();
 }
 
-// Tells when shares are traded at the exchange: before and after a lunch break. Each period has a beginning
-// and an end, written as numbers such as 930 for 9:30.
+// Beginning and end of each period, such as 930 for 09:30. Only the STAR market trades after hours, which charts of several days leave out.
 std::vector<std::pair<int, int>> Min_Data::getTradingPeriods() const
 {
     std::vector<std::pair<int, int>> periods { { 930, 1130 }, { 1300, 1500 } };
-
-    // Some shares (isSciTechInno) are also traded after the close. Charts of several days leave this out.
     if (info.isSciTechInno() && getNumShownDays() == 1)
         periods.emplace_back (afterHoursStart, 1530);
     return periods;

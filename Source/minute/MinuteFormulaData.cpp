@@ -67,22 +67,17 @@ std::vector<v1::HisQuote> MinFormulaData::getBars (const MinuteData::Minutes& mi
     return bars;
 }
 
-// An indicator is drawn as lines or columns, computed from the prices of a day, for instance. This finds the range of
-// values that the chart needs for it, from the lower to the upper edge.
+// Finds the range of values from the bottom to the top of the pane.
 void MinFormulaData::updateRange()
 {
     range = findRangeOfValues();
     if (! range.isSet())
         return;
-
-    // Some indicators are drawn as columns, which stand on the zero line.
     const bool hasColumnsFromZero = name == volumeIndicator || name == amountIndicator;
     if (hasColumnsFromZero)
         range.include (0);
-
-    // Others are drawn over the prices, where the middle of the chart stands for a fixed value.
-    const bool isOverPrices = place == IndicatorPlace::overPriceLine;
-    if (isOverPrices)
+    const bool isInPricePane = place == IndicatorPlace::overPriceLine;
+    if (isInPricePane)
         range = range.symmetricAround (getMiddleOfPricePane());
 }
 
@@ -110,48 +105,37 @@ int64_t MinFormulaData::getLatestTime() const
     return 0;
 }
 
-// Finds an indicator's values at one minute, which the chart then writes as numbers. An indicator shows figures that
-// are calculated from prices, such as averages.
+// The values of the indicator at this minute, or its latest values if these are wanted or the minute is still to come.
 std::vector<FormulaValue> MinFormulaData::valuesAt (int64_t minute) const
 {
-    // The chart has room for the whole day, so the user may point at a minute that is still to come. Then, or when
-    // `minute` is the special number for it, he sees the latest values.
     const auto latestTime = getLatestTime();
     const bool isStillToCome = minute > latestTime;
     const auto knownMinute = isLatestWanted (minute) || isStillToCome ? latestTime : minute;
-
-    // Each day in the chart has its own results.
     for (const auto& [date, day] : results)
         if (day.contains (knownMinute))
             return day.getValuesAt (knownMinute);
     return {};
 }
 
-// Finds the values of all lines of an indicator at this time, or else at the last minute before it. The time must lie
-// between the first and the last minute of the day.
+// The values at this time, or else at the last minute before it. The time must lie between the day's first and last minute.
 std::vector<FormulaValue> MinFormulaData::DayResult::getValuesAt (int64_t time) const
 {
-    // Each line has a value for each of the `times`, in the same order.
     const auto nextMinute = std::ranges::upper_bound (times, time);
-    const auto indexOfMinute = (size_t) std::distance (times.begin(), std::prev (nextMinute));
+    const auto minute = (size_t) std::distance (times.begin(), std::prev (nextMinute));
     std::vector<FormulaValue> values;
     for (const auto& output : outputs)
     {
         const auto& series = output.getSeries();
-        values.push_back ({ juce::String (series.name), series.colour, series.values[indexOfMinute] });
+        values.push_back ({ juce::String (series.name), series.colour, series.values[minute] });
     }
     return values;
 }
 
-// An indicator is computed from the prices of a day. Some need another figure of the share as well, and ask
-// for it here by its name. An unknown figure is 0.
+// Gives the indicator a figure that it asks for: the previous close of the day that is calculated, or the number of circulating shares.
 double MinFormulaData::getFinancialValue (const std::string& key) const
 {
-    // The previous close: the last price of the day before.
     if (key == "PreClose" && ! indicator->bars.empty())
         return indicator->bars.front().previousClose;
-
-    // The number of shares that can be traded. The answer has an entry for each code asked for, here only one.
     if (key == "CirculateEquityA")
     {
         const auto figures = v1::QZdata_getFin ({ data.getInfo().code });

@@ -12,27 +12,22 @@ MinuteIndicatorBaseView::MinuteIndicatorBaseView (const BasicXCoordinate& time, 
     cachePaintedContent (*this);                         // a cross-hair that moves over the lines doesn't paint them anew
 }
 
-// Draws a part of the minute chart, which shows the prices of a day minute by minute: first the grid and the
-// frame, then the lines or columns of the chart itself.
+// Draws the grid, the frame and the indicator. The indicator comes last, because a bar at the last minute covers a part of the frame.
 void MinuteIndicatorBaseView::paint (juce::Graphics& g)
 {
     g.fillAll (findColour (skin::window::background));
     drawGrid (g);
     g.setColour (findColour (skin::minute::grid));
     g.drawRect (getLocalBounds());
-
-    // This comes last, because a column at the last minute covers a part of the frame.
     drawContent (g);
 }
 
-// Draws a line of the grid behind a chart. The line is given as a rectangle that is one pixel wide or one pixel high.
+// Draws a line of the grid, which is given as a rectangle one pixel wide or one pixel high. Upright lines have longer dashes.
 static void drawGridLine (juce::Graphics& g, juce::Rectangle<int> line, bool isDashed)
 {
-    // Upright lines have longer dashes.
     const bool isUpright = line.getHeight() > line.getWidth();
-    const int dash = isUpright ? 4 : 3, gap = isUpright ? 5 : 4;
     if (isDashed)
-        drawDashes (g, line, dash, gap);
+        drawDashes (g, line, /*dash*/ isUpright ? 4 : 3, /*gap*/ isUpright ? 5 : 4);
     else
         g.fillRect (line);
 }
@@ -54,7 +49,7 @@ void MinuteIndicatorBaseView::drawGrid (juce::Graphics& g)
     }
 }
 
-// Draws a line of a chart through all of its points. Those without a value are left out.
+// Draws a line through all points that have a value, or a small square if there is only one.
 void drawCurve (juce::Graphics& g, const ScreenPoints& points, juce::Colour colour)
 {
     juce::Path path;
@@ -69,8 +64,6 @@ void drawCurve (juce::Graphics& g, const ScreenPoints& points, juce::Colour colo
             path.startNewSubPath ((float) x, (float) y);
         hasPoints = true;
     }
-
-    // A single point makes no line. It becomes a small square, so that it is visible.
     g.setColour (colour);
     const auto bounds = path.getBounds();
     const bool isSinglePoint = hasPoints && bounds.getWidth() == 0;
@@ -79,9 +72,8 @@ void drawCurve (juce::Graphics& g, const ScreenPoints& points, juce::Colour colo
     g.strokePath (path, juce::PathStrokeType (1.0f));
 }
 
-// Draws a stick for each minute, which reaches from the zero line up or down to the minute's value. Sticks above the
-// line have another colour than those below it.
-void drawSticks (juce::Graphics& g, const QZFormulaLine& line, double yOfZero, juce::Colour colourAbove, juce::Colour colourBelow)
+// A stick for each minute, from the zero line up or down to its value.
+void drawSticks (juce::Graphics& g, const QZFormulaLine& line, double yOfZero, juce::Colour above, juce::Colour below)
 {
     juce::RectangleList<float> sticksAbove, sticksBelow;
     for (size_t i = 0; i < line.points.size(); ++i)
@@ -90,35 +82,27 @@ void drawSticks (juce::Graphics& g, const QZFormulaLine& line, double yOfZero, j
         const double value = line.values[i];
         if (y == notDrawn || value == 0)
             continue;
-
-        // A stick is one pixel wide. It begins at a whole pixel, as it would look blurred otherwise.
         const auto left = (float) std::trunc (x), top = (float) std::min (y, yOfZero), bottom = (float) std::max (y, yOfZero);
         auto& sticks = value > 0 ? sticksAbove : sticksBelow;
         sticks.addWithoutMerging ({ left, top, 1.0f, bottom - top });
     }
-    g.setColour (colourAbove);
+    g.setColour (above);
     g.fillRectList (sticksAbove);
-    g.setColour (colourBelow);
+    g.setColour (below);
     g.fillRectList (sticksBelow);
 }
 
-// Draws a bar for each minute, from the bottom of the pane up to the minute's value, such as the number of traded
-// shares. `colourIdOf` tells the colour of a minute's bar.
+// A bar for each minute, from the bottom of the pane up to its value. Bars of the same colour are drawn together, which is faster.
 void drawVolumeBars (juce::Graphics& g, const QZFormulaLine& line, const std::function<int (size_t)>& colourIdOf, const juce::Component& pane)
 {
-    // Collect the bars of each colour, since it is faster to draw them together.
     const auto bottom = (float) pane.getHeight();
     std::map<int, juce::RectangleList<float>> barsByColour;
     for (size_t minute = 0; minute < line.points.size(); ++minute)
     {
         const auto [x, y] = line.points[minute];
         const bool hasHeight = y != notDrawn && line.values[minute] > 0 && y < bottom;
-        if (! hasHeight)
-            continue;
-
-        // A bar is one pixel wide. It begins at a whole pixel, as it would look blurred otherwise.
-        const auto left = (float) std::trunc (x), top = (float) y, height = (float) (bottom - y);
-        barsByColour[colourIdOf (minute)].addWithoutMerging ({ left, top, 1.0f, height });
+        if (hasHeight)
+            barsByColour[colourIdOf (minute)].addWithoutMerging ({ (float) std::trunc (x), (float) y, 1.0f, (float) (bottom - y) });
     }
     for (const auto& [colourId, bars] : barsByColour)
     {

@@ -42,8 +42,7 @@ protected:
     virtual void addLines() = 0;
 
     Series prices() const { return getFigures (bars, &v1::HisQuote::price); }
-    // Adds a line to the results of an indicator, which is computed from the prices of a day. The line has a value for
-    // each minute. Some kinds are drawn as sticks or columns.
+    // Adds a line with a value for each minute.
     void add (const std::string& name, uint32_t colour, Series values, QZFormulaLine::Kind kind = QZFormulaLine::curve)
     {
         auto line = std::make_shared<QZFormulaLine>();
@@ -89,17 +88,12 @@ class VOL final : public LineIndicator
 
 class QZ_FundsFlow final : public LineIndicator
 {
-    // Calculates the money flows of a share (资金流入): for each minute, how much was bought, less how much was sold.
-    // Large, medium and small orders have a line each, which tells what large and small investors do.
+    // 资金流入: what was bought less what was sold in each minute, by large, medium and small orders.
     void addLines() override
     {
-        // The result has a number for each minute. `in` and `out` say which figures of the minutes count.
         const auto netInflow = [this] (auto in, auto out) { return seriesSub (getFigures (bars, in), getFigures (bars, out)); };
-
-        // The line of the large orders takes in the very large ones, too.
-        const auto superLarge = netInflow (&v1::HisQuote::superLargeIn, &v1::HisQuote::superLargeOut);
-        const auto large = netInflow (&v1::HisQuote::largeIn, &v1::HisQuote::largeOut);
-        add ("大单净额", red, seriesAdd (superLarge, large));
+        add ("大单净额", red, seriesAdd (netInflow (&v1::HisQuote::superLargeIn, &v1::HisQuote::superLargeOut),
+                                     netInflow (&v1::HisQuote::largeIn, &v1::HisQuote::largeOut)));
         add ("中单净额", magenta, netInflow (&v1::HisQuote::mediumIn, &v1::HisQuote::mediumOut));
         add ("小单净额", yellow, netInflow (&v1::HisQuote::smallIn, &v1::HisQuote::smallOut));
     }
@@ -134,16 +128,11 @@ class BIAS final : public LineIndicator
 
 class RSI final : public LineIndicator
 {
-    // Computes the indicator RSI. It tells how much of a price's movement was upwards: 100 if there were only rises, 0
-    // if there were only falls. Its three lines look back over different times.
+    // The share of the rises in all changes of the price, in percent. Three lines for three periods.
     void addLines() override
     {
-        // From each minute to the next. In `rises`, 0 takes the place of a fall.
         const auto changes = seriesSub (prices(), seriesRef (prices(), 1));
         const auto rises = seriesMaxWith (changes, 0), sizes = seriesAbs (changes);
-
-        // seriesSMA() gives an average in which the latest minutes count most. The larger
-        // the parameter, the further it looks back.
         for (size_t i = 0; i < 3; ++i)
         {
             const auto shareOfRises = seriesDiv (seriesSMA (rises, params[i]), seriesSMA (sizes, params[i]));
@@ -154,17 +143,12 @@ class RSI final : public LineIndicator
 
 class BOLL final : public LineIndicator
 {
-    // Calculates an average of the price, and a line above and below it. The price mostly stays between these two
-    // lines, so it is unusually high or low outside of them.
+    // An average of the price between two bands. The bands keep the same distance all day: the deviation is that of the day's prices.
     void addLines() override
     {
-        // At each minute, the average takes in as many of the latest prices as the period says.
-        const int period = params[0], numDeviations = params[1];
+        const int period = params[0], deviations = params[1];
         const auto middle = seriesMA (prices(), period);
-
-        // The standard deviation tells how widely prices are spread. It is that of the whole day, so the lines keep the
-        // same distance from the average at all minutes.
-        const double distance = numDeviations * seriesStdAll (prices());
+        const double distance = deviations * seriesStdAll (prices());
         add ("MID", noColour, middle);
         add ("UPPER", yellow, seriesAdd (middle, distance));
         add ("LOWER", magenta, seriesAdd (middle, -distance));
@@ -173,13 +157,10 @@ class BOLL final : public LineIndicator
 
 class DMA final : public LineIndicator
 {
-    // Computes the indicator DMA. Its first line tells how far the average price of the latest minutes is above that of
-    // a longer time. Its second line is the average of the first.
+    // The distance between a short and a long average of the price, and the average of this distance.
     void addLines() override
     {
-        // Each parameter is a number of minutes.
-        const auto shortAverage = seriesMA (prices(), params[0]), longAverage = seriesMA (prices(), params[1]);
-        const auto difference = seriesSub (shortAverage, longAverage);
+        const auto difference = seriesSub (seriesMA (prices(), params[0]), seriesMA (prices(), params[1]));
         add ("DDA", noColour, difference);
         add ("AMA", yellow, seriesMA (difference, params[2]));
     }
@@ -187,16 +168,11 @@ class DMA final : public LineIndicator
 
 class MACD final : public LineIndicator
 {
-    // Calculates lines that tell whether the price is rising or falling. DIFF is the difference between two averages of
-    // the price: the short one follows the price faster, so DIFF is above 0 in a rise.
+    // DIFF is the distance between a short and a long average of the price, DEA its average. Sticks show how far both are apart.
     void addLines() override
     {
-        // The periods say how many minutes an average looks back.
-        const int shortPeriod = params[0], longPeriod = params[1], periodOfDea = params[2];
-        const auto difference = seriesSub (seriesEMA (prices(), shortPeriod), seriesEMA (prices(), longPeriod));
-
-        // DEA is the average of DIFF. Sticks show how far both are apart, in double size.
-        const auto average = seriesEMA (difference, periodOfDea);
+        const auto difference = seriesSub (seriesEMA (prices(), params[0]), seriesEMA (prices(), params[1]));
+        const auto average = seriesEMA (difference, params[2]);
         add ("DIFF", noColour, difference);
         add ("DEA", noColour, average);
         add ("MACD", noColour, seriesMul (seriesSub (difference, average), 2.0), QZFormulaLine::sticks);
@@ -216,30 +192,24 @@ constexpr Entry indicators[] {
 };
 }
 
-// Makes the indicator with this name. An indicator calculates figures from the prices of a day, such as averages. The
-// result is null if there is none with this name.
+// Makes the indicator of this name. Null: there is none.
 std::shared_ptr<QZFormula> createMinuteIndicator (const std::string& name)
 {
     const auto* entry = findRow (indicators, &Entry::name, name);
     if (entry == nullptr)
         return {};
 
-    // The parameters are numbers, such as how many minutes an average looks back.
     auto indicator = entry->make();
     if (const auto* defaults = findRow (IndicatorDefaultParameters, &stIndicatorParameters::indicator, name))
         indicator->usualParams.assign (defaults->values.begin(), defaults->values.end());
-
-    // Some indicators have usual parameters, but don't use them, such as 成交量 (the number of traded shares).
-    if (entry->usesParams)
+    if (entry->usesParams)                               // 成交量 and 成交额 have usual parameters, but don't use them
         indicator->params = indicator->usualParams;
     return indicator;
 }
 
-// An indicator's output is either a line, or a text that stands at some minutes. Finds the value on the axis at which
-// it is drawn at this minute. missingValue: nothing is drawn.
+// The value at which a line or a text is drawn at this minute. Missing: nothing is drawn.
 double FormulaOutput::getDrawnValue (size_t minute) const
 {
-    // A text stands at the price of each marked minute.
     const bool isText = draw != nullptr;
     if (isText)
         return draw->isMarked (minute) ? draw->prices[minute] : missingValue;

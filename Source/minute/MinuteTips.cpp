@@ -22,15 +22,11 @@ MinuteTips::MinuteTips (const MinuteData& minuteData) : data (minuteData), font 
     setSize (boxWidth, numRows * rowHeight + 2 * margin);
 }
 
-// The minute chart shows the price of a share in each minute of a day. A small box over the chart has the figures of
-// one minute, and this chooses the minute. For one that is still to come, the box has the latest figures.
+// Shows the figures of this minute, or the latest figures when the minute is still to come.
 void MinuteTips::update (int64_t time)
 {
-    // If there are no figures at all, the box stays empty.
     const auto* record = data.getRecordAtOrLatest (time);
     minute = record != nullptr ? *record : v1::HisQuote();
-
-    // The main indices, which sum up the whole market, have no average price. So their box has fewer rows.
     const int rows = data.isMainIndex() ? numRowsOfMainIndex : numRows;
     setSize (boxWidth, rows * rowHeight + 2 * margin);
     repaint();

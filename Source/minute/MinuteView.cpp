@@ -24,30 +24,22 @@ constexpr size_t maxSubPanes = 3;
 struct PaneHeights { int ofPricePane, ofIndicatorPane; };
 constexpr PaneHeights heightsInTenths[] = { { 10, 0 }, { 7, 3 }, { 6, 2 }, { 4, 2 } };
 
-// The indicator 分时冲关 (breakthrough) marks minutes in which the price of a share suddenly rises. If it can't be used
-// for `security`, this returns what kind of security that is, such as an index (指数), for a message to the user.
-// Otherwise, the text is empty.
-juce::String getKindWithoutBreakthrough (const v1::ObjInfo& security)
+// Names the kind of a security for which the indicator 分时冲关 (breakthrough) can't be used. For all other securities, the text is empty.
+juce::String getKindWithoutBreakthrough (const v1::ObjInfo& info)
 {
-    // A block is a sector, such as all banks. isIndex() is true for it, too, so this comes first.
-    if (security.isBlock())
+    if (info.isBlock())
         return "板块"_s;
-    if (security.isIndex())
+    if (info.isIndex())
         return "指数"_s;
-
-    // B shares are traded in foreign money.
-    return security.checkType (bShare) ? "B股"_s : juce::String();
+    return info.checkType (bShare) ? "B股"_s : juce::String();
 }
 
 // Whether an indicator is drawn below the price line. 分时冲关 writes its marks at the line itself.
 bool hasOwnPane (const juce::String& indicator) { return indicator != breakthroughIndicator; }
 
-// Below its price line, the minute chart has a pane for an indicator, such as the number of traded shares. This makes a
-// tab for each indicator that the user can choose for this pane.
+// A tab for each indicator that can be chosen for the pane below the price line.
 std::vector<TabItem> makeIndicatorTabs()
 {
-    // One indicator needs no pane, because it writes its marks at the price line. Others
-    // may not be offered to this user.
     std::vector<TabItem> tabs;
     for (const auto& indicator : minuteIndicators)
         if (hasOwnPane (indicator.name) && isIndicatorListed (indicator.name))
@@ -55,15 +47,13 @@ std::vector<TabItem> makeIndicatorTabs()
     return tabs;
 }
 
-// Settings name the indicators that a chart shows below its price line, such as the number of traded shares. Each
-// indicator has several names there, and this returns those that the program itself uses.
-juce::StringArray findPaneIndicators (const juce::StringArray& namesInSettings)
+// Finds the indicators with these names that are drawn below the price line. Unknown names are left out.
+juce::StringArray findPaneIndicators (const juce::StringArray& names)
 {
     juce::StringArray indicators;
-    for (const auto& anyName : namesInSettings)
+    for (const auto& name : names)
     {
-        // Leave out unknown names, and the indicator that writes its marks at the price line instead.
-        const auto indicator = findMinuteIndicator (anyName);
+        const auto indicator = findMinuteIndicator (name);
         if (indicator.isNotEmpty() && hasOwnPane (indicator))
             indicators.add (indicator);
     }
@@ -141,10 +131,9 @@ void MinuteView::applyLayoutParams (const juce::var& settings)
         addOverlay (code);
 }
 
-// Adds what small charts don't have: tabs above and below the chart, buttons, and a box with figures.
+// Adds what small charts don't have: tabs of periods above the chart, tabs of indicators below it, buttons, and a box with figures.
 void MinuteView::addControlsOfFullChart (const juce::var& settings)
 {
-    // The tabs above lead to charts of other periods, with a candle for each day or week, for instance.
     if (const auto& description = settings["TabBarWithBorderLine"]; description.isObject())
     {
         periodTabs = makeTabBarWithBorderLine (this);
@@ -152,26 +141,18 @@ void MinuteView::addControlsOfFullChart (const juce::var& settings)
         periodTabs->loadTabs (description);
         addAndMakeVisible (*periodTabs);
     }
-
-    // The usage records say which pages the user visits, and count this chart as one.
     UsageRecords::getInstance()->enterPage ("分时浏览"_s);
-
-    // The box stays hidden until the user turns on the cross-hair, as it shows the figures at that place.
     tips = std::make_unique<MinuteTips> (data);
     addChildComponent (*tips);
-
-    // Listener is a private base class, which make_unique() couldn't convert to.
     titleButtons = std::make_unique<M_Title_Button> (static_cast<M_Title_Button::Listener&> (*this));
     addAndMakeVisible (*titleButtons);
 
-    // The tabs below choose an indicator: lines or bars that are calculated from the trades.
     indicatorTabs = std::make_unique<BtnContent>();
     indicatorTabs->owner = this;
     indicatorTabs->drawTopLine = true;
     indicatorTabs->onSelectionChanged = [this] (const juce::String& selected, const juce::String& replaced)
     {
-        // Each indicator counts as a page, too.
-        auto* usage = UsageRecords::getInstance();
+        auto* usage = UsageRecords::getInstance();       // each indicator counts as a page
         if (replaced.isNotEmpty())
             usage->closePage (replaced);
         usage->enterPage (selected);
@@ -180,19 +161,14 @@ void MinuteView::addControlsOfFullChart (const juce::var& settings)
     addAndMakeVisible (*indicatorTabs);
 }
 
-// When the user comes back to a page, its chart shows the same as before. This returns what the chart needs for that.
+// What the chart shows again when the user returns to the page.
 juce::var MinuteView::getPageState() const
 {
-    // A chart with tabs for several stock indices, as on the home page, remembers which index or share is on show.
     const bool hasIndexTabs = tabBar != nullptr;
     if (hasIndexTabs)
         return makeObject ({ { "ShownCode", getStockCode() } });
-
-    // Other small charts show what is chosen in another panel.
     if (isSmallChart)
         return {};
-
-    // Overlays are other securities, such as shares, whose prices the user has laid over the chart as lines.
     return makeObject ({ { "Overlays", pricePane.getOverlayCodes() }, { "Days", data.getNumDays() } });
 }
 
@@ -214,38 +190,27 @@ void MinuteView::addSubPane (const juce::String& indicator)
     crossStar.toFront (false);
 }
 
-// Places the parts of the chart after a change of its size. Each takes its room from `area`, and the panes with the
-// lines get the rest. Small charts don't have all parts.
 void MinuteView::resized()
 {
     auto area = placeTabBarAndGetRest();
     if (indicatorTabs != nullptr)
         indicatorTabs->setBounds (area.removeFromBottom (indicatorTabs->getPreferredHeight()));
-
-    // The notice that there are no data covers the time axis, too.
-    noDataLabel.setBounds (area);
+    noDataLabel.setBounds (area);                        // covers the time axis, too
     timeAxis.setBounds (area.removeFromBottom (timeAxisHeight));
     area = placeTitleAndGetRest (area);
-
-    // This draws the cross-hair over all panes, but not over the axes at their left and right.
-    crossStar.setBounds (area.reduced (axisWidth, 0));
-
-    // A small box has the figures at the cross-hair.
+    crossStar.setBounds (area.reduced (axisWidth, 0));   // draws the cross-hair
     if (tips != nullptr)
         tips->place (area);
     layoutPanes (area);
     refreshCrossHair();
 }
 
-// Places the legend (the security's name and figures) and the buttons at the top of the chart, and the tabs for other
-// periods if there are any. Returns the area below them.
+// Places the legend and the buttons at the top of the chart. Tabs of periods take a row above the legend. Returns the area below.
 juce::Rectangle<int> MinuteView::placeTitleAndGetRest (juce::Rectangle<int> area)
 {
     auto topRow = area.removeFromTop (titleHeight);
     if (titleButtons != nullptr)
         titleButtons->setBounds (topRow.removeFromRight (titleButtons->getPreferredWidth()));
-
-    // Tabs take the place beside the buttons, so that the legend needs a row of its own.
     if (periodTabs != nullptr)
         periodTabs->setBounds (topRow);
     legend.setBounds (periodTabs == nullptr ? topRow : area.removeFromTop (titleHeight));
@@ -284,8 +249,7 @@ void MinuteView::lookAndFeelChanged()
     noDataLabel.setColour (juce::Label::textColourId, findColour (skin::minute::axisText));
 }
 
-// Shows the live day (the current one) of a security. Some charts show a stock index instead, which tells how the
-// prices of many shares move together, so that the user can compare the security with it.
+// Shows the live day of a security. Some charts show the index that a share belongs to instead.
 void MinuteView::setStockCode (const juce::String& code)
 {
     const auto codeToShow = showsIndexOfSecurity ? juce::String (v1::QZdata_getIndexStockWithCode (code.toStdString())) : code;
@@ -302,44 +266,26 @@ void MinuteView::showHistoryDay (const juce::String& code, int yyyymmdd)
     securityOrDayChanged();
 }
 
-// The chart shows another security, such as a share, or another day than before. This updates all that
-// stands around its price line.
+// Updates the chart after a change of its security or day.
 void MinuteView::securityOrDayChanged()
 {
     showCrossHair (false);
     legend.setTitle (data.getName());
-
-    // A pane with the number of traded shares (the volume) shows the money paid for them if the security is an index.
-    matchVolumeIndicator();
-
-    // A chart can have tabs for some indices. If it shows one of these now, the tab of this index is on.
+    matchVolumeIndicator();                              // an index has no volume, and shows the amount instead
     showIndexTab();
-
-    // `params` still names the security that was shown before.
     const auto& formerCode = params.code;
     if (formerCode != data.getCode())
         otherSecurityChosen();
 }
 
-// The chart shows another security, such as a share, than before. This updates all that depends on it,
-// also in other panels of the page.
+// Updates all that depends on the security of the chart, also in other panels.
 void MinuteView::otherSecurityChosen()
 {
     params.code = data.getCode();
-
-    // The user can lay lines of other securities over the price line. A line that would repeat it now is hidden.
     pricePane.securityChanged();
-
-    // Remember that the user has looked at this security. Small charts don't count, as
-    // they mostly follow another panel.
     if (! isSmallChart)
         recordVisit();
-
-    // The button adds the security to the user's watch list, or removes it.
     refreshMyStockButton();
-
-    // In the main panel of a page, the chart decides what the others show. They also learn from which list the user has
-    // chosen the security, so that he can go on to the next one there.
     const bool leadsOtherPanels = isMainModule;
     if (leadsOtherPanels)
         postOpenStockCommand ({ .sender = getComponentName(), .code = params.code,
@@ -365,39 +311,30 @@ void MinuteView::setDays (int days)
     pricePane.setOverlayDays (days);
 }
 
-// Computes and places all lines of the chart anew. This is needed when new prices have come, when the chart shows other
-// days or another security, and when the user may use other indicators than before.
+// Calculates and lays out everything anew: there are new minutes, other days or another security, or the user may use other indicators.
 void MinuteView::refreshChart()
 {
-    // Indicators are computed from the trade, such as the average price. Choose those that belong to the price line.
     pricePane.setupFormulaLines();
     showOrHideBreakthroughIndicator();
-
-    // The time axis comes first, because the lines are placed by it.
     timeAxis.refreshDates();
     pricePane.dataChanged();
     for (auto& pane : subPanes)
         pane->dataChanged();
-
-    // The figures at the cross-hair may have changed, too.
     refreshCrossHair();
     refreshLegends();
 }
 
-// Below the price line, the upper pane usually shows the volume: how many shares are traded in each minute. For an
-// index, which stands for many different shares, it shows the amount of money that is paid for them.
+// Indices have no volume, but an amount. So the upper indicator pane shows the amount of an index, and the volume of other securities.
 void MinuteView::matchVolumeIndicator()
 {
     if (subPanes.empty())
         return;
-
-    // If the user has chosen something else for this pane, it stays.
-    auto& upperPane = *subPanes.front();
+    auto& pane = *subPanes.front();
     const bool isIndex = data.getInfo().isIndex();
-    if (isIndex && upperPane.getFormulaName() == volumeIndicator)
-        upperPane.setFormula (amountIndicator);
-    if (! isIndex && upperPane.getFormulaName() == amountIndicator)
-        upperPane.setFormula (volumeIndicator);
+    if (isIndex && pane.getFormulaName() == volumeIndicator)
+        pane.setFormula (amountIndicator);
+    if (! isIndex && pane.getFormulaName() == amountIndicator)
+        pane.setFormula (volumeIndicator);
     refreshIndicatorTabs();
 }
 
@@ -428,29 +365,21 @@ void MinuteView::refreshLegends()
         tips->update (time);
 }
 
-// Shows an indicator in the chart: lines, bars or texts that are calculated from the trades. Returns false if there is
-// none of this name, or if the user's account or the security can't have it.
+// Shows an indicator by any of its names. False: there is none, or the account or the security can't have it.
 bool MinuteView::showIndicator (const juce::String& anyName)
 {
-    // The right may still be unknown. The indicator then gets its place, but shows nothing until the right is known.
     const auto name = findMinuteIndicator (anyName);
     const auto right = getIndicatorRight (name);
     if (right == FunctionRight::notListed || right == FunctionRight::notUsable)
         return false;
-
-    // 分时冲关 (breakthrough) writes its texts at the price line. All others have panes below.
     if (name == breakthroughIndicator)
         return turnOnBreakthrough();
-
-    // The lowest pane changes its indicator. If there is no pane yet, one is added, and resized() finds room for it.
     if (subPanes.empty())
         addSubPane (name);
     else
         subPanes.back()->setFormula (name);
     refreshIndicatorTabs();
-    resized();
-
-    // Remember the choice for the user's next visit.
+    resized();                                           // there may be a new pane
     saveArchive();
     return true;
 }
@@ -519,20 +448,15 @@ void MinuteView::restoreArchive (const juce::var& pageDefaults)
     restorePanes (readTexts (indicators["SubChart"]));
 }
 
-// Shows the indicators with these names in panes below the price line, for instance those of the user's last visit. An
-// indicator shows figures that are calculated from the trade, such as averages.
+// Shows indicators below the price line, or the volume if there are none. A chart with tabs for indicators shows only the one added last.
 void MinuteView::restorePanes (const juce::StringArray& names)
 {
     subPanes.clear();
     const auto indicators = findPaneIndicators (names);
-
-    // If the user can choose an indicator by tabs, the chart shows only one at a time: the one added last.
     if (indicatorTabs == nullptr)
         addUsablePanes (indicators);
     else if (! indicators.isEmpty())
         addSubPane (indicators[indicators.size() - 1]);
-
-    // Without any other indicator, the chart shows the volume, which is the number of traded shares.
     if (subPanes.empty() && ! isForPricesOnly())
         addSubPane (volumeIndicator);
 }
@@ -555,40 +479,29 @@ void MinuteView::saveArchive()
     UserSettings::getInstance()->setValue (archiveName, makeObject (state));
 }
 
-// The user's account may use other indicators than before, such as the one that shows how much money flows into a
-// share. This updates the chart, its buttons and its tabs.
+// Updates the chart, its buttons and its tabs after a change of what the account may use.
 void MinuteView::refreshRights()
 {
-    // A pane whose indicator the account may not use shows a notice instead.
     for (auto& pane : subPanes)
         pane->refreshRight();
     refreshChart();
-
-    // Small charts have no buttons, and no tabs that choose an indicator.
     if (titleButtons != nullptr)
         titleButtons->refreshRights();
     if (indicatorTabs != nullptr)
         indicatorTabs->setContent (makeIndicatorTabs());
     refreshIndicatorTabs();
-
-    // The buttons may need more room than before, or less.
     resized();
 }
 
-// Updates the chart after another user has signed in, or after the rights of the user have changed.
+// Updates the chart for another user. A small chart keeps its indicators, and a large one shows those that this user has chosen.
 void MinuteView::onLoginChanged()
 {
-    // A full chart shows the indicators that this user has chosen. A small chart keeps those that it has.
     if (! isSmallChart)
     {
-        restoreArchive (pageSettings);
-
-        // A stock index has no volume. In place of it, the chart shows how much money changed hands.
-        matchVolumeIndicator();
+        restoreArchive (pageSettings);                   // shows the indicators that this user has chosen
+        matchVolumeIndicator();                          // an index has no volume, and shows the amount instead
     }
     refreshRights();
-
-    // This button says whether the security is in the user's watch list.
     refreshMyStockButton();
 }
 

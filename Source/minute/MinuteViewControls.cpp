@@ -93,11 +93,9 @@ bool MinuteView::handleKeyForSecurity (const juce::KeyPress& key)
     return true;
 }
 
-// The user goes on to another security, such as a share, in the list from which he has chosen the one on show. `step`
-// is 1 for the next security in the list, and -1 for the one before.
+// Shows the next security (1) or the one before (-1) in the list from which the user came.
 void MinuteView::stepSecurity (int step)
 {
-    // `params` names the security on show and the list. The result is empty if there is no other security.
     const auto neighbour = getNeighbourStock (params, step);
     if (neighbour.isNotEmpty())
         setStockCode (neighbour);
@@ -110,8 +108,7 @@ void MinuteView::openKLine (std::optional<int> period)
         openStockDetail (StockView::kLine, {}, period ? makeKChartParams (*period, {}) : juce::var());
 }
 
-// The user wants to see another chart of the security. A small chart leads to the full one, on a page of its own. The
-// full chart leads to the K-line chart, which shows the prices of a longer time, such as a year.
+// Opens the page of the security from a small chart beside a list, and the K-line chart from the full chart.
 void MinuteView::openOtherChart()
 {
     if (! isSmallChart)
@@ -120,31 +117,24 @@ void MinuteView::openOtherChart()
         openStockMinute ({ .sender = getComponentName(), .params = params });
 }
 
-// The user has clicked on a tab of this chart. Some charts have tabs for stock indices. Others have tabs for periods,
-// which lead to a K-line chart: it has a candle for each day or week, for instance.
+// Shows what the user has chosen in the tabs above the chart: a stock index, or a chart with candles (K-lines), for instance one a day.
 void MinuteView::tabChanged (const TabEvent& tab)
 {
-    // The click was beside the tabs.
     if (tab.id.isEmpty())
         return;
     if (&tab.bar != periodTabs.get())
         return showStockIndexOfTab (tab);
-
-    // The first tab stands for this chart. The K-line chart numbers the periods of the other tabs from 0 on.
-    const bool isOtherChart = tab.index > 0;
+    const bool isOtherChart = tab.index > 0;             // the first tab stands for this chart
     if (isOtherChart)
         openKLine (tab.index - 1);
 }
 
-// A chart can have tabs for several stock indices. The user has clicked one of them, and the chart shows its index.
+// Shows the stock index of this tab. The usage statistics count clicks on the home page.
 void MinuteView::showStockIndexOfTab (const TabEvent& tab)
 {
-    // The id of a tab is the code of its index, but without the market: 000001 stands for SH000001.
-    for (const juce::String indexCode : indexTabs)
-        if (withoutMarket (indexCode) == tab.id)
-            setStockCode (indexCode);
-
-    // Clicks on the home page (全景图) are counted, so that the makers of the program learn what is used.
+    for (const juce::String code : indexTabs)
+        if (withoutMarket (code) == tab.id)
+            setStockCode (code);
     const bool isOnHomePage = getPageTitle() == "全景图"_s;
     if (! isOnHomePage)
         return;
@@ -152,18 +142,13 @@ void MinuteView::showStockIndexOfTab (const TabEvent& tab)
     reportPageView (tab.text);
 }
 
-// Some charts have tabs for stock indices, which tell how the prices of many shares move together. Turns on the tab of
-// the index on show. If the chart shows something else, no tab is on.
+// Turns on the tab of the index on show. While a security from a list is shown, no tab is on.
 void MinuteView::showIndexTab()
 {
     if (tabBar == nullptr)
         return;
     tabBar->turnOffCurrentTab();
-
-    // A tab is named by the code without the market, such as 000001 for SH000001. A share of another market may have
-    // the same short code, so the full codes are compared.
-    const bool hasTab = std::ranges::any_of (indexTabs, [this] (const char* codeOfIndex) { return getStockCode() == codeOfIndex; });
-    if (hasTab)
+    if (std::ranges::any_of (indexTabs, [this] (const char* code) { return getStockCode() == code; }))
         tabBar->selectTabByName (withoutMarket (getStockCode()));
 }
 
@@ -177,17 +162,12 @@ void MinuteView::mouseMove (const juce::MouseEvent& event)
     moveCrossHair (position);
 }
 
-// Moves the cross-hair, two lines that cross at a point of the chart. It moves also while it is hidden, and the axes
-// show the time and the value at this point all the same.
+// Moves the cross-hair to this point, also while it is hidden. The axes show the time and the value of the point.
 void MinuteView::moveCrossHair (juce::Point<int> position, int64_t time)
 {
     crossHairPosition = position;
     areAxisValuesShown = true;
-
-    // Several minutes may share a pixel, so `time` says which one is meant.
     timeAxis.showTimeAt (position.x - timeAxis.getX(), time);
-
-    // The chart consists of panes, one below the other. Only the pane with the point shows a value at its axis.
     if (pricePane.getBounds().contains (position))
         pricePane.showValuesAt (position.y - pricePane.getY());
     else
@@ -197,8 +177,6 @@ void MinuteView::moveCrossHair (juce::Point<int> position, int64_t time)
             pane->showValueAt (position.y - pane->getY());
         else
             pane->hideCursorValue();
-
-    // This component draws the two lines.
     crossStar.setPosition (crossStar.getLocalPoint (this, position).toFloat());
 }
 
@@ -293,17 +271,13 @@ std::optional<MainBlock::LinePoint> MinuteView::findNextPoint (int step) const
     return pricePane.edgeCursor (startsAtRightEnd);
 }
 
-// Turns 分时冲关 (breakthrough) on or off. It marks minutes in which the price of a share suddenly rises.
+// Turns 分时冲关 on or off. The usage records count it as a page.
 void MinuteView::toggleBreakthrough()
 {
     if (isBreakthroughOn())
         return turnOffBreakthrough();
-
-    // Not every user may have it, and it isn't made for an index, for instance.
     if (! showIndicator (breakthroughIndicator))
         return;
-
-    // The program records which pages are used, and for how long. This indicator counts as a page.
     UsageRecords::getInstance()->enterPage ("分时冲关"_s);
     UsageRecords::getInstance()->recordStockOnShow ({ data.getCode(), data.getName() });
 }
@@ -328,43 +302,32 @@ void MinuteView::toggleMyStock()
     changeGroup ({ getStockCode() }, group, isMyStock ? GroupChange::remove : GroupChange::add);
 }
 
-// Adds securities to one of the user's watch lists, or removes them. A button of the chart says whether its security is
-// in the list, and is updated.
+// Adds the securities to a watch list, or removes them. A dialog may ask first, and the chart may have been closed when it ends.
 void MinuteView::changeGroup (const juce::StringArray& codes, const GroupName& group, GroupChange change)
 {
-    // This may open a dialog. If the chart is closed before the dialog ends, `self` is null.
     const juce::Component::SafePointer<MinuteView> self (this);
-    const bool isDone = changeGroupAndReport (*this, codes, group, change) == WatchListResult::done;
-    if (isDone && self != nullptr)
+    if (changeGroupAndReport (*this, codes, group, change) == WatchListResult::done && self != nullptr)
         refreshMyStockButton();
 }
 
-// Lets the user choose another security, whose prices are then drawn as a line over those of the chart's own one (an
-// overlay), so that he can compare both.
+// Asks the user which security to lay over the price line. The chart may have been closed when his answer comes.
 void MinuteView::chooseOverlay()
 {
-    // This text says that three overlays are the most, so that the chart stays clear.
     if (pricePane.getNumOverlays() == MainBlock::maxOverlays)
         return showPrompt ("为不影响浏览效果，最多叠加三种产品"_s);
-
-    // The chart may be closed while the dialog is open: `self` is null then. The code is empty if the user cancels.
     const juce::Component::SafePointer<MinuteView> self (this);
     const auto chosen = getWatchLists().showStockSelectDialog();
     if (self == nullptr || chosen.code.isEmpty())
         return;
-
-    // This text says that the security is there already, and that he should choose another one.
     if (pricePane.hasOverlay (chosen.code))
         showPrompt (chosen.code + "已经叠加,请重新选择叠加产品"_s);
     else
         addOverlay (chosen.code);
 }
 
-// Draws the prices of another security as a line over those of the chart's own one (an overlay), so that the user can
-// compare both. The result is false if this isn't possible.
+// Lays another security over the price line. False: it is the chart's own, it lies there already, or there are as many as the chart takes.
 bool MinuteView::addOverlay (const juce::String& code)
 {
-    // It may be the chart's own security, or be there already, or there are as many overlays as the chart takes.
     if (code.equalsIgnoreCase (getStockCode()) || pricePane.hasOverlay (code) || pricePane.getNumOverlays() == MainBlock::maxOverlays)
         return false;
     pricePane.addOverlay (code);
@@ -416,36 +379,28 @@ void MinuteView::showContextMenu()
     menu.showAsync ({}, *this, [] (MinuteView& self, int id) { self.menuItemChosen (id); });
 }
 
-// The chart can show up to five days side by side, the last of which is the present day. This fills the menu in which
-// the user chooses their number.
+// Offers charts of one to five days up to today, with a tick at the one on show.
 void MinuteView::fillDaysMenu (PopupMenu& menu) const
 {
     int id = oneDay;
     for (int days = 1; days <= MinuteData::maxDays; ++days)
     {
-        // The number on show has a tick. There is none while the chart shows a single day of the past.
-        const bool isTicked = data.countDaysToShow() == days && data.isShowingLiveDay();
-        menu.addItemWithKey (id++, juce::String::fromUTF8 (dayTexts[days - 1]), "Alt+" + juce::String (days), isTicked);
+        const bool isOn = data.countDaysToShow() == days && data.isShowingLiveDay();
+        menu.addItemWithKey (id++, juce::String::fromUTF8 (dayTexts[days - 1]), "Alt+" + juce::String (days), isOn);
         if (days == 1)
             menu.addSeparator();
     }
 }
 
-// Fills the menu in which the user chooses an indicator, with a tick at those on show. An indicator shows figures that
-// are calculated from the trade, such as averages.
 void MinuteView::fillIndicatorMenu (PopupMenu& menu) const
 {
     int id = firstIndicator;
     for (const auto& [name, caption, functionCode] : minuteIndicators)
     {
-        // The "breakthrough" indicator is drawn over the price line, and all others in a pane below.
         const bool isOn = juce::String (name) == breakthroughIndicator ? isBreakthroughOn() : getSubIndicator() == name;
-        constexpr bool isEnabled = true;
         if (isIndicatorListed (name))
-            menu.addItem (id, juce::String::fromUTF8 (caption), isEnabled, isOn);
-
-        // Unlisted indicators have an id, too: the id of the chosen one tells its place in minuteIndicators.
-        ++id;
+            menu.addItem (id, juce::String::fromUTF8 (caption), true, isOn);
+        ++id;                                            // each indicator has an id, also when it isn't listed
     }
 }
 

@@ -14,14 +14,10 @@ int getTextColour (double y, double middle)
     return y < middle ? skin::minute::rise : skin::minute::fall;
 }
 
-// Makes a mark of the scale beside a chart: a text at `y`, and a line across the chart. The middle stands for
-// the last price of the day before, so the colour of the text tells rises from falls.
+// A mark of a price axis. At the edges of the axis, the text moves inside and there is no line.
 AxisMark makeMark (double y, int height, const juce::String& text)
 {
-    const double middle = height / 2.0;
-
-    // At the upper and the lower edge, the text moves inside. The frame of the chart takes the place of the line.
-    const double yInside = juce::jlimit<double> (halfTextHeight, height - halfTextHeight, y);
+    const double middle = height / 2.0, yInside = juce::jlimit<double> (halfTextHeight, height - halfTextHeight, y);
     const bool isAtEdge = y <= 0 || y >= height;
     return { .position = yInside, .text = text, .drawLine = ! isAtEdge, .dashed = y != middle, .colourId = getTextColour (y, middle) };
 }
@@ -56,11 +52,9 @@ void XCoordinate::refreshDates()
     updateScale();
 }
 
-// Turns a range of prices into a range of changes, such as 0.1 for a price that is 10 percent higher than the last one
-// of the day before (`previousClose`).
+// The changes from the previous close, such as 0.1 for a rise by 10 percent.
 static ValueRange toChanges (const ValueRange& prices, double previousClose)
 {
-    // As long as no prices are known, the range is empty.
     if (! prices.isSet())
         return {};
     return { .max = prices.max / previousClose - 1, .min = prices.min / previousClose - 1 };
@@ -134,8 +128,7 @@ juce::String MainNumberY::format (double price) const
     return formatFixed (price, isWholeNumber ? 0 : data.getDecimals());
 }
 
-// Decides which values the axis beside an indicator has at its lower and its upper end. The highest value of the
-// indicator stays below the upper end, where its title is written.
+// The range of the indicator's values, with some pixels left free above the highest value.
 void FormulaNumberY::computeRange()
 {
     constexpr int freePixels = 20;
@@ -143,34 +136,25 @@ void FormulaNumberY::computeRange()
     const auto& values = data.getRange();
     if (! values.isSet() || heightOfValues <= 0)
         return showRange ({});
-
-    // The axis is longer than the part with the values, so its range must be larger by the same factor.
     const double stretch = getHeight() / (double) heightOfValues;
     showRange ({ .max = stretch * (values.max - values.min) + values.min, .min = values.min });
 }
 
-// Chooses the values that are written on the axis beside an indicator, at even distances. A dashed line leads from each
-// of them through the indicator's pane.
+// Values above a million are written in a larger unit, so that six digits stay. The lowest mark names the unit, such as X1000.
 void FormulaNumberY::buildMarks()
 {
     marks.clear();
     unit = 1;
     if (! range.isSet())
         return;
-
-    // The axis has no room for long numbers. Above a million, a larger unit leaves six digits.
     const double largest = std::max (range.max, -range.min);
     if (largest > 1e6)
     {
         const int numDigits = (int) std::log10 (largest) + 1;
         unit = std::pow (10.0, numDigits - 6);
-
-        // A text at the lower end names the unit, such as X1000.
         marks.push_back ({ .position = (double) getHeight() - halfTextHeight, .text = "X" + juce::String ((int64_t) unit),
                            .drawLine = false, .colourId = skin::minute::axisText });
     }
-
-    // Go from the lower end to the upper one, and leave out both. format() divides a value by the unit.
     const int intervals = countIntervals();
     for (int i = 1; i < intervals; ++i)
     {

@@ -106,16 +106,11 @@ void MainBlock::drawLines (juce::Graphics& g) const
         drawCurve (g, overlay->getPoints(), findColour (overlay->getColourId()));
 }
 
-// Besides the price, the minute chart shows other lines over it. This chooses those that belong to
-// the kind of security on show.
+// Shares have the average price beside the price line. The main indices have a leading line and trend sticks, other indices nothing.
 void MainBlock::setupFormulaLines()
 {
-    // A main index sums up a whole market, and large companies count most. The leading line shows how it would stand if
-    // all counted the same. Trend sticks point up while it rises, and down while it falls.
     showFormula (leadingLineIndicator, data.isMainIndex());
     showFormula (trendIndicator, data.isMainIndex());
-
-    // A share has a line with its average price of the day so far.
     showFormula (averagePriceIndicator, ! data.getInfo().isIndex());
 }
 
@@ -140,11 +135,9 @@ bool MainBlock::hasOverlay (const juce::String& code) const
     return std::ranges::any_of (overlays, [&] (const auto& overlay) { return overlay->getCode().equalsIgnoreCase (code); });
 }
 
-// Draws the prices of another security as a line over those of the chart's own one (an overlay), so that the user can
-// compare both.
+// Lays another security over the price line, in a colour that no other overlay has. Nothing happens when all colours are taken.
 void MainBlock::addOverlay (const juce::String& code)
 {
-    // Find a colour that no other overlay has. If all are taken, nothing happens.
     const auto isFree = [this] (int colourId)
     {
         return std::ranges::none_of (overlays, [=] (const auto& overlay) { return overlay->getColourId() == colourId; });
@@ -152,8 +145,6 @@ void MainBlock::addOverlay (const juce::String& code)
     const auto colour = std::ranges::find_if (overlayColours, isFree);
     if (colour == overlayColours.end())
         return;
-
-    // The overlay loads its prices by itself, for as many days as the chart shows.
     const auto whenMinutesChange = [this] { overlaysChanged(); };
     overlays.push_back (std::make_unique<MinAddBlock> (code, data.getNumDays(), *colour, whenMinutesChange));
     overlaysChanged();
@@ -215,16 +206,15 @@ juce::StringArray MainBlock::getOverlayNames() const
     return names;
 }
 
-// Collects the texts for the title of the chart: the price at this time, and the figures of all other lines that are
-// drawn over the price line. These belong to indicators, such as the average price, or to other securities.
+// What the title says about the price, the indicators over it and the overlays at this minute.
 std::vector<LegendEntry> MainBlock::buildLegend (int64_t time) const
 {
     auto legend = priceLegend (time);
     const auto append = [&] (const std::vector<LegendEntry>& entries) { legend.insert (legend.end(), entries.begin(), entries.end()); };
-    for (const auto& indicator : formulaLines)
-        append (indicator->legendEntries (time));
-    for (const auto& otherSecurity : overlays)
-        append (otherSecurity->legendEntries (time));
+    for (const auto& line : formulaLines)
+        append (line->legendEntries (time));
+    for (const auto& overlay : overlays)
+        append (overlay->legendEntries (time));
     return legend;
 }
 
@@ -247,14 +237,11 @@ std::vector<LegendEntry> MainBlock::priceLegend (int64_t time) const
     return { { "  " + priceText, colour }, { "  " + formatFixed (changeInPercent, 2) + "%", colour } };
 }
 
-// Finds where the cross-hair goes when the user moves it along the price line by the arrow keys. The line has a point
-// for each minute, and `step` says by how many points it goes to the right, or to the left if it is below 0.
+// The point of the price line so many minutes after this time, or before it when the step is negative. The ends of the line are the limits.
 std::optional<MainBlock::LinePoint> MainBlock::stepCursor (int64_t time, int step) const
 {
     if (prices.empty())
         return {};
-
-    // The cross-hair is at the last minute that isn't later than `time`. It can't leave the line at its ends.
     const auto firstLater = std::ranges::upper_bound (prices, time, {}, &MinPoint::time);
     const int current = (int) (firstLater - prices.begin()) - 1, last = (int) prices.size() - 1;
     return pointOfMinute ((size_t) juce::jlimit (0, last, current + step));
@@ -275,8 +262,7 @@ MainBlock::LinePoint MainBlock::pointOfMinute (size_t index) const
     return { juce::Point<double> (x + axisWidth, y == notDrawn ? 0.0 : y).roundToInt(), prices[index].time, prices[index].price };
 }
 
-// Finds how far below the top of the pane an indicator is drawn at this minute. The pane also has the price line, and
-// most indicators in it are prices, too, such as the average price.
+// How far below the top of the pane the indicator is drawn at this minute.
 double MainFormulaBlock::yOfMinute (const FormulaOutput& output, size_t minute, const MainPercentY& percentAxis) const
 {
     const double value = output.getDrawnValue (minute);
@@ -284,8 +270,6 @@ double MainFormulaBlock::yOfMinute (const FormulaOutput& output, size_t minute, 
         return notDrawn;
     if (! showsPrices())
         return yOnOwnScale (value, percentAxis.getHeight());
-
-    // The axis shows by how many percent a price differs from the last one of the day before, the previous close.
     return percentAxis.yOfPrice (formulaData.getData().getPreviousClose(), value);
 }
 
@@ -296,44 +280,33 @@ double MainFormulaBlock::yOnOwnScale (double value, double heightOfPane) const
     return heightOfPane / 2 - value * heightOfPane / 4 / largestValue;
 }
 
-// An indicator, such as the average price, adds lines to the price line of the chart, or texts that mark some minutes.
-// This finds where to draw them: there is a point for each minute.
+// Finds the points of the indicator's lines and texts in the pane. Each day has lines and texts of its own.
 void MainFormulaBlock::layoutLines (const XCoordinate& timeAxis, const MainPercentY& percentAxis)
 {
-    // The chart may show several days. Each of them has lines and texts of its own.
     for (const auto& [date, day] : formulaData.getResults())
         for (const auto& output : day.outputs)
         {
-            FormulaSeries& lineOrText = output.getSeries();
-            lineOrText.points.clear();
+            FormulaSeries& lineOfDay = output.getSeries();
+            lineOfDay.points.clear();
             for (size_t minute = 0; minute < day.times.size(); ++minute)
-            {
-                const double y = yOfMinute (output, minute, percentAxis);
-                lineOrText.points.push_back (timeAxis.pointInPane (day.times[minute], y));
-            }
+                lineOfDay.points.push_back (timeAxis.pointInPane (day.times[minute], yOfMinute (output, minute, percentAxis)));
         }
 }
 
-// Draws an indicator over the price line of a chart. It is calculated from the trades of each day, and has one or more
-// outputs. Each output is either a line or a text.
+// Draws the indicator over the price line. Each output is either a text or a line, drawn as sticks from the middle of the pane or as a curve.
 void MainFormulaBlock::draw (juce::Graphics& g, const juce::Component& view) const
 {
     for (const auto& [date, day] : formulaData.getResults())
-        for (const auto& [line, text] : day.outputs)
-            if (text != nullptr)
-                writeAtMarkedMinutes (g, *text);
-            else if (line->kind == QZFormulaLine::sticks)
-            {
-                // Each minute has a stick, which goes up or down from the middle of the chart.
-                const int yOfZero = view.getHeight() / 2;
-                drawSticks (g, *line, yOfZero, view.findColour (skin::minute::rise), view.findColour (skin::minute::fall));
-            }
+        for (const auto& [lineOfDay, textOfDay] : day.outputs)
+            if (textOfDay != nullptr)
+                writeAtMarkedMinutes (g, *textOfDay);
+            else if (lineOfDay->kind == QZFormulaLine::sticks)
+                drawSticks (g, *lineOfDay, view.getHeight() / 2, view.findColour (skin::minute::rise), view.findColour (skin::minute::fall));
             else
-                drawCurve (g, line->points, view.findColour (skin::minute::legendValue));
+                drawCurve (g, lineOfDay->points, view.findColour (skin::minute::legendValue));
 }
 
-// An indicator can mark minutes in which something special has happened, such as a sudden rise. This writes its text at
-// the price of each marked minute.
+// Writes the text at the price of each marked minute. At the upper edge of the pane, the text moves inside.
 void MainFormulaBlock::writeAtMarkedMinutes (juce::Graphics& g, const QZFormulaDraw& marks)
 {
     const auto font = makeYaHeiFont (14.0f);
@@ -341,25 +314,18 @@ void MainFormulaBlock::writeAtMarkedMinutes (juce::Graphics& g, const QZFormulaD
     const auto width = (double) getTextWidth (font, text), height = (double) font.getHeight();
     g.setFont (font);
     g.setColour (CLookAndFeelMgr::getInstance()->getFormulaColour ((int) marks.colour));
-
-    // Minutes without a mark have a point, too, but nothing is drawn there.
     for (const auto& [x, y] : marks.points)
     {
         if (y == notDrawn)
             continue;
-
-        // The middle of the text is at the point, unless the text would be cut off at the top.
         const double left = x - width * 0.5, top = std::max (0.0, y - height * 0.5);
-        const juce::Rectangle<double> area (left, top, width, height);
-        drawText (g, text, area.toFloat(), juce::Justification::centredBottom);
+        drawText (g, text, juce::Rectangle<double> (left, top, width, height).toFloat(), juce::Justification::centredBottom);
     }
 }
 
-// Collects what the title of the chart says about an indicator at this time: a name and a value for each of its lines.
-// An indicator shows figures that are calculated from prices, such as averages.
+// The names and values of the indicator's lines at this minute, as the title of the chart shows them.
 std::vector<LegendEntry> MainFormulaBlock::legendEntries (int64_t time) const
 {
-    // The numbers of these two would tell the user nothing.
     const bool onlyShapeCounts = getName() == leadingLineIndicator || getName() == trendIndicator;
     if (onlyShapeCounts)
         return {};
@@ -367,7 +333,6 @@ std::vector<LegendEntry> MainFormulaBlock::legendEntries (int64_t time) const
     std::vector<LegendEntry> entries;
     for (const auto& line : formulaData.valuesAt (time))
     {
-        // The line of the average price has an English name, so the user reads a Chinese one instead.
         const auto caption = getName() == averagePriceIndicator ? "均价"_s : line.name;
         const auto value = line.value == missingValue ? juce::String ("--") : formatFixed (line.value, decimals);
         entries.push_back ({ caption + ":", skin::minute::legendText });

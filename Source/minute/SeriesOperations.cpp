@@ -39,34 +39,27 @@ template <typename Function> Series eachPair (const Series& a, const Series& b, 
     return result;
 }
 
-// Computes results that build on each other, such as a sum that grows from minute to minute. `combine` makes each
-// result from the one before it and the minute's own value.
-template <typename Function> Series runningResults (const Series& values, Function combine)
+// Computes each result from the one before it and the bar's own value. The first value is its own result.
+template <typename Function> Series runningResults (const Series& x, Function next)
 {
-    // The first minutes may have no value. They have no result either.
-    Series results (values.size(), missingValue);
-    const auto first = firstValidIndex (values);
-
-    // The first value is its own result.
-    for (size_t minute = first; minute < values.size(); ++minute)
-        results[minute] = minute == first ? values[minute] : combine (results[minute - 1], values[minute]);
-    return results;
+    Series result (x.size(), missingValue);
+    const auto first = firstValidIndex (x);
+    for (size_t i = first; i < x.size(); ++i)
+        result[i] = i == first ? x[i] : next (result[i - 1], x[i]);
+    return result;
 }
 
-// Calculates a result for each value of a series, such as an average, from this value and those before it. `period`
-// says how many values count for a result. If it is 0, all values so far do.
-template <typename Function> Series eachWindow (const Series& x, int period, Function calculate)
+// Computes each result from the latest values, as many as the period says. A period of 0 means all values so far.
+template <typename Function> Series eachWindow (const Series& x, int period, Function function)
 {
-    // The first values of a series may be missing. They don't count.
     Series result (x.size(), missingValue);
     const auto first = firstValidIndex (x);
     for (size_t i = first; i < x.size(); ++i)
     {
-        // As long as there are fewer values than the period needs, the result is missing.
         const auto valuesSoFar = valuesFromTo (x, first, i);
         const size_t length = period > 0 ? (size_t) period : valuesSoFar.size();
         if (length <= valuesSoFar.size())
-            result[i] = calculate (valuesSoFar.last (length));
+            result[i] = function (valuesSoFar.last (length));
     }
     return result;
 }
@@ -86,19 +79,15 @@ std::span<const double> valuesOfPeriod (const Series& values, const Series& peri
     return valuesSinceFirstPeriod.last (std::min ((size_t) period, valuesSinceFirstPeriod.size()));
 }
 
-// Calculates a result for each value of a series, such as the highest of the latest values. Each value (a bar of the
-// chart) has its own period, which says how many of the latest values count for its result.
-template <typename Function> Series eachPeriod (const Series& x, const Series& periods, const Series& resultsSoFar, Function calculate)
+// Computes each result from the values of the bar's period. An unlimited period takes in all values so far, whose results are given.
+template <typename Function> Series eachPeriod (const Series& x, const Series& periods, const Series& resultsSoFar, Function function)
 {
     Series result (x.size(), missingValue);
     for (size_t bar = firstValidIndex (x); bar < x.size(); ++bar)
-    {
-        // If the period is unlimited, all values so far count. The caller has calculated the results for this case.
         if (isUnlimited (periods[bar]))
             result[bar] = resultsSoFar[bar];
         else
-            result[bar] = calculate (valuesOfPeriod (x, periods, bar));
-    }
+            result[bar] = function (valuesOfPeriod (x, periods, bar));
     return result;
 }
 
@@ -184,21 +173,15 @@ Series seriesLLV (const Series& x, const Series& periods) { return eachPeriod (x
 // For each bar, how many bars ago the highest value of its period was.
 Series seriesHHVBars (const Series& x, const Series& periods) { return eachPeriod (x, periods, countSinceHighestSoFar (x), countSinceHighest); }
 
-// Calculates the standard deviation for each value of a series: how widely the latest values are spread. `periods` says
-// for each value how many of the latest ones count.
+// For each bar, the standard deviation of the latest values. Its period says how many values count: at least two.
 Series seriesStd (const Series& x, const Series& periods)
 {
-    // The first values and periods may be missing. They don't count.
     Series result (x.size(), missingValue);
     const auto first = std::max (firstValidIndex (x), firstValidIndex (periods));
     for (size_t i = first; i < x.size(); ++i)
     {
-        // A missing period is a number below 0.
         const auto valuesSoFar = valuesFromTo (x, first, i);
         const auto period = (size_t) std::max (0.0, periods[i]);
-
-        // A single value has no spread. The result is also missing if there are fewer values than the period needs.
-        // Dividing by one less than their number is usual for a sample.
         if (period >= 2 && period <= valuesSoFar.size())
             result[i] = std::sqrt (sumOfSquaredDistances (valuesSoFar.last (period)) / (double) (period - 1));
     }
@@ -208,17 +191,15 @@ Series seriesStd (const Series& x, const Series& periods)
 // The standard deviation of all values together.
 double seriesStdAll (const Series& x) { return x.empty() ? 0.0 : std::sqrt (sumOfSquaredDistances (x) / (double) x.size()); }
 
-// `condition` has a number for each minute, which is 1 where the condition is true, and otherwise 0. This counts how
-// long ago it was true for the last time: the result is 1 in such a minute itself, 2 in the next one, and so on.
+// How long ago the condition last held: 1 at a bar where it holds, 2 at the next one, and so on.
 Series seriesBarsSince (const Series& condition)
 {
-    // As long as the condition hasn't been true, there is no result.
     Series result (condition.size(), missingValue);
-    for (size_t minute = firstValidIndex (condition); minute < condition.size(); ++minute)
-        if (isTrue (condition[minute]))
-            result[minute] = 1.0;
-        else if (minute > 0 && ! isMissing (result[minute - 1]))
-            result[minute] = result[minute - 1] + 1.0;
+    for (size_t i = firstValidIndex (condition); i < condition.size(); ++i)
+        if (isTrue (condition[i]))
+            result[i] = 1.0;
+        else if (i > 0 && ! isMissing (result[i - 1]))
+            result[i] = result[i - 1] + 1.0;
     return result;
 }
 

@@ -8,20 +8,14 @@
 
 constexpr int borderWidth = 1, gapAfterLastButton = 1;
 
-// Writes the title of the chart: the security's name, and then its figures at the cross-hair, such as the price.
+// Writes the security's name, and then the figures at the cross-hair. Each caption is followed by its value.
 void M_Title_Legend::paint (juce::Graphics& g)
 {
-    // Each text takes its room from `area`, so that the next one begins where it ends.
     const auto titleFont = makeYaHeiFont (17.0f), font = makeYaHeiFont (15.0f);
     auto area = getLocalBounds().toFloat();
     drawTextAndAdvance (g, "  " + title, titleFont, findColour (skin::minute::paneTitle), area);
-
-    // The other texts, of which the first means "by the minute", are smaller. Move them up, so that the upper ends of
-    // both fonts are level.
-    area.translate (0, (font.getHeight() - titleFont.getHeight()) / 2);
+    area.translate (0, (font.getHeight() - titleFont.getHeight()) / 2);          // the upper ends of both fonts are level
     drawTextAndAdvance (g, " 分时走势"_s, font, findColour (skin::minute::legendText), area);
-
-    // Captions and their values take turns. There is a gap before each caption.
     for (size_t i = 0; i < items.size(); ++i)
     {
         const bool isCaption = i % 2 == 0;
@@ -48,21 +42,13 @@ M_Title_Button::M_Title_Button (Listener& listener)
     refreshRights();
 }
 
-// Shows those buttons above the minute chart that the user can use, and hides the others. This depends on what the
-// program offers, and on his account.
+// Hides buttons whose feature is missing, or that the account's rights don't list.
 void M_Title_Button::refreshRights()
 {
-    // This button adds the share on show to the user's watch list, or removes it.
     const auto& watchLists = getWatchLists();
     myStockButton.setVisible (watchLists.addStocks != nullptr && watchLists.removeStocks != nullptr && watchLists.isInGroup != nullptr);
-
-    // This one lays the prices of another share over the chart. The user chooses the share in a dialog.
     overlayButton.setVisible (watchLists.showStockSelectDialog != nullptr);
-
-    // This one turns on marks for minutes in which the price suddenly rises. Not every account has them.
     breakthroughButton.setVisible (isIndicatorListed (breakthroughIndicator));
-
-    // Close the gaps between the buttons that are left.
     resized();
 }
 

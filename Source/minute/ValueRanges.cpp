@@ -15,19 +15,14 @@ void CalcMaxMinValue::setRange (const juce::String& name, const ValueRange& pric
 
 void CalcMaxMinValue::removeRange (const juce::String& name) { std::erase_if (ranges, [&] (const Entry& entry) { return entry.name == name; }); }
 
-// Finds the range of prices for which the chart must have room. It shows the main security, and perhaps others to
-// compare it with. What is compared isn't their prices, but how much these have changed since the day before.
+// The chart compares securities by their change in percent. Returns the lowest and the highest change, as prices of the main security.
 ValueRange CalcMaxMinValue::getRange() const
 {
     const auto main = std::ranges::find (ranges, juce::String (mainSecurity), &Entry::name);
     if (main == ranges.end())
         return {};
-
-    // Find the lowest and the highest change of all. `previousClose` is a security's last price of the day before.
     ValueRange changesOfAll;
     for (const auto& security : ranges)
         changesOfAll.include (security.prices.toChanges (security.previousClose));
-
-    // The axis has the prices of the main security, so return those that it would have after these changes.
     return changesOfAll.toPrices (main->previousClose);
 }

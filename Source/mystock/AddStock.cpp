@@ -12,12 +12,10 @@ constexpr juce::uint32 textColour = 0xff333333, greyText = 0xff999999, hintText 
 constexpr int mostMatches = 50, searchHeight = 30, margin = 20, bottomHeight = 57;
 constexpr int searchPicture = 14, clearPicture = 15, clearOverPicture = 16, importPicture = 43, backPicture = 44, uploadPicture = 124;
 
-// Gives a button beside a search field its pictures: a normal one, and one for when the mouse is over the button.
-void setUpButton (juce::ImageButton& button, const juce::Image& normal, const juce::Image& underMouse)
+// Gives a button its pictures. When the button is clicked, the search field keeps the keyboard.
+void setUpButton (juce::ImageButton& button, const juce::Image& normal, const juce::Image& over)
 {
-    setPictures (button, normal, underMouse);
-
-    // After a click on the button, the user can go on typing into the search field.
+    setPictures (button, normal, over);
     button.setWantsKeyboardFocus (false);
     button.setMouseCursor (juce::MouseCursor::PointingHandCursor);
 }
@@ -137,14 +135,10 @@ void CodeListComponent::setState (State newState)
 
 void CodeListComponent::updateButtonText() { toggleAllButton.setButtonText (buttonAddsAll ? "全部添加"_s : "全部删除"_s); }
 
-// The user can add many shares to his watch list at once if he has a file that names them: a picture, a text or a
-// table. Lets him choose this file.
 void CodeListComponent::chooseFile()
 {
     const platform::FileQuestion question { .title = "打开"_s, .start = juce::File::getSpecialLocation (juce::File::userDesktopDirectory),
                                             .kinds = { { "导入图片"_s, "*.jpg;*.jpeg;*.png;*.bmp;*.gif" }, { "导入文件"_s, "*.txt;*.xls;*.csv" } } };
-
-    // The dialog stays open after this function has ended. It calls startImport when the user has chosen a file.
     fileDialog = std::make_unique<platform::FileDialog> (*this, question, [this] (const juce::File& file) { startImport (file); });
 }
 
@@ -169,21 +163,16 @@ void CodeListComponent::timerCallback()
         stopTimer();
 }
 
-// Called when a file of the user has been searched for securities that he may want in his watch list. Those that were
-// found are listed, with a button that adds them all. If that has failed, he is told why.
+// Lists the securities that were found in a file, with a button that adds them all to the group. If the file can't be read, the user is told why.
 void CodeListComponent::showImport (StockImport::Result result, const std::vector<v1::ObjInfo>& found)
 {
     if (result == StockImport::recognised)
     {
         list.setResults (found);
-
-        // The first click on the button adds all securities, and the next one removes them.
         buttonAddsAll = true;
         updateButtonText();
         return setState (State::imported);
     }
-
-    // The user can choose another file.
     setState (State::upload);
     showQZMessageBox ("提示"_s, getImportError (result));
 }
@@ -261,13 +250,11 @@ void CodeListComponent::placeSearchRow (juce::Rectangle<int> row)
     editor.setBounds (row);
 }
 
-// Writes a line of text into the middle of an area.
+// Writes a text into the middle of an area, with narrower letters if it is too long.
 static void drawCentred (juce::Graphics& g, const juce::String& text, juce::Rectangle<int> area, float fontSize, juce::uint32 colour)
 {
     g.setColour (juce::Colour (colour));
     g.setFont (makeYaHeiFont (fontSize));
-
-    // The text stands on one line. If it is too long, its letters become narrower, down to 0.8 of their width.
     g.drawFittedText (text, area.reduced (5, 0), juce::Justification::centred, 1, 0.8f);
 }
 
@@ -279,21 +266,17 @@ static void drawExplanation (juce::Graphics& g, juce::Rectangle<int> area)
     drawLines (g, lines, area, juce::Justification::topLeft);
 }
 
-// The user can add many shares to his watch list at once. Asks him to choose a picture or a file that names them.
+// Asks the user to upload a picture or a file with a list of shares.
 static void drawUploadRequest (juce::Graphics& g, juce::Rectangle<int> area)
 {
-    // A drawing stands in the middle of its area. It may become smaller, but not larger.
     const auto pictureArea = area.withTrimmedTop (15).withHeight (95).withSizeKeepingCentre (120, 95);
     const auto placement = juce::RectanglePlacement::centred | juce::RectanglePlacement::onlyReduceInSize;
     g.drawImage (findPicture (uploadPicture), pictureArea.toFloat(), placement);
-
-    // Below it, one line says what to choose, and another which kinds of files can be read.
     drawCentred (g, "选择含股票列表的图片(文件)"_s, area.withTrimmedTop (125).withHeight (30), 21.0f, textColour);
     drawCentred (g, "只支持常见图片格式、txt和excel的文件格式"_s, area.withTrimmedTop (160).withHeight (30), 18.0f, greyText);
 }
 
-// Paints the dialog in which the user adds shares to a watch list. The search field and the list of shares paint
-// themselves: only their frames are drawn here, and the texts around the list or in its place.
+// Draws the frames of the search field and the list, and what the user sees instead of the list or next to it.
 void CodeListComponent::paint (juce::Graphics& g)
 {
     const auto searchRow = getLocalBounds().reduced (margin).removeFromTop (searchHeight);
@@ -305,8 +288,6 @@ void CodeListComponent::paint (juce::Graphics& g)
     g.drawRect (listFrame);
     g.drawRect (searchRow.expanded (1));
 
-    // The list is only visible if it has something to show: earlier picks (history), matches of a search, or the shares
-    // that were found in a file (imported). Matches need no text.
     g.setColour (juce::Colour (greyText));
     g.setFont (makeYaHeiFont (18.0f));
     if (state == State::explanation)

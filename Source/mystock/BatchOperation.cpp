@@ -43,25 +43,18 @@ BatchOperationPanel::BatchOperationPanel()
 
 BatchOperationPanel::~BatchOperationPanel() { clearSingletonInstance(); }
 
-// Fills the dialog in which the user adds many shares to a watch list at once, or removes them. The shares that he had
-// selected on the page are ticked, and the first of them is scrolled into sight.
+// Lists the codes. The codes that the user had selected on the page are ticked, and the first of them is in sight.
 void BatchOperationPanel::setStocks (const juce::StringArray& codes, const juce::StringArray& selected, const GroupName& fromGroup)
 {
-    // Capital and small letters in codes count as the same.
     std::set<juce::String> selectedInCapitals;
     for (const auto& code : selected)
         selectedInCapitals.insert (code.toUpperCase());
-
-    // The watch list that the shares are from. Its name is empty if they are from another kind of list.
     group = fromGroup;
     rows.clear();
     for (const auto& code : codes)
         rows.push_back ({ .code = code, .name = findName (code), .ticked = selectedInCapitals.contains (code.toUpperCase()) });
     list.updateContent();
-
-    // Without a selected share, firstSelectedRow is -1, and the list begins at the top.
-    constexpr bool ignoresCase = true;
-    const int firstSelectedRow = codes.indexOf (selected[0], ignoresCase);
+    const int firstSelectedRow = codes.indexOf (selected[0], true);
     list.scrollToEnsureRowIsOnscreen (std::max (0, firstSelectedRow));
     refreshTitleAndList();
 }
@@ -147,17 +140,13 @@ void BatchOperationPanel::addTicked()
         endDialog (*this, dialogOk);
 }
 
-// In this dialog, the user ticks the shares that he wants to add to a watch list or remove from it. A click on a row
-// ticks it, or removes its tick.
+// A click ticks a row or removes its tick. The second click of a double click on the row doesn't count.
 void BatchOperationPanel::listBoxItemClicked (int row, const juce::MouseEvent& event)
 {
-    // The second click of a double click doesn't count, as it would undo the first one.
     const bool isSecondClickOnRow = event.getNumberOfClicks() > 1 && row == clickedRow;
     clickedRow = row;
     if (juce::isPositiveAndBelow (row, getNumRows()) && ! isSecondClickOnRow)
         rows[(size_t) row].ticked = ! rows[(size_t) row].ticked;
-
-    // The title of the dialog says how many rows are ticked.
     refreshTitleAndList();
 }
 

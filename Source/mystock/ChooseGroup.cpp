@@ -68,13 +68,10 @@ bool ChooseBlockPanel::addToChosenGroup (const juce::StringArray& codes, bool in
     return showPanel (includeDefaultGroup) && hasSelectedGroup() && ! ranOutOfRoom();
 }
 
-// The button 确 定 (OK) in the dialog with the user's groups, which are lists of shares. Carries out what he did there.
+// 确 定: carries out what the user did in the dialog, unless he still has to choose a group for his shares.
 void ChooseBlockPanel::confirm()
 {
-    // If he was typing the name of a group, it is taken over first.
     finishEditing();
-
-    // Sometimes he must choose a group, for example to add shares to it. The dialog stays open until he has.
     if (mustChooseGroup && findRow (selectedName) < 0)
         return showNotice ("请选择板块"_s);
     apply();
@@ -128,30 +125,20 @@ void ChooseBlockPanel::select (int row)
     repaint();
 }
 
-// The button 新增板块 (new group) in the dialog with the user's groups, which are lists of shares. Adds a row with a
-// proposed name, over which he can type another. The group is only made when he confirms the dialog.
+// 新增板块: lists a new group with a proposed name, over which the user can type another name.
 void ChooseBlockPanel::startNewGroup()
 {
-    // If he was typing another group's name, that group gets it first.
     finishEditing();
-
-    // Only users who have signed in can have groups.
     auto* manager = CMyStockMgr::getInstance();
     if (manager->checkUserRight() != WatchListResult::done)
         return showNotice ("请先登录！"_s);
-
-    // One of the possible groups is the default group, which everybody has.
     const auto numOwnGroups = std::ranges::count_if (rows, [] (const Row& row) { return ! isDefaultGroup (row.name); });
-    constexpr int mostOwnGroups = CMyStockMgr::maxGroups - 1;
+    constexpr int mostOwnGroups = CMyStockMgr::maxGroups - 1;            // beside the default group
     if (numOwnGroups >= mostOwnGroups)
         return showNotice ("最多只能创建9个组合，谢谢！"_s);
-
-    // The manager doesn't know the names that are only in this dialog so far.
     juce::StringArray takenNames;
     for (const auto& row : rows)
         takenNames.add (row.name);
-
-    // An empty currentName says that the group doesn't exist yet.
     rows.push_back ({ .currentName = {}, .name = manager->proposeGroupName (takenNames) });
     const int newRow = (int) rows.size() - 1;
     select (newRow);
@@ -167,23 +154,14 @@ void ChooseBlockPanel::startRenaming()
         showNotice ("请选择板块"_s);
 }
 
-// The button 删除板块 (delete group) in the dialog with the user's groups, which are lists of shares. The selected group
-// disappears from the dialog, but is only deleted when he confirms the dialog.
 void ChooseBlockPanel::deleteSelected()
 {
-    // If he was typing the name of a group, it is taken over first.
     finishEditing();
-
-    // Without a selected group, he is asked to choose one.
     const int row = findRow (selectedName);
     if (row < 0)
         return showNotice ("请选择板块"_s);
-
-    // Every user always has the default group.
     if (isDefaultGroup (selectedName))
         return;
-
-    // A group that he has just added exists only in this dialog, so there is nothing to delete later.
     if (! rows[(size_t) row].isNew())
         deletedGroups.add (rows[(size_t) row].currentName);
     rows.erase (rows.begin() + row);
@@ -216,13 +194,11 @@ void ChooseBlockPanel::textEditorFocusLost (juce::TextEditor&)
         finishEditing();
 }
 
-// The user types the name of a group, which is a list of his shares, into a field in the group's row. This function
-// closes the field, and gives the group the name if it can be used.
+// The row takes the name that the user has typed.
 void ChooseBlockPanel::finishEditing()
 {
-    // No name is being typed.
     if (editedRow < 0)
-        return;
+        return;                                          // no name is being typed
     nameField.setVisible (false);
     enterName (nameField.getText());
 }
@@ -273,11 +249,9 @@ void ChooseBlockPanel::apply()
     reportGroupChange (*this, result, GroupChange::add, listsFullMessage);
 }
 
-// The user has confirmed the dialog with his groups, which are lists of shares. This carries out what he did there: he
-// may have deleted, renamed and added groups.
+// Deletes, renames and makes groups, in this order: a name that was deleted can be given to another group.
 void ChooseBlockPanel::changeGroups()
 {
-    // Deletions come first, as another group may get the name of a deleted one.
     auto* manager = CMyStockMgr::getInstance();
     for (const auto& name : std::exchange (deletedGroups, {}))
         manager->deleteGroup (GroupName (name));
@@ -287,16 +261,13 @@ void ChooseBlockPanel::changeGroups()
             manager->createGroup (GroupName (row.name));
 }
 
-// Gives the user's groups, which are lists of shares, the new names that he has typed. A group has to wait as long as
-// another one still has its new name, so there may be several rounds.
+// Gives the groups their new names. If groups wait for each other's names, one of them first gets a temporary name.
 void ChooseBlockPanel::renameGroups()
 {
     auto rowsToRename = findRenamedRows();
     while (! rowsToRename.empty())
     {
         const auto waitingRows = renameWherePossible (rowsToRename);
-
-        // If two groups exchange their names, both wait. One gets a temporary name, which frees its old one.
         const bool waitForEachOther = waitingRows == rowsToRename;
         if (waitForEachOther && ! giveTemporaryName (*waitingRows.front()))
             return;
@@ -334,15 +305,12 @@ std::vector<ChooseBlockPanel::Row*> ChooseBlockPanel::renameWherePossible (const
     return waitingRows;
 }
 
-// The user wants two of his groups, which are lists of shares, to exchange their names. One of them first gets a
-// temporary name, so that the other can take its name. Returns false if that fails.
+// Gives a group a temporary name, so that another group can take its name. Returns false if that is impossible.
 bool ChooseBlockPanel::giveTemporaryName (Row& row)
 {
     const GroupName temporaryName (CMyStockMgr::getInstance()->proposeGroupName());
     if (CMyStockMgr::getInstance()->renameGroup (GroupName (row.currentName), temporaryName) != WatchListResult::done)
         return false;
-
-    // The name that the user wants for this group stays in row.name.
     row.currentName = temporaryName.text;
     return true;
 }

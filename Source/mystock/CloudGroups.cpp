@@ -22,15 +22,12 @@ juce::StringArray splitCodes (const juce::String& text)
     return codes;
 }
 
-// Finds out which of the user's groups (his lists of shares) a message from the server is about. The path of such a
-// message contains "OptionalStock" and ends in the group's name. For other paths, the result is empty.
+// The server's messages about a watch list have a path that ends in "OptionalStock" and the group's name. Other paths name no group.
 juce::String getNameOfChangedGroup (const juce::String& path)
 {
     const juce::String watchLists = "OptionalStock";
     auto pieces = juce::StringArray::fromTokens (path, "/\\ ", {});
     pieces.removeEmptyStrings();
-
-    // A path that ends in "OptionalStock" is about no single group.
     const auto lastPiece = pieces[pieces.size() - 1];
     const bool namesGroup = pieces.contains (watchLists) && lastPiece != watchLists;
     return namesGroup ? lastPiece : juce::String();
@@ -38,26 +35,22 @@ juce::String getNameOfChangedGroup (const juce::String& path)
 
 bool hasGroup (const juce::NamedValueSet& serverGroups, const juce::String& name) { return name.isNotEmpty() && serverGroups.contains (name); }
 
-// Sorts the user's groups, which are lists of shares, by the place of their names in `namesInOrder`. Groups whose names
-// aren't there come last.
+// Sorts groups by the place of their names in a list. Groups that aren't in the list come last.
 void sortGroups (std::vector<MyStockGroup>& groups, const juce::StringArray& namesInOrder)
 {
     const auto getPlace = [&] (const MyStockGroup& group)
     {
-        constexpr bool ignoreCase = true;
-        const int place = namesInOrder.indexOf (group.name.text, ignoreCase);
+        const int place = namesInOrder.indexOf (group.name.text, true);
         return place < 0 ? namesInOrder.size() : place;
     };
     std::ranges::stable_sort (groups, {}, getPlace);
 }
 }
 
-// Begins to keep the user's groups, which are lists of shares, the same in this program and on the server, where his
-// other devices find them. `changedElsewhere` is called with all groups after each change on the server.
+// Begins to keep the user's groups the same in this program and on the server.
 CloudGroups::CloudGroups (const juce::String& user, const Groups& usersGroups, std::function<void (const Groups&)> changedElsewhere)
     : userId (user.toStdString()), localGroups (usersGroups), onChangedElsewhere (std::move (changedElsewhere))
 {
-    // When the program ended last, the server may not have had all changes yet.
     restoreUnsentChanges();
     subscribeAndReadList();
 }
@@ -76,16 +69,12 @@ bool CloudGroups::mayDifferFromServer (const SyncedGroup& group) const
     return wasDeletedHere || group.wasChangedElsewhereDuringRequest || ! hasSameName || group.onServer.codes != localGroup->codes;
 }
 
-// Takes the user's groups, which are lists of shares, from his archive, a file on this machine. They are only there if
-// the server still lacked some of his changes when the program ended last.
+// Restores the user's groups from his archive. All of them are stored there if the server lacked any change, and none if it had all changes.
 void CloudGroups::restoreUnsentChanges()
 {
-    // Nothing is stored if the server had all changes.
     const auto storedGroups = readElements (UserSettings::getInstance()->getValue (unsentKey), "groups");
     if (storedGroups.isEmpty())
         return markAllAsSent();
-
-    // All groups are stored, not only the changed ones.
     localGroups.clear();
     for (const auto& storedGroup : storedGroups)
         restoreGroup (storedGroup);
@@ -115,16 +104,13 @@ void CloudGroups::markAllAsSent()
         addSyncedGroup (name.text, { name.text, codes });
 }
 
-// Stores the user's groups, which are lists of shares, in a file on this machine (his "archive") if the server lacks
-// some of his changes. So they can still be sent when the program runs next.
+// Stores the user's groups in his archive if the server lacks some of his changes. Otherwise, what was stored there is emptied.
 void CloudGroups::storeUnsentChanges()
 {
     auto* archive = UserSettings::getInstance();
     if (hasUnsentChanges())
-        return archive->setValue (unsentKey, makeObject ({ { "groups", writeGroups() } }));
-
-    // The server has all changes. What was stored earlier is outdated, and is emptied.
-    if (! archive->getValue (unsentKey).isVoid())
+        archive->setValue (unsentKey, makeObject ({ { "groups", writeGroups() } }));
+    else if (! archive->getValue (unsentKey).isVoid())
         archive->setValue (unsentKey, makeObject ({}));
 }
 
@@ -160,15 +146,11 @@ juce::var CloudGroups::writeState (const ServerState& state)
     return makeObject ({ { "name", state.name }, { "codes", state.codes.joinIntoString (",") } });
 }
 
-// The server keeps the user's watch lists, which are his lists of shares, for all his devices. Asks for all of them,
-// and subscribes to the changes that other devices will make.
+// Subscribes to the server's changes of the watch lists, and asks for all of them.
 void CloudGroups::subscribeAndReadList()
 {
-    // Answers to earlier requests are ignored from now on.
     endConnection();
     mustReadListAgain = false;
-
-    // The answers come later. passAnswerTo says which function of this class gets them.
     cloudWatchLists::subscribe (userId, passAnswerTo (&CloudGroups::reportArrived));
     cloudWatchLists::get (userId, passAnswerTo (&CloudGroups::listArrived));
 }
@@ -181,47 +163,36 @@ void CloudGroups::reconnectLater()
     connectAgain.schedule();
 }
 
-// Ends the present connection to the user's watch lists on the server. Answers that still come over it are ignored.
-// Nothing is sent until a new connection has brought the server's lists again.
+// Ends the present connection to the server. An answer that still comes over it is ignored, and counts as lost.
 void CloudGroups::endConnection()
 {
-    // The server may still carry out the latest request, but its answer won't be heard.
     if (isWaitingForAnswer())
         wasAnswerLost = true;
     idBeingSent = noGroup;
     hasServerList = false;
-
-    // Changes that the server has refused are sent again over the new connection anyway.
     retryOfRefused.cancel();
     ignoreEarlierAnswers();
 }
 
-// Makes a callback for a request to the server. It passes the answer to `takeAnswer`, a function of this class.
-// toMessageThread sees to it that this happens on the thread of the user interface, and only while this object exists.
+// Makes a callback that passes the server's answer to a function of this class. Answers from an earlier connection are ignored.
 JsonCallback CloudGroups::passAnswerTo (AnswerFunction takeAnswer)
 {
     const int connection = connectionNumber;
     return toMessageThread (*this, [=] (CloudGroups& self, const std::string& json, const std::string&, dvex::getter_indicator status)
     {
-        // The answer is from an earlier connection, which no longer counts.
         if (connection != self.connectionNumber)
             return;
-
-        // The request has failed, or the server has ended the connection.
         if (status != dvex::getter_indicator::data)
             return self.reconnectLater();
         (self.*takeAnswer) (json);
     });
 }
 
-// Called when the server has sent the user's groups, which are lists of shares. They are joined with the groups in this
-// program, and the server gets the changes that it lacks.
+// Joins the server's watch lists with the user's groups. If they can't be read, nothing is sent, as that could empty them on the server.
 void CloudGroups::listArrived (const std::string& json)
 {
     const auto answer = readNested (parseJson (json), "data");
     auto* serverGroups = answer.getDynamicObject();
-
-    // If the answer can't be read, nothing is sent, as that could empty the groups on the server.
     if (serverGroups == nullptr)
     {
         getLogger().warn ("The server's watch lists can't be read");
@@ -229,27 +200,19 @@ void CloudGroups::listArrived (const std::string& json)
     }
     mergeServerGroups (serverGroups->getProperties());
     hasServerList = true;
-
-    // The rest of the program gets the joined groups.
     onChangedElsewhere (localGroups);
     sendChangesToServer();
 }
 
-// Takes over the user's groups, which are lists of shares, from the server, but keeps what he has changed in them here.
-// They also get the server's order, except that the default group always comes first.
+// Takes over all groups from the server, in the server's order. The default group always comes first.
 void CloudGroups::mergeServerGroups (const juce::NamedValueSet& serverGroups)
 {
-    // The server's groups show which of the unanswered requests were carried out.
-    finishUnansweredRequests (serverGroups);
-
+    finishUnansweredRequests (serverGroups);             // The server's groups show which requests were carried out.
     juce::StringArray namesInOrder { getDefaultGroup().text };
     for (const auto& serverGroup : serverGroups)
     {
         const auto& group = mergeServerGroup (serverGroup.name.toString(), splitCodes (serverGroup.value.toString()));
-
-        // If the user has just renamed the group here, its name differs from the one on the server.
-        constexpr bool ignoresCase = true;
-        namesInOrder.addIfNotAlreadyThere (group.localName, ignoresCase);
+        namesInOrder.addIfNotAlreadyThere (group.localName, true);
     }
     sortGroups (localGroups, namesInOrder);
 }
@@ -347,11 +310,9 @@ const CloudGroups::SyncedGroup& CloudGroups::mergeServerGroup (const juce::Strin
     return group;
 }
 
-// Brings the shares of a group up to date with the server, and keeps what the user has changed here.
-// Groups are his watch lists. One that is new to this program is added.
+// Brings the codes of a group up to date with the server, and keeps the user's own changes. A group that is new to this program is added.
 void CloudGroups::mergeCodes (const SyncedGroup& group, const juce::StringArray& newServerCodes)
 {
-    // The old codes show which shares were added or removed on either side.
     const auto& oldServerCodes = group.onServer.codes;
     const GroupName name (group.localName);
     if (auto* localGroup = findGroup (localGroups, name))
@@ -395,12 +356,10 @@ void CloudGroups::deleteHere (const juce::String& serverName)
         deleteLocalGroup (*group);
 }
 
-// Another device of the user has deleted one of his groups, which are lists of shares. Deletes it in this program, too.
+// Deletes a group in this program, and forgets it unless the server still has it.
 void CloudGroups::deleteLocalGroup (SyncedGroup& group)
 {
     std::erase_if (localGroups, [&] (const MyStockGroup& localGroup) { return localGroup.name.text == group.localName; });
-
-    // `group` says what the group is like here and on the server. It is forgotten once both have deleted the group.
     group.markDeletedHere();
     forgetGroupsDeletedEverywhere();
 }
@@ -411,8 +370,7 @@ void CloudGroups::emptyDefaultGroup()
         group->codes.clear();
 }
 
-// The user has renamed one of his groups, which are lists of shares. The new name is only noted here. It goes to the
-// server when userChangedGroups is called, right after this.
+// Remembers the new name that the user has given to a group, so that the server gets it, too.
 void CloudGroups::userRenamedGroup (const GroupName& oldName, const GroupName& newName)
 {
     auto& group = getSyncedGroup (oldName.text);
@@ -434,20 +392,15 @@ void CloudGroups::userChangedGroups (const Groups& changedGroups)
     sendChangesToServer();
 }
 
-// The user may have deleted some of his groups, which are lists of shares, in this program. Marks these groups, so that
-// they are deleted on the server, too.
+// Marks the groups that the user has just deleted, so that they are deleted on the server, too.
 void CloudGroups::markDeletedGroups()
 {
     for (auto& group : syncedGroups)
     {
-        // Those marked earlier stay as they are. If the server refused to delete one, it is asked again later.
         const bool isHere = findGroup (localGroups, GroupName (group.localName)) != nullptr;
-        const bool wasMarkedEarlier = group.isDeletedHere();
-        if (! isHere && ! wasMarkedEarlier)
+        if (! isHere && ! group.isDeletedHere())
             group.markDeletedHere();
     }
-
-    // Groups that the server doesn't have needn't be deleted there.
     forgetGroupsDeletedEverywhere();
 }
 
@@ -457,17 +410,13 @@ bool CloudGroups::isNewOrChanged (const MyStockGroup& group) const
     return formerGroup == nullptr || formerGroup->codes != group.codes;
 }
 
-// Sends the next change of the user's groups, which are lists of shares, to the server. Changes are sent one by one:
-// when the server has answered, this is called again.
+// Sends the next change of the user's groups to the server. Deletions and new names come first, as they make names free for other groups.
 void CloudGroups::sendNextChange()
 {
-    // Without the server's groups, it isn't known which changes the server lacks.
     if (! hasServerList || isWaitingForAnswer())
         return;
     if (mustReadListAgain)
         return subscribeAndReadList();
-
-    // Deletions and new names come first, as they make names free for other groups.
     if (auto* deletedGroup = findGroupToDelete())
         deleteOnServer (*deletedGroup);
     else if (auto* renamedGroup = findGroupToRename())
@@ -478,27 +427,21 @@ void CloudGroups::sendNextChange()
         finishSending();
 }
 
-// Called when all changes of the user's watch lists have been sent to the server. Those that the server has refused are
-// sent again later.
+// All changes were sent. If an answer was lost, the server's groups are read again. Otherwise, the changes that it refused are sent again later.
 void CloudGroups::finishSending()
 {
-    // It isn't known whether a request without an answer was carried out, so the server's lists are read again.
     if (std::exchange (wasAnswerLost, false))
         return subscribeAndReadList();
-
-    // The connection works. If it breaks, the first attempt to connect again comes soon.
-    connectAgain.resetPause();
+    connectAgain.resetPause();                           // The connection works: if it breaks, the first new attempt comes soon.
     planRetryOfRefused();
 }
 
-// The server may have refused some changes of the user's watch lists. They are sent again after a pause, which grows
-// from one time to the next.
+// Changes that the server refused are sent again after a pause, which grows from one time to the next.
 void CloudGroups::planRetryOfRefused()
 {
     const bool wasAnyRefused = std::ranges::any_of (syncedGroups, &SyncedGroup::wasRefused);
     if (! wasAnyRefused)
     {
-        // If a change is refused later, the first pause is short again.
         retryOfRefused.cancel();
         retryOfRefused.resetPause();
     }
@@ -530,8 +473,7 @@ CloudGroups::SyncedGroup* CloudGroups::findGroupInTheWay()
     return nullptr;
 }
 
-// Two of the user's groups (his lists of shares) may exchange their names on the server. One of them then needs a
-// temporary name for a moment. Adds "~" to the old name until no group has it, here or on the server.
+// Adds "~" to a name until no group has it, neither here nor on the server.
 juce::String CloudGroups::makeTemporaryName (juce::String name)
 {
     while (findOnServer (name) != nullptr || findGroup (localGroups, GroupName (name)) != nullptr)
@@ -539,8 +481,7 @@ juce::String CloudGroups::makeTemporaryName (juce::String name)
     return name;
 }
 
-// Finds one of the user's groups, which are lists of shares, whose codes the server lacks: the group is new, or the
-// user has added, removed or moved shares. Null: the server has all codes.
+// Finds a group whose codes must be sent to the server, as they are new or changed.
 const MyStockGroup* CloudGroups::findGroupWithNewCodes()
 {
     for (const auto& localGroup : localGroups)
@@ -565,10 +506,9 @@ bool CloudGroups::mustSendCodes (const SyncedGroup& group, const juce::StringArr
     return group.wasChangedElsewhereDuringRequest || group.onServer.codes != codes;
 }
 
-// The user has deleted one of his groups, which are lists of shares, in this program. Deletes it on the server, too.
+// Deletes a group on the server after the user has deleted it here.
 void CloudGroups::deleteOnServer (SyncedGroup& group)
 {
-    // A state without a name says that the server doesn't have the group.
     const ServerState stateAfterDeletion;
     rememberRequest (group, stateAfterDeletion);
     cloudWatchLists::remove (userId, urlEncodeToStd (group.onServer.name), passAnswerTo (&CloudGroups::requestAnswered));
@@ -611,14 +551,11 @@ void CloudGroups::addEmptyGroup (SyncedGroup& group)
     cloudWatchLists::add (userId, urlEncodeToStd (group.localName), passAnswerTo (&CloudGroups::requestAnswered));
 }
 
-// Called before each request that changes one of the user's groups, which are lists of shares, on the server. Remembers
-// which group it is, and what the server will have once it has carried out the request.
+// Remembers which group is being changed on the server, and what it will be like there.
 void CloudGroups::rememberRequest (SyncedGroup& group, const ServerState& expectedOnServer)
 {
     idBeingSent = group.id;
     group.expectedOnServer = expectedOnServer;
-
-    // This becomes true if another device changes the group before the server has answered.
     group.wasChangedElsewhereDuringRequest = false;
 }
 

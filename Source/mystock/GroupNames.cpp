@@ -10,17 +10,12 @@ constexpr int longestName = 4;
 constexpr juce::uint32 outline = 0xffa9b0c4, focusedOutline = 0xff1f76c4, textColour = 0xff333333;
 }
 
-// Called when the user types or pastes text into the field for the name of a watch list. Returns the part of the text
-// that the name can take.
+// Takes out of a typed text what the name of a watch list can't have, and what makes it too long.
 juce::String CInputMyStockBlockFilter::filterNewText (juce::TextEditor& editor, const juce::String& newText)
 {
-    // The new text replaces the selected text.
     const int numReplaced = editor.getHighlightedRegion().getLength();
     const int room = longestName - (editor.getTotalNumChars() - numReplaced);
-
-    // Names have no blanks of any kind, no line breaks, and no slashes, which separate names on the server.
-    const auto allowedText = newText.removeCharacters (" \u00a0\u3000/\\\t\r\n\u200b\ufeff"_s);
-    return allowedText.substring (0, juce::jmax (0, room));
+    return newText.removeCharacters (" \u00a0\u3000/\\\t\r\n\u200b\ufeff"_s).substring (0, juce::jmax (0, room));
 }
 
 void CInputMyStockBlockTip::paint (juce::Graphics& g)
@@ -32,8 +27,6 @@ void CInputMyStockBlockTip::paint (juce::Graphics& g)
     drawText (g, "最多为4个汉字"_s, getLocalBounds(), juce::Justification::centred, true);
 }
 
-// The content of the dialog in which the user gives another name to one of his watch lists. `isTaken` says whether a
-// name belongs to another watch list already.
 CRenameMyStockBlock::CRenameMyStockBlock (const juce::String& oldName, std::function<bool (const juce::String&)> isTaken)
     : isNameTaken (std::move (isTaken)), okButton ("确 定"_s), cancelButton ("取 消"_s)
 {
@@ -45,8 +38,6 @@ CRenameMyStockBlock::CRenameMyStockBlock (const juce::String& oldName, std::func
     }
     okButton.onClick = [this] { confirm(); };
     cancelButton.onClick = [this] { endDialog (*this, dialogCancel); };
-
-    // The field for the new name begins with the old one.
     editor.setColour (juce::TextEditor::backgroundColourId, juce::Colours::white);
     editor.setColour (juce::TextEditor::textColourId, juce::Colour (textColour));
     editor.setColour (juce::CaretComponent::caretColourId, juce::Colour (textColour));
@@ -54,12 +45,8 @@ CRenameMyStockBlock::CRenameMyStockBlock (const juce::String& oldName, std::func
     editor.setColour (juce::TextEditor::focusedOutlineColourId, juce::Colour (focusedOutline));
     editor.setFont (makeYaHeiFont (16.0f));
     editor.setText (oldName, false);
-
-    // The filter keeps out what a name can't have, and what would make it too long. The field deletes it later.
-    editor.setInputFilter (new CInputMyStockBlockFilter, true);
-
-    // The field leaves Escape to the dialog, which it closes. This object listens for Return, which confirms the name.
-    editor.setEscapeAndReturnKeysConsumed (false);
+    editor.setInputFilter (new CInputMyStockBlockFilter, true);          // the editor owns it
+    editor.setEscapeAndReturnKeysConsumed (false);       // Escape closes the dialog
     editor.addKeyListener (this);
     addAndMakeVisible (editor);
     setSize (360, 175);

@@ -72,22 +72,17 @@ void CMyStockTabBarComponent::loadTabs (const juce::var& description)
     reloadGroupTabs();
 }
 
-// Makes the tabs of the user's groups, which are lists of shares, anew, for instance after another user has signed in.
-// The default group has a fixed tab, which always stays.
+// Makes the tabs of the present user's groups anew. The current tab stays on if the present user has a group of the same name, too.
 void CMyStockTabBarComponent::reloadGroupTabs()
 {
     hideNameEditor();
     const auto formerTabText = getCurrentTabText();
-
-    // The last tab goes first, as the tabs behind a removed one move up.
     for (int i = getNumTabs() - 1; i >= 0; --i)
         if (isGroupTab (i))
             removeTab (i);
     for (const auto& group : CMyStockMgr::getInstance()->getGroups())
         if (! isDefaultGroup (group.name.text))
             addTab (makeGroupTab (group.name));
-
-    // markGroup turns on the new tab with the same text or, if there is none, the tab of the default group.
     const bool wasCurrentTabRemoved = getCurrentIndex() < 0;
     if (wasCurrentTabRemoved && getNumTabs() > 0)
         markGroup (GroupName (formerTabText));
@@ -110,17 +105,14 @@ int CMyStockTabBarComponent::findGroupTab (const GroupName& group) const
     return -1;
 }
 
-// Turns on the tab of the group (a list of the user's shares) that the page shows now. The page itself isn't told.
+// Turns on the tab of the group that the list shows now, or the default group's tab if it has none. The button that adds shares appears.
 void CMyStockTabBarComponent::markGroup (const GroupName& group)
 {
-    // A group that no longer exists has no tab.
     int index = findGroupTab (group);
     if (index < 0)
         index = findGroupTab (getDefaultGroup());
     if (index >= 0 && index != getCurrentIndex())
         markAsCurrent (index);
-
-    // The user can add shares to every group, unlike to the list of those that he looked at last.
     addStockButton->setVisible (true);
 }
 
@@ -151,14 +143,10 @@ void CMyStockTabBarComponent::tellListener (int index)
         listener->tabClicked (makeEvent (index), TabClickKind::watchListGroup);
 }
 
-// The user has clicked 添加自选股 (add shares) behind the tabs of his groups, which are lists of shares. The page then lets
-// him add shares to the group that it shows.
+// 添加自选股: the page lets the user add shares to the group on show.
 void CMyStockTabBarComponent::addStockClicked()
 {
-    // If he was typing a new name into a tab, it is taken over first.
     finishNaming();
-
-    // The page expects to hear which tab was clicked, but this button isn't one.
     const TabEvent noTab { .bar = *this, .index = -1, .id = {}, .text = {} };
     if (listener != nullptr)
         listener->tabClicked (noTab, TabClickKind::addStock);
@@ -192,36 +180,27 @@ void CMyStockTabBarComponent::groupChanged (WatchListChange change, const GroupN
         changeTab (index, makeGroupTab (group).id, group.text);
 }
 
-// One of the user's groups, which are lists of shares, was deleted: removes its tab.
+// Removes the tab of a group that was deleted. If this tab was on, the default group's tab is turned on.
 void CMyStockTabBarComponent::removeGroupTab (int index)
 {
-    // The user may just be typing a new name into this tab.
     if (isBeingNamed (index))
         endNaming();
     const bool wasOn = index == getCurrentIndex();
     removeTab (index);
-
-    // The page shows the default group in place of the deleted one.
     if (wasOn)
         markGroup (getDefaultGroup());
 }
 
-// The button "+" behind the tabs: makes a new group, which is a list of the user's shares. The group begins with a
-// proposed name, over which he can type another one.
+// The button "+": makes a group with a proposed name, over which the user can type another name.
 void CMyStockTabBarComponent::createGroup()
 {
-    // If he was typing a new name into another tab, it is taken over first.
     finishNaming();
-
-    // Not every user may have groups. Some only have to sign in.
     auto* manager = CMyStockMgr::getInstance();
     const auto userRight = manager->checkUserRight();
     if (userRight == WatchListResult::signInNeeded)
         requestLoginDialog ("自选股"_s);
     if (userRight != WatchListResult::done)
         return;
-
-    // No group is made if the user already has as many as are allowed.
     if (const auto newGroup = manager->createGroup())
         startNaming (*newGroup);
     else
@@ -284,14 +263,11 @@ void CMyStockTabBarComponent::textEditorFocusLost (juce::TextEditor&)
         finishNaming();
 }
 
-// Ends the typing of a new name into the tab of a group, which is a list of the user's shares. The group gets the name,
-// unless the field is empty or a tab has this name already.
+// The group gets the name that the user has typed into its tab, unless the field is empty or another tab has that name.
 void CMyStockTabBarComponent::finishNaming()
 {
     if (! nameEditor.isVisible())
         return;
-
-    // This is a copy, as endNaming empties namedGroup.
     const auto group = namedGroup;
     const GroupName newName (nameEditor.getText());
     endNaming();
@@ -350,14 +326,11 @@ void CMyStockTabBarComponent::showGroupTabMenu (int index)
 
 int CMyStockTabBarComponent::getWidthOfAddedButtons() const { return addGroupWidth + addStockWidth + rightMargin; }
 
-// Places two buttons behind the tabs of the user's groups, which are lists of shares: "+" adds a group, and 添加自选股 adds
-// shares to a group.
+// Places the buttons "+" and 添加自选股 behind the tabs, and the field for a group's name.
 void CMyStockTabBarComponent::placeAddedButtons (juce::Rectangle<int> areaBehindTabs)
 {
     addGroupButton->setBounds (areaBehindTabs.removeFromLeft (addGroupWidth));
     addStockButton->setBounds (areaBehindTabs.withTrimmedRight (rightMargin).removeFromRight (addStockWidth));
-
-    // The field for the name of a group lies on the group's tab, which may have moved.
     placeNameEditor();
 }
 

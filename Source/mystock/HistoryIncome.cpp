@@ -54,24 +54,18 @@ void paintTitle (juce::Graphics& g, juce::Rectangle<int> area, const juce::Strin
 }
 }
 
-// An indicator gives a signal when the price of a share begins to rise or to fall. This dialog shows how useful these
-// signals were for a share in the past. It asks the server for the figures.
+// Asks the server for the statistics of a security: how often its past signals were right.
 selfStockIncome::selfStockIncome (const juce::String& code)
 {
     setOpaque (true);
     setSize (480, 373);
     if (code.isEmpty())
         return;
-
-    // Some kinds of securities, such as indices, have no such figures.
     info = findSecurity (code);
     const bool hasStatistics = getReasonForNoStatistics (info).isEmpty();
-    if (! hasStatistics)
-        return;
-
-    // toMessageThread passes the answer on to the thread of the user interface, unless the dialog is closed by then.
-    const auto takeAnswer = [] (selfStockIncome& self, const std::string& json, auto&&...) { self.answerArrived (json); };
-    dvex::getPastSignalResults (code.toStdString(), toMessageThread (*this, takeAnswer));
+    if (hasStatistics)
+        dvex::getPastSignalResults (code.toStdString(), toMessageThread (*this, [] (selfStockIncome& self, const std::string& json, auto&&...)
+                                                                         { self.answerArrived (json); }));
 }
 
 // Why there are no statistics of rises and falls for a security. Empty: there are statistics.
@@ -84,15 +78,11 @@ juce::String selfStockIncome::getReasonForNoStatistics (const v1::ObjInfo& secur
     return {};
 }
 
-// This dialog shows how useful the signals of an indicator were for a share in the past. The server has answered with
-// the figures, or with something that can't be used.
+// The server has answered with the statistics of this security, or with nothing that can be used.
 void selfStockIncome::answerArrived (const std::string& json)
 {
-    // 成功 means "success".
     const auto answer = parseJson (json);
     const bool wasAnswered = readText (answer, "msg") == "成功"_s && readBool (answer, "state");
-
-    // The list's first entry has the figures. If they aren't about this share, the dialog says that there are none now.
     const auto list = readElements (readNested (answer, "data"), "list");
     if (wasAnswered && ! list.isEmpty() && readText (list[0], "secCode") == juce::String (info.code))
         figures = list[0];
@@ -101,14 +91,11 @@ void selfStockIncome::answerArrived (const std::string& json)
     repaint();
 }
 
-// Returns one of the server's figures as the dialog shows it. Its name (`key`) tells what kind of figure it is: a date,
-// a number of times or days, or otherwise a percentage.
+// A figure as the dialog shows it: a date without the time, a number of times or days, or a percentage.
 juce::String selfStockIncome::getText (const juce::Identifier& key) const
 {
     if (! hasFigures())
         return noFigure;
-
-    // The server writes a time behind each date, after a blank.
     if (key.toString().endsWith ("Date"))
         return readText (figures, key).upToFirstOccurrenceOf (" ", false, false);
     const bool isCount = key.toString().endsWith ("Times") || key.toString() == "days";
@@ -130,11 +117,9 @@ void selfStockIncome::paint (juce::Graphics& g)
     paintTable (g, area, falling);
 }
 
-// Paints the upper part of a dialog, which shows how useful the signals of the indicator "orva" were for a share in the
-// past. In the middle, it says how much somebody would have gained by them, or why this isn't known.
+// The upper part: the time that the statistics cover, a sentence on what they are about, and the total gain or why there is none.
 void selfStockIncome::paintSummary (juce::Graphics& g, juce::Rectangle<int> area) const
 {
-    // The first line: the first and the last day at the left, and the number of trading days at the right.
     const auto font = makeYaHeiFont (17.0f);
     g.setFont (font);
     g.setColour (juce::Colours::black);
@@ -143,7 +128,6 @@ void selfStockIncome::paintSummary (juce::Graphics& g, juce::Rectangle<int> area
     drawText (g, "起止时间: "_s + getText ("firstDate") + " 至 "_s + getText ("latestDate"), line, juce::Justification::centredLeft);
     drawText (g, "统计交易天数: "_s + getText ("days") + unit, line, juce::Justification::centredRight);
 
-    // The second line: a sentence that names the indicator and the share, both in red.
     juce::AttributedString sentence;
     const auto add = [&] (const juce::String& text, juce::uint32 colour) { sentence.append (text, font, juce::Colour (colour)); };
     add ("使用秋泽特色指标 "_s, 0xff000000);
@@ -151,22 +135,17 @@ void selfStockIncome::paintSummary (juce::Graphics& g, juce::Rectangle<int> area
     add (",对股票 "_s, 0xff000000);
     add (juce::String (info.name) + "(" + juce::String (info.shortCode) + ")", risingColour);
     add (" 进行涨跌统计"_s, 0xff000000);
-
-    // If the sentence is too long for its line, it gets narrower letters.
     sentence.setFont (fitFont (font, sentence.getText(), (float) line.getWidth()));
     sentence.setWordWrap (juce::AttributedString::none);
     sentence.draw (g, line.translated (0, 26).toFloat());
 
-    // The total gain or, if one of these texts isn't empty, why there is none.
-    const auto whyNotOffered = getReasonForNoStatistics (info);
+    const auto whyNotOffered = getReasonForNoStatistics (info);          // empty if there are statistics of this kind of security
     const auto whyNoGain = whyNotOffered.isNotEmpty() ? whyNotOffered : requestError;
     g.setColour (black (0.4f));
     if (whyNoGain.isEmpty())
         paintTotalGain (g, area);
     else
         drawText (g, whyNoGain, area.withTop (60).withTrimmedBottom (36), juce::Justification::centred);
-
-    // The last line: a note on the prices that were used.
     g.setFont (makeYaHeiFont (16.0f));
     drawText (g, "注 : 按除权价格计算"_s, area.removeFromBottom (28).reduced (25, 0), juce::Justification::centredRight);
 }
@@ -185,8 +164,7 @@ void selfStockIncome::paintTotalGain (juce::Graphics& g, juce::Rectangle<int> ar
     drawText (g, "累计涨幅"_s, area.withTop (112).withHeight (20), juce::Justification::centred);
 }
 
-// Paints one of two tables, which show how useful the signals of an indicator were for a share: one is about the times
-// when its price rose, the other about those when it fell. Beside a coloured title, each has four figures.
+// Paints a coloured title, and beside it four figures: what the signals did while the price rose or fell.
 void selfStockIncome::paintTable (juce::Graphics& g, juce::Rectangle<int> area, Phase phase) const
 {
     const bool isRising = phase == rising;
@@ -194,7 +172,6 @@ void selfStockIncome::paintTable (juce::Graphics& g, juce::Rectangle<int> area, 
     fillTable (g, area, columnWidth, isRising ? risingColour : fallingColour);
     paintTitle (g, area.removeFromLeft (columnWidth), isRising ? "上升阶段"_s : "下降阶段"_s, isRising ? upPicture : downPicture);
 
-    // Each of the first three figures has a thin line at its right.
     const auto& figuresOfPhase = tables[phase];
     for (int i = 0; i < 3; ++i)
     {
@@ -203,19 +180,14 @@ void selfStockIncome::paintTable (juce::Graphics& g, juce::Rectangle<int> area, 
         g.fillRect (column.removeFromRight (1));
         paintFigure (g, column, figuresOfPhase[i].key, figuresOfPhase[i].caption);
     }
-
-    // The last figure gets the rest of the area.
     paintFigure (g, area, figuresOfPhase[3].key, figuresOfPhase[3].caption);
 }
 
-// Paints one of the server's figures (`key` says which), with its caption below.
+// Paints a figure with its caption below.
 void selfStockIncome::paintFigure (juce::Graphics& g, juce::Rectangle<int> area, const juce::Identifier& key, const juce::String& caption) const
 {
-    // As long as there are no figures, a smaller dash stands in their place.
     g.setColour (juce::Colours::black);
     g.setFont (makeYaHeiFont (hasFigures() ? 24.0f : 20.0f));
-
-    // It stands on one line. If it is too long, its characters become narrower, down to 0.7 of their width.
     g.drawFittedText (getText (key), area.removeFromTop (captionTop).reduced (3, 0), juce::Justification::centred, 1, 0.7f);
     g.setColour (black (0.6f));
     g.setFont (makeYaHeiFont (15.0f));

@@ -11,10 +11,9 @@ namespace
 {
 constexpr int titleHeight = 30, labelHeight = 25, rowHeight = 24, mostMatches = 50, margin = 10;
 
-// Returns the word that stands beside a match of a search and says what it is, such as 股票 (share) or 指标 (indicator).
+// What the user reads beside a match: 股票 or 指标 for instance, or the kind of a sector: 概念, 地域 or 行业.
 juce::String getCategory (const v1::ObjInfo& match)
 {
-    // Sectors of different kinds may have the same name. So the word for a sector is its kind, such as 行业 (industry).
     const auto sectorKind = match.isBlock() ? findSectorKind (match.code) : juce::String();
     if (sectorKind.isNotEmpty())
         return sectorKind;
@@ -52,29 +51,23 @@ keyboardspirit::keyboardspirit (const SpiritOptions& newOptions)
 
 keyboardspirit::~keyboardspirit() { list.removeMouseListener (this); }
 
-// Puts the list of matches above or below the search field to which it belongs.
+// Puts the list above or below its search field.
 void keyboardspirit::place (const juce::Component& field, juce::Point<int> size, bool isAbove)
 {
-    // Without a parent, the list is a window of its own.
     const auto* parent = getParentComponent();
     if (parent == nullptr)
         return placeOnScreen (field.getScreenBounds(), size, isAbove);
-
-    // Within its parent, the list must not reach beyond the edges.
     const auto fieldInParent = parent->getLocalArea (&field, field.getLocalBounds());
     setBounds (getBoundsBeside (fieldInParent, size, isAbove).constrainedWithin (parent->getLocalBounds()));
 }
 
-// Puts the list of matches above or below its search field, in a window of its own.
+// Shows the list in a window of its own, above or below the search field.
 void keyboardspirit::placeOnScreen (juce::Rectangle<int> field, juce::Point<int> size, bool isAbove)
 {
-    // The list must not reach beyond the edges of the screen on which the field is.
     if (const auto* display = juce::Desktop::getInstance().getDisplays().getDisplayForRect (field))
         setBounds (getBoundsBeside (field, size, isAbove).constrainedWithin (display->userArea));
     if (isOnDesktop())
         return;
-
-    // The window gets no keys, as the user goes on typing into the search field.
     addToDesktop (juce::ComponentPeer::windowIsTemporary | juce::ComponentPeer::windowIgnoresKeyPresses);
     setAlwaysOnTop (true);
 }
@@ -97,36 +90,24 @@ void keyboardspirit::setRows (const std::vector<v1::ObjInfo>& newRows, bool sele
     repaint();
 }
 
-// Searches for the text that the user has typed into a search field, and lists the matches.
+// Lists what matches the typed text. The best match is selected, so that Return takes it.
 void keyboardspirit::search (const juce::String& text)
 {
+    constexpr bool selectsFirst = true;
     showsHistory = false;
     searchedText = text;
-
-    // The best match comes first. It is selected, so that the user can take it by the key Return.
-    constexpr bool selectsFirst = true;
-    const auto listMatches = [this] (const std::vector<v1::ObjInfo>& found) { setRows (found, selectsFirst); };
-
-    // The mask says what is searched: shares, sectors and so on.
-    v1::QZdata_SpiritChange (text.toStdString(), mostMatches, listMatches, options.categoryMask);
+    v1::QZdata_SpiritChange (text.toStdString(), mostMatches,
+                             [this] (const std::vector<v1::ObjInfo>& found) { setRows (found, selectsFirst); }, options.categoryMask);
 }
 
-// The user hasn't typed anything into the search field yet. The list beside the field offers what he has picked in
-// earlier searches today. `kindMask` says which kinds are wanted, such as shares or sectors.
+// Lists what the user picked from earlier searches today. If there is nothing yet, a help text stands in its place.
 void keyboardspirit::loadHistory (int kindMask)
 {
     typedText.clear();
     searchedText.clear();
     showsHistory = true;
-
-    // With marksHistory, the latest pick is selected, so that the user can take it again by the key Return.
-    const auto picksOfToday = KeyboardSpiritHistory::getInstance()->getRecords (options.historyKind, kindMask);
-    setRows (picksOfToday, options.marksHistory);
-
-    // If he has picked nothing today, a help text takes the place of the rows.
+    setRows (KeyboardSpiritHistory::getInstance()->getRecords (options.historyKind, kindMask), options.marksHistory);
     setVisible (! rows.empty() || helpText.isNotEmpty());
-
-    // The list comes to the front, but the search field keeps the keyboard.
     toFront (false);
 }
 
@@ -164,11 +145,9 @@ void keyboardspirit::showMatches (const juce::String& text)
     toFront (false);
 }
 
-// The user has pressed a key in the search field while the list of matches is open. Some keys control the list: Return
-// picks the selected row, for instance. Returns whether this key was one of them.
+// Return picks the selected row, and the arrow keys select another. Escape closes the list, and so does a key that has deleted the last letter.
 bool keyboardspirit::handleKeyOfOpenList (int keyCode)
 {
-    // typedText is what the field contains after this key.
     using Key = juce::KeyPress;
     const bool wasTextDeleted = typedText.isEmpty() && (keyCode == Key::backspaceKey || keyCode == Key::deleteKey);
     if (keyCode == Key::returnKey)
@@ -176,15 +155,11 @@ bool keyboardspirit::handleKeyOfOpenList (int keyCode)
         pickSelectedRow();
         return true;
     }
-
-    // Without a text, there is nothing to search for.
     if (keyCode == Key::escapeKey || wasTextDeleted)
     {
         setVisible (false);
         return true;
     }
-
-    // The arrow keys select another row, but stop at the first and the last one.
     const bool goesUp = keyCode == Key::upKey || keyCode == Key::leftKey;
     const bool goesDown = keyCode == Key::downKey || keyCode == Key::rightKey;
     const int nextRow = list.getSelectedRow() + (goesUp ? -1 : 1);
@@ -193,23 +168,18 @@ bool keyboardspirit::handleKeyOfOpenList (int keyCode)
     return goesUp || goesDown;
 }
 
-// Closes the list of matches below a search field, and tells the listener which of them the user has picked.
+// Closes the list and tells the listener what the user has chosen. Without a match for his text, no row is selected.
 void keyboardspirit::pickSelectedRow()
 {
-    // The listener may destroy this list, so it gets copies.
     const int row = list.getSelectedRow();
-    const auto text = typedText;
+    const auto text = typedText;                         // a copy, as the listener may destroy this list
     setVisible (false);
-
-    // If nothing matches the text, no row is selected.
     if (! juce::isPositiveAndBelow (row, getNumRows()))
     {
         if (listener != nullptr)
             listener->onNothingChosen (text);
         return;
     }
-
-    // The search field later offers again what the user has picked today.
     const auto item = rows[(size_t) row];
     KeyboardSpiritHistory::getInstance()->addRecord (item, options.historyKind);
     if (listener != nullptr)
@@ -223,14 +193,10 @@ void keyboardspirit::listBoxItemClicked (int row, const juce::MouseEvent&)
         pickSelectedRowAfterClick();
 }
 
-// Picks the match on which the user has double-clicked in the list beside a search field. It is selected already, by
-// the first of the two clicks.
+// Picks the row on which the user has double-clicked. The first click has selected it.
 void keyboardspirit::mouseDoubleClick (const juce::MouseEvent& event)
 {
-    // This component is a little larger than the list in it: there may be a title above the rows.
     const bool isOutsideList = event.eventComponent == this;
-
-    // A row is as wide as the list, so any x will do. Below the last row, the result is -1.
     const bool isOnRow = list.getRowContainingPosition (1, event.getEventRelativeTo (&list).y) >= 0;
     if (isOnRow && ! isOutsideList)
         pickSelectedRowAfterClick();

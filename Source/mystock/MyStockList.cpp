@@ -26,25 +26,18 @@ MyStockComponent::MyStockComponent (const PanelContext& context)
     changes = getWatchLists().changed.subscribe (std::bind_front (&MyStockComponent::groupChanged, this));
 }
 
-// Sets up this list when its page opens. It shows one of the user's groups, which are lists of shares. The settings
-// come from the page's file.
+// Sets up this list as the page's layout says.
 void MyStockComponent::applyLayoutParams (const juce::var& settings)
 {
     CQuotationViewWithResult::applyLayoutParams (settings);
     isSmallList = settings["isLite"];
-
-    // If the user comes back to the page, the list keeps the order and the selected share that it had when he left.
     if (! isReopened())
         setInitialOrderAndRow (settings);
     auto& view = getTable().getView();
     const bool showsRowNumbers = settings.getProperty ("showNumber", true);
     if (! showsRowNumbers)
         view.setColumnVisible (rowNumberColumn, false);
-
-    // He can drag shares to other places, unless the list is sorted by a column.
     view.setRowDragEnabled (isInUserOrder());
-
-    // Sometimes, a command will say which group to show. The list stays empty until then.
     if (! waitsForGroupCommand)
         showGroup (getGroupToBeginWith (settings));
 }
@@ -63,8 +56,7 @@ GroupName MyStockComponent::getGroupToBeginWith (const juce::var& layout) const
     return GroupName (group.isEmpty() ? getDefaultGroup().text : getPresentGroupName (group));
 }
 
-// Shows the shares of a group, which is a list that the user has made, and turns on its tab. If the group no longer
-// exists, the default group is shown in its place.
+// Lists the codes of a group, and turns on its tab. A group that no longer exists is replaced by the default group.
 void MyStockComponent::showGroup (const GroupName& group)
 {
     if (group.text.isEmpty())
@@ -73,38 +65,27 @@ void MyStockComponent::showGroup (const GroupName& group)
     const auto name = manager->hasGroup (group) ? group : getDefaultGroup();
     if (auto* tabs = findGroupTabs())
         tabs->markGroup (name);
-
-    // A group that is on show already is only brought up to date: the selected share and the order of the rows stay.
     if (name.text.equalsIgnoreCase (shownGroup.text))
         return refreshCodes();
     shownGroup = name;
     const auto codes = manager->getGroupStocks (shownGroup);
     setResultStocks (toStdStrings (codes));
-
-    // The linked panels, such as a chart, show the share that is selected here. An empty group has none.
     if (codes.isEmpty())
         emptyLinkedPanels();
-
-    // In an empty group, a button for adding shares takes the place of the rows.
     updatePlaceholder();
 }
 
-// Brings this list up to date after the group that it shows, a list of the user's shares, may have changed. If the
-// selected share is gone, the one that has moved up into its row is selected.
+// Lists the codes of the shown group again, as they may have changed. If the selected row is gone, its neighbour is selected.
 void MyStockComponent::refreshCodes()
 {
     const auto codes = CMyStockMgr::getInstance()->getGroupStocks (shownGroup);
     const bool wereAllRemoved = codes.isEmpty() && model->getNumRows() > 0;
     const auto formerSelection = getTable().getSelectedRows();
     refreshListedStocks (toStdStrings (codes));
-
-    // The linked panels, such as a chart, show the share that is selected here. An empty group has none.
     if (wereAllRemoved)
         emptyLinkedPanels();
     else
         selectNeighbourIfDeleted (formerSelection);
-
-    // In an empty group, a button for adding shares takes the place of the rows.
     updatePlaceholder();
 }
 
@@ -122,17 +103,14 @@ void MyStockComponent::updatePlaceholder()
     resized();
 }
 
-// Called when one of the user's groups, which are lists of shares, was added, deleted or renamed, or has got other
-// shares. If this list shows the group, it follows the change.
+// A group was made, deleted, renamed or got other codes. If this list shows the group, it follows the change.
 void MyStockComponent::groupChanged (WatchListChange change, const GroupName& group, const GroupName& previousName)
 {
-    // The default group takes the place of a deleted one.
     const bool wasShown = previousName.text.equalsIgnoreCase (shownGroup.text);
     if (wasShown && change == WatchListChange::deleted)
         showGroup (getDefaultGroup());
     else if (wasShown && change == WatchListChange::changed)
     {
-        // The group may have a new name.
         shownGroup = group;
         refreshCodes();
     }
@@ -205,11 +183,8 @@ void MyStockComponent::showInLinkedPanels (const juce::String& code)
                             .kindOfList = ComponentParams::watchListGroup });
 }
 
-// Opens the page of a share, with a chart of its price minute by minute. makeGroupParams tells that page which watch
-// list the share is from, so that the user can go on to the next share of the list there.
 void MyStockComponent::openStock (const juce::String& code)
 {
-    // The usage records note which shares the user opens, and from which page.
     const auto name = juce::String (model->getSecurity (code.toStdString()).name);
     UsageRecords::getInstance()->recordStockOpened (getPageTitle(), { .code = code, .name = name });
     openStockMinute ({ .sender = getComponentName(), .params = makeGroupParams (code), .openedFrom = { getPageTitle() } });
@@ -227,13 +202,10 @@ void MyStockComponent::sortByColumn (int columnId, bool descending)
     getTable().getView().setRowDragEnabled (isInUserOrder());
 }
 
-// This list shows one of the user's groups, which are lists of shares. He has dragged a share from one row to another,
-// so the group gets the new order.
+// The user has dragged a row to another place: the group takes that order.
 void MyStockComponent::rowMoved (int from, int to)
 {
     auto codes = CMyStockMgr::getInstance()->getGroupStocks (shownGroup);
-
-    // While the list is sorted by a column, the numbers of its rows aren't those of the group.
     const bool areRowsInGroup = juce::isPositiveAndBelow (from, codes.size()) && juce::isPositiveAndBelow (to, codes.size());
     if (! isInUserOrder() || ! areRowsInGroup)
         return;
@@ -241,8 +213,7 @@ void MyStockComponent::rowMoved (int from, int to)
     CMyStockMgr::getInstance()->setGroupStocks (codes, shownGroup);
 }
 
-// Called when the user clicks below the last row of this watch list. A right click opens a menu. In the small list on
-// the home page, a double click opens the page with all his watch lists.
+// A click beside the rows. In the small list on the home page, a double click opens the page with all watch lists.
 void MyStockComponent::backgroundClicked (const juce::MouseEvent& event)
 {
     const juce::String noShare;

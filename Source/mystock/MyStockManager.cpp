@@ -16,14 +16,11 @@ constexpr int levelsWithWatchLists = account_levels::registered | account_levels
                                      | account_levels::paid32 | account_levels::paid64 | account_levels::paid128;     // visitors have none
 constexpr int widestName = 20;                           // in letters; a Chinese character is as wide as two
 
-// This machine keeps a copy of each user's groups, which are lists of shares. Returns the key under which the copy of
-// the present user is stored.
+// The library keeps a copy of each user's groups on this machine. This is the key of the present user's copy. All visitors share one key.
 std::string getLocalKey()
 {
     const auto* user = CUserMgr::getInstance()->getCurrentUser();
     const bool isVisitor = CUserMgr::getInstance()->getUserLevel() == account_levels::visitor;
-
-    // Visitors, who have no account, share one key.
     if (user == nullptr || isVisitor)
         return " ";
     return user->userName.toStdString();
@@ -68,31 +65,24 @@ bool CMyStockMgr::isInGroup (const juce::String& code, const GroupName& name) co
     return group != nullptr && code.isNotEmpty() && group->codes.contains (code, true);
 }
 
-// Finds the share that stands `step` places behind another one in a group, which is a list of the user's shares. A
-// negative step leads to those before it. After the last share, the first one follows again.
+// Finds the code that stands `step` places further in the group. The first code follows the last.
 juce::String CMyStockMgr::getAdjacentStock (const juce::String& code, const GroupName& group, int step) const
 {
     const auto codes = getGroupStocks (group);
-    constexpr bool ignoresCase = true;
-    const int position = codes.indexOf (code, ignoresCase);
-
-    // A share that isn't in the group has no neighbours there.
+    const int position = codes.indexOf (code, true);
     if (position < 0)
         return code;
     return codes[juce::negativeAwareModulo (position + step, codes.size())];
 }
 
-// Finds out whether the user may change watch lists: his lists of the shares that he follows. This depends on the level
-// of his account. Returns `done` if he may, or else why he may not.
+// Returns `done` if the present user may change watch lists, or else why he may not.
 WatchListResult CMyStockMgr::checkUserRight() const
 {
-    const int level = CUserMgr::getInstance()->getUserLevel();
-    if (level == account_levels::visitor)
+    const int levels = CUserMgr::getInstance()->getUserLevel();                  // each level is a bit
+    if (levels == account_levels::visitor)
         return WatchListResult::signInNeeded;
-
-    // Each level is a bit of its own, and levelsWithWatchLists has the bits of all levels that may do so.
-    const bool mayChangeWatchLists = (level & ~levelsWithWatchLists) == 0;
-    return mayChangeWatchLists ? WatchListResult::done : WatchListResult::notAllowed;
+    const bool doAllLevelsAllowWatchLists = (levels & ~levelsWithWatchLists) == 0;
+    return doAllLevelsAllowWatchLists ? WatchListResult::done : WatchListResult::notAllowed;
 }
 
 // Changes which shares are in one of the user's groups (watch lists), and tells everybody who shows the group. The
@@ -129,34 +119,28 @@ WatchListResult CMyStockMgr::addStock (const juce::String& code, const GroupName
     });
 }
 
-// Puts shares at the top of a group, which is a list of the user's shares. If there isn't room for all, none is added.
+// Puts the codes at the top of the group, in their order. If there isn't room for all, none is added.
 WatchListResult CMyStockMgr::addStocks (const juce::StringArray& added, const GroupName& group)
 {
     return changeCodes (group, [&] (juce::StringArray& codes)
     {
         if (codes.size() + added.size() > maxStocks)
             return WatchListResult::full;
-
-        // Each code goes to the top, so the last one is added first. Codes that are there already don't move.
-        constexpr bool ignoresCase = true;
-        for (int i = added.size() - 1; i >= 0; --i)
-            if (added[i].isNotEmpty() && ! codes.contains (added[i], ignoresCase))
+        for (int i = added.size() - 1; i >= 0; --i)      // each code goes to the top, so the last code is added first
+            if (added[i].isNotEmpty() && ! codes.contains (added[i], true))
                 codes.insert (0, added[i]);
         return WatchListResult::done;
     });
 }
 
-// Removes a share from one of the user's groups, which are lists of shares. Returns `noGroup` if there is no such
-// group, or if the share isn't in it.
+// Removes a code from a group. Returns `noGroup` if the group doesn't exist, or doesn't have the code.
 WatchListResult CMyStockMgr::removeStock (const juce::String& code, const GroupName& group)
 {
-    // changeCodes passes the group's codes to this function, and stores them if it returns `done`.
     return changeCodes (group, [&] (juce::StringArray& codes)
     {
-        constexpr bool ignoreCase = true;
-        if (! codes.contains (code, ignoreCase))
+        if (! codes.contains (code, true))
             return WatchListResult::noGroup;
-        codes.removeString (code, ignoreCase);
+        codes.removeString (code, true);
         return WatchListResult::done;
     });
 }
@@ -176,8 +160,7 @@ WatchListResult CMyStockMgr::setGroupStocks (const juce::StringArray& newCodes, 
     return changeCodes (group, [&] (juce::StringArray& codes) { codes = newCodes; return WatchListResult::done; });
 }
 
-// Returns `done` if the user can give this name to a group, which is a list of his shares, or else why not: `full`
-// means that the name is too long, and `present` that a group has it already.
+// Returns `done` if a group can get this name, or else why not. `full` means that the name is too long.
 WatchListResult CMyStockMgr::checkGroupName (const GroupName& name) const
 {
     if (name.text.isEmpty())
@@ -187,13 +170,11 @@ WatchListResult CMyStockMgr::checkGroupName (const GroupName& name) const
     return hasGroup (name) ? WatchListResult::present : WatchListResult::done;
 }
 
-// Proposes a name for a new group, which is a list of the user's shares: 新建组1 (new group 1) to 新建组10 in turn. The
-// result is empty if none of them is free. `otherTakenNames` are names that groups will soon have.
+// A free name for a new group: 新建组1 to 新建组10 in turn. Empty if none of them is free.
 juce::String CMyStockMgr::proposeGroupName (const juce::StringArray& otherTakenNames)
 {
     for (int tries = 0; tries < maxGroups; ++tries)
     {
-        // The number after 10 is 1.
         numberInNewGroupName = numberInNewGroupName % maxGroups + 1;
         const auto name = "新建组"_s + juce::String (numberInNewGroupName);
         if (! hasGroup (GroupName (name)) && ! otherTakenNames.contains (name, true))
@@ -242,54 +223,39 @@ WatchListResult CMyStockMgr::deleteGroup (GroupName name)
     return WatchListResult::done;
 }
 
-// The user has renamed a group, which is a list of his shares. Some pages may still know only its old name. They find
-// the new one in `replacedNames`.
+// Lets pages that know only the old name of a group find its new name.
 static void rememberNewName (const juce::String& oldName, const juce::String& newName)
 {
     auto& outdatedNames = getWatchLists().replacedNames;
     outdatedNames[oldName] = newName;
-
-    // The new name may have been the old name of another group. It is no longer outdated.
-    outdatedNames.erase (newName);
+    outdatedNames.erase (newName);                       // It may have been the old name of another group.
 }
 
-// Gives a group, which is a list of the user's shares, a new name. Returns `done`, or else why that is impossible.
 WatchListResult CMyStockMgr::renameGroup (const GroupName& oldName, const GroupName& newName)
 {
     if (const auto userRight = checkUserRight(); userRight != WatchListResult::done)
         return userRight;
     if (const auto nameResult = checkGroupName (newName); nameResult != WatchListResult::done)
         return nameResult;
-
-    // The default group, which every user has, keeps its name.
     if (isDefaultGroup (oldName.text))
         return WatchListResult::reservedName;
     auto* group = findGroup (groups, oldName);
     if (group == nullptr)
         return WatchListResult::noGroup;
-
-    // The group is also found if oldName has other capital letters than its name.
-    const auto exactOldName = group->name;
+    const auto exactOldName = group->name;               // oldName may have other capital letters
     group->name = newName;
     rememberNewName (exactOldName.text, newName.text);
-
-    // `cloud` keeps the groups on the server. It must know the new name before saveAndTell gives it the changed groups.
-    // Otherwise, it would take the group for a new one, and the old one for deleted.
     if (cloud != nullptr)
         cloud->userRenamedGroup (exactOldName, newName);
     saveAndTell (WatchListChange::changed, newName, exactOldName);
     return WatchListResult::done;
 }
 
-// Called after the user has changed one of his groups, which are lists of shares. Stores all groups on this machine and
-// on the server, and tells every part of the program that shows groups.
+// The user has changed a group: this machine and the server keep that, and everybody who shows groups is told.
 void CMyStockMgr::saveAndTell (WatchListChange change, const GroupName& group, const GroupName& previousName)
 {
-    // Lists use these codes to look up quickly whether a share is in any group.
     collectCodes();
     saveLocalCopy();
-
-    // Only users who have signed in have their groups on the server, too.
     if (cloud != nullptr)
         cloud->userChangedGroups (groups);
     getWatchLists().changed.call (change, group, previousName);
@@ -316,19 +282,15 @@ void CMyStockMgr::saveLocalCopy()
     }
 }
 
-// Loads the groups of the present user, which are his lists of shares, after somebody has signed in or out.
+// Loads the watch lists of the user who has just signed in or out.
 void CMyStockMgr::reload()
 {
     forgetFormerUser();
-
-    // The copy on this machine is there at once. If the user has an account, the groups on the server follow later.
     loadLocalCopy();
     const auto* user = CUserMgr::getInstance()->getCurrentUser();
     const bool hasGroupsOnServer = CUserMgr::getInstance()->isSignedIn() && user != nullptr && user->userId.isNotEmpty();
     if (hasGroupsOnServer)
         connectToServer (user->userId);
-
-    // The codes of all groups together make it fast to find out whether a share is in any group.
     collectCodes();
 }
 
@@ -349,31 +311,23 @@ void CMyStockMgr::connectToServer (const juce::String& userId)
     groups = cloud->getGroups();
 }
 
-// Loads the user's groups, which are lists of shares, from the copy on this machine.
 void CMyStockMgr::loadLocalCopy()
 {
     localKey = getLocalKey();
-
-    // Every user has the default group, even if it isn't stored.
-    groups = { MyStockGroup { getDefaultGroup() } };
+    groups = { MyStockGroup { getDefaultGroup() } };     // The default group always exists, even if it isn't stored.
     std::vector<std::string> names;
     v1::QZdata_getMyStockGroups (localKey, names);
-
-    // loadGroup adds a group with its shares. The default group is there already, and only gets its shares.
     for (const auto& name : names)
-        loadGroup (name);
+        loadGroup (name);                                // adds the group, or fills the default group
 }
 
-// Reads one of the user's groups, which are lists of shares, from the copy that is stored on this machine.
+// Reads a group from the copy on this machine, in which the default group may be called "__default".
 void CMyStockMgr::loadGroup (const std::string& storedName)
 {
-    // The default group may be stored under a name of its own.
     const bool isDefault = storedName == "__default";
     const auto name = isDefault ? getDefaultGroup() : GroupName (juce::String (storedName));
     if (name.text.isEmpty())
         return;
-
-    // The default group is there from the beginning, and is only filled.
     if (! hasGroup (name))
         groups.push_back ({ name });
     constexpr int noLimit = std::numeric_limits<int>::max();

@@ -82,8 +82,7 @@ bool CSearchBar::editorKeyPressed (const juce::KeyPress& key, const juce::String
     return matchList.handleKey (key, text);
 }
 
-// The user has pressed Escape in this search field. The page no longer shows the result of his search, and the list of
-// matches below the field closes. Returns false if there was neither: the key may then do something else.
+// Escape ends the search whose result is on show, and closes the list of matches. Returns false if there was nothing to end and to close.
 bool CSearchBar::handleEscape()
 {
     const bool endedSearch = removeResultFromPage();
@@ -108,12 +107,9 @@ void CSearchBar::editorClicked()
     matchList.loadHistory (pickedShares | pickedSectors);
 }
 
-// Called when the user has chosen one of the matches below the search field. If he has searched for it by its code, the
-// field now shows the code, and otherwise the name.
+// The user has chosen a share. If he typed a code, the field shows the short code of the share, and otherwise its name.
 void CSearchBar::onItemChosen (const v1::ObjInfo& item, const juce::String& typedText)
 {
-    // Codes have digits, and may begin with "sh" for Shanghai. An empty text counts as a code, too: the user has then
-    // chosen one of his earlier finds.
     const bool typedCode = typedText.containsOnly ("shSH0123456789");
     showText (typedCode ? item.shortCode : item.name);
     runCallback (onStockChosen, item);

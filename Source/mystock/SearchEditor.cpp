@@ -38,11 +38,9 @@ MyEditor::~MyEditor()
         statusSearchEditor = nullptr;
 }
 
-// Returns whether a key that the user types outside the search field begins a search. Shares are found by their code,
-// by their Chinese name or by its initials in Latin letters. Some names begin with *.
+// Whether a key that is typed anywhere in the window begins a search: codes, names and their initials begin with a digit, a letter or *.
 bool MyEditor::beginsSearch (const juce::KeyPress& key)
 {
-    // Letters count only from A to Z.
     const auto character = key.getTextCharacter();
     const bool isAscii = character < 128;
     return character == '*' || (isAscii && juce::CharacterFunctions::isLetterOrDigit (character));
@@ -56,17 +54,12 @@ void MyEditor::hideList()
         matchList->setVisible (false);
 }
 
-// Shows a text in this search field, but doesn't search for it. If the user is in the field, the text is selected, so
-// that he can type the next text over it.
+// Changes the text without a search. If the user is in the field, the text is selected, so that he can type the next text over it.
 void MyEditor::showText (const juce::String& text)
 {
-    // reportNewText, which starts searches, ignores a text that counts as reported.
-    reportedText = text;
-    constexpr bool tellsListeners = false;
-    setText (text, tellsListeners);
-
-    const bool isUserInField = hasKeyboardFocus (false);
-    const int numSelected = isUserInField ? getTotalNumChars() : 0;
+    reportedText = text;                                 // reportNewText doesn't report this text
+    setText (text, false);
+    const int numSelected = hasKeyboardFocus (false) ? getTotalNumChars() : 0;
     setHighlightedRegion ({ 0, numSelected });
 }
 
@@ -90,8 +83,7 @@ juce::Component* MyEditor::findPage() const
     return bar != nullptr ? bar->getParentComponent() : nullptr;
 }
 
-// Handles a key in this search field. Return, Escape and the arrows up and down control the search and its list of
-// matches. All other keys change the text.
+// Lets Return, Escape and the arrows up and down control the search. All other keys change the text.
 bool MyEditor::keyPressed (const juce::KeyPress& key)
 {
     using Key = juce::KeyPress;
@@ -100,16 +92,11 @@ bool MyEditor::keyPressed (const juce::KeyPress& key)
     const bool controlsSearch = (endsTyping || movesInList) && ! key.getModifiers().isAnyModifierKeyDown();
     if (! controlsSearch)
         return CCustomTextEditor::keyPressed (key);
-
-    // The toolkit may not have reported the latest letters yet. When the listener hears of them, it may close the page
-    // with this field.
     const SafePointer<MyEditor> self (this);
-    reportNewText();
-    if (self == nullptr)
+    reportNewText();                                     // The toolkit may not have reported the latest letters yet.
+    if (self == nullptr)                                 // The listener may close the page with this field.
         return true;
-
-    // This is a copy, as finishTyping changes reportedText.
-    const auto typedText = reportedText;
+    const auto typedText = reportedText;                 // a copy, as finishTyping changes reportedText
     return endsTyping ? finishTyping (key, typedText) : listener->editorKeyPressed (key, typedText);
 }
 
@@ -166,13 +153,10 @@ void MyEditor::reportNewText()
         endSearch();
 }
 
-// The user has clicked into this search field. If it is empty, a list beside it offers what he picked earlier.
-// Otherwise, the list shows the matches of the text.
+// A click into the empty field lists what the user chose earlier. A click on a text lists its matches again.
 void MyEditor::mouseUp (const juce::MouseEvent& event)
 {
     CCustomTextEditor::mouseUp (event);
-
-    // A right click only opens the menu of the field, with entries such as "copy".
     if (event.mods.isPopupMenu())
         return;
     if (isEmpty())
@@ -191,13 +175,10 @@ void MyEditor::focusGained (FocusChangeType cause)
         showMatches();
 }
 
-// Called when the user leaves the search field. The field again shows the text of the search whose result is on the
-// page, whatever he has typed since then. Without such a result, it becomes empty.
+// Shows the text of the latest search again when the user leaves the field.
 void MyEditor::focusLost (FocusChangeType cause)
 {
     showText (textOfShownSearch);
-
-    // The keyboard is elsewhere now, and needn't go back to where it was before the search.
     focusBeforeSearch = nullptr;
     hideList();
     CCustomTextEditor::focusLost (cause);
@@ -224,10 +205,9 @@ static void letStatusBarTakeKeys (bool take)
 
 CFundEditor::~CFundEditor() { letStatusBarTakeKeys (true); }
 
-// The first click into this search field selects its text, so that the user can type the next text over it.
+// The first click into the field selects its text. A right click must not select the text, because the toolkit would then open no menu.
 void CFundEditor::mouseDown (const juce::MouseEvent& event)
 {
-    // A right click must not select the text, because the toolkit would then open no menu.
     const bool opensMenu = event.mods.isPopupMenu();
     setSelectAllWhenFocused (! opensMenu);
     MyEditor::mouseDown (event);

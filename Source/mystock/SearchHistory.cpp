@@ -45,11 +45,9 @@ bool KeyboardSpiritHistory::isToday (const Day& day) const
     return started.getYear() == now.getYear() && started.getDayOfYear() == now.getDayOfYear();
 }
 
-// The program has several search fields, and remembers for each (historyKind) which matches the user has picked.
-// Returns his picks of today, the newest first. `kindMask` says which kinds are wanted, such as shares or sectors.
+// What the present user picked today from one of the searches, newest first.
 std::vector<v1::ObjInfo> KeyboardSpiritHistory::getRecords (int historyKind, int kindMask) const
 {
-    // For each user, there are only the picks of the last day on which he picked anything.
     const auto found = latestDays.find (CUserMgr::getInstance()->getUserName());
     if (found == latestDays.end() || ! isToday (found->second))
         return {};
@@ -61,16 +59,12 @@ std::vector<v1::ObjInfo> KeyboardSpiritHistory::getRecords (int historyKind, int
     return picks;
 }
 
-// The user has picked a match in a search field. Remembers it as the first of his picks of today, so that the field can
-// offer it again. `historyKind` says which of the program's search fields it was.
+// Puts a pick at the top of the user's list for today. If he picked the same before, that entry goes.
 void KeyboardSpiritHistory::addRecord (const v1::ObjInfo& pick, int historyKind)
 {
-    // Picks of an earlier day are forgotten.
     auto& day = latestDays[CUserMgr::getInstance()->getUserName()];
     if (! isToday (day))
         day = { getNow().toMilliseconds(), {} };
-
-    // If he has picked the same today, only the new pick stays.
     std::erase_if (day.records, [&] (const Record& record) { return record.info.code == pick.code; });
     day.records.insert (day.records.begin(), { pick, historyKind });
     if (day.records.size() > mostRecords)
@@ -118,11 +112,8 @@ void KeyboardSpiritHistory::load()
     }
 }
 
-// Saves what each user has picked from the results of his searches, such as shares, so that the searches can offer it
-// again. Only the last day on which he picked something counts.
 void KeyboardSpiritHistory::save() const
 {
-    // load() reads everything in the same order.
     juce::MemoryOutputStream out;
     out.writeInt (fileFormat);
     out.writeInt ((int) latestDays.size());
@@ -133,19 +124,13 @@ void KeyboardSpiritHistory::save() const
         out.writeInt ((int) day.records.size());
         for (const auto& record : day.records)
         {
-            // `info` is what the user picked, such as a share. The two arrays name those members of it that are texts
-            // and whole numbers.
             for (const auto text : storedTexts)
                 out.writeString (juce::String (record.info.*text));
             for (const auto number : storedNumbers)
                 out.writeInt (record.info.*number);
             out.writeDouble (record.info.limit);
-
-            // The program has several searches, each with its own history. This number tells which one it was.
             out.writeInt (record.historyKind);
         }
     }
-
-    // Another thread writes the file, so that the user doesn't wait for the disk.
     writeInBackground ([file = historyFile(), content = out.getMemoryBlock()] { replaceFile (file, content.getData(), content.getSize()); });
 }

@@ -32,36 +32,27 @@ public:
     }
 
 private:
-    // The program looks for securities, such as shares, in a text that the user imports. `text` is a piece of it. The
-    // answer tells whether the piece may be the beginning of a name or code (`isBeginning`), and whose whole name or
-    // code it is (`security`).
+    // Finds out whether some name or code begins with the text, and which security has the text as its whole name or code.
     static Answer askLibrary (const juce::String& text)
     {
         Answer answer;
         for (const auto& match : findBestMatches (text))
         {
-            // Some matches only have the text in the middle of their name. They don't count.
             if (beginsWith (match, text))
                 answer.isBeginning = true;
-
-            // A short code such as 000001 can belong to a share and to a market index. The share comes first.
-            const bool isWholeNameOrCode = isSame (match.code, text) || isSame (match.shortCode, text) || isSame (match.name, text);
-            if (isWholeNameOrCode && answer.security == nullptr)
+            const bool isNameOrCode = isSame (match.code, text) || isSame (match.shortCode, text) || isSame (match.name, text);
+            if (isNameOrCode && answer.security == nullptr)
                 answer.security = std::make_unique<v1::ObjInfo> (match);
         }
         return answer;
     }
 
-    // Finds the securities whose name or code fits the text best: shares, sectors (groups of shares, such as an
-    // industry) and market indices.
     static std::vector<v1::ObjInfo> findBestMatches (const juce::String& text)
     {
-        constexpr int numBestMatches = 2, wantedKinds = searchedShares | searchedSectors | searchedIndices;
-
-        // The search passes its matches to this function before it returns.
-        std::vector<v1::ObjInfo> bestMatches;
-        const auto takeMatches = [&] (const auto& matches) { bestMatches = matches; };
-        v1::QZdata_SpiritChange (text.toStdString(), numBestMatches, takeMatches, wantedKinds);
+        constexpr int numBestMatches = 2;
+        std::vector<v1::ObjInfo> bestMatches;            // The library's search fills it before it returns.
+        v1::QZdata_SpiritChange (text.toStdString(), numBestMatches, [&] (const auto& matches) { bestMatches = matches; },
+                                 searchedShares | searchedSectors | searchedIndices);
         return bestMatches;
     }
 
@@ -88,11 +79,9 @@ struct Word
     const v1::ObjInfo* security = nullptr;               // whose name or code this is as a whole
 };
 
-// Reads one word of a text in which the user's file names securities, perhaps without blanks between them. The word
-// goes on while it is the beginning of some name or code. It only names a security if it is a whole name or code.
+// Reads on from `start` while the text is the beginning of some name or code. The word names a security only if it is the whole name or code.
 Word readWord (const std::wstring& text, size_t start, Lookup& lookup)
 {
-    // A blank is a word of its own, and so is a character with which no name or code begins.
     Word longestWord { .start = start, .end = start + 1, .security = nullptr };
     if (isBlank (text[start]))
         return longestWord;
@@ -103,8 +92,6 @@ Word readWord (const std::wstring& text, size_t start, Lookup& lookup)
         const auto& answer = lookup.find (candidate);
         if (! answer.isBeginning)
             break;
-
-        // The security is null if the word is only the beginning of a name or code.
         longestWord = { .start = start, .end = i + 1, .security = answer.security.get() };
     }
     return longestWord;
@@ -117,15 +104,11 @@ public:
     explicit SecurityReader (const juce::String& wholeText) : text (wholeText.toWideCharPointer()) {}
     bool isAtEnd() const { return word.end >= text.size(); }
 
-    // Reads the next word of a text in which the program looks for securities, such as shares. Returns the security
-    // whose name or code the word is, or null if it is none.
+    // Reads the next word of the text. Returns the security that the word names, or null if it names none.
     const v1::ObjInfo* readNext()
     {
         const auto previousWord = word;
         word = readWord (text, previousWord.end, lookup);
-
-        // Some words only look like a security: the first digits of a longer number, or 银行 (banks, an industry) at the
-        // end of the name of an unknown bank.
         if (isPartOfLongerNumber (word) || isPartOfLongerName (word, previousWord))
             word.security = nullptr;
         return word.security;
@@ -148,15 +131,13 @@ private:
 
 juce::String getType (const juce::File& file) { return file.getFileExtension().toLowerCase(); }
 
-// Reads the text of a user's text file. The file may be in UTF-16, in UTF-8, or in GBK, which Chinese programs use.
+// Text files are in UTF-16, in UTF-8, or in GBK, as Chinese programs write them.
 juce::String decode (const juce::MemoryBlock& bytes)
 {
     if (bytes.isEmpty())
         return {};
     const auto* data = static_cast<const char*> (bytes.getData());
     const auto size = (int) bytes.getSize();
-
-    // createStringFromData finds out by itself which of the two Unicode encodings it is.
     const bool isUtf16 = juce::CharPointer_UTF16::isByteOrderMarkBigEndian (data) || juce::CharPointer_UTF16::isByteOrderMarkLittleEndian (data);
     if (isUtf16 || juce::CharPointer_UTF8::isValidString (data, size))
         return juce::String::createStringFromData (data, size);
@@ -204,15 +185,11 @@ Result readText (const juce::File& file, juce::String& text, const IsCancelled& 
 }
 }
 
-// Finds the securities that a text, such as a file of the user, names by their code or name.
+// Finds the securities that a text names by code or name: each once, sorted by code.
 std::vector<v1::ObjInfo> extractStocks (const juce::String& text, const IsCancelled& isCancelled)
 {
     SecurityReader reader (text);
-
-    // The map keeps each security only once, and sorts them by their codes.
     std::map<std::string, v1::ObjInfo> foundByCode;
-
-    // isCancelled may be an empty function: then the search can't be cancelled.
     while (! reader.isAtEnd() && ! (isCancelled && isCancelled()))
         if (const auto* security = reader.readNext())
             foundByCode.try_emplace (security->code, *security);
@@ -220,8 +197,7 @@ std::vector<v1::ObjInfo> extractStocks (const juce::String& text, const IsCancel
     return { found.begin(), found.end() };
 }
 
-// The user has a list of securities, such as shares, in a text file, a workbook or a picture. Finds the securities that
-// are named there. As it takes seconds to read a picture, the import can be cancelled.
+// Finds the securities in a user's text file, workbook or picture. A picture takes seconds.
 Result importStocks (const juce::File& file, std::vector<v1::ObjInfo>& found, const IsCancelled& isCancelled)
 {
     static const juce::StringArray types { ".xls", ".txt", ".csv", ".png", ".jpg", ".jpeg", ".gif", ".bmp" };
@@ -231,7 +207,6 @@ Result importStocks (const juce::File& file, std::vector<v1::ObjInfo>& found, co
         return Result::tooLarge;
     if (! types.contains (getType (file)))
         return Result::unsupported;
-
     juce::String text;
     if (const auto result = readText (file, text, isCancelled); result != Result::done)
         return result;
@@ -255,23 +230,17 @@ void parseStockFromFile::cancel()
     isImportCancelled = nullptr;
 }
 
-// Finds the securities that are named in a file of the user, such as a picture of a list. This can take seconds, so it
-// is done in the background. The callback gets the result on the thread of the user interface.
+// Reads a user's file in the background. The callback gets the result on the message thread, unless the import is cancelled before.
 void parseStockFromFile::start (const juce::File& file, Callback callback)
 {
-    // Only one import runs at a time. Each has a flag of its own, by which it can be cancelled.
     cancel();
     isImportCancelled = std::make_shared<std::atomic<bool>> (false);
     threads.addJob ([file, callback = std::move (callback), isCancelled = isImportCancelled]
     {
         std::vector<v1::ObjInfo> found;
-
-        // After an exception, the result stays `failed`.
         auto result = failed;
         try { result = importStocks (file, found, [&] { return isCancelled->load(); }); }
         catch (const std::exception& error) { getLogger().warn ("Importing a list failed: {}", error.what()); }
-
-        // The import may still be cancelled before its result has reached the other thread.
         juce::MessageManager::callAsync ([callback, isCancelled, result, found] { if (! *isCancelled) callback (result, found); });
     });
 }

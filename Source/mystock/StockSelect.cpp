@@ -29,15 +29,11 @@ class CStockSelect::BlockItem : public juce::TreeViewItem
 public:
     explicit BlockItem (const juce::String& newText, std::function<void()> onClick = {}) : text (newText), showList (std::move (onClick)) {}
 
-    // Adds an entry below this one in the tree from which the user chooses a list of shares. A click on the new entry
-    // calls `onClick`, which shows its list. Without `onClick`, the click shows or hides the entries below it.
     BlockItem& add (const juce::String& itemText, std::function<void()> onClick = {})
     {
         auto item = std::make_unique<BlockItem> (itemText, std::move (onClick));
         auto& added = *item;
-
-        // From now on, this entry owns the new one.
-        addSubItem (item.release());
+        addSubItem (item.release());                     // the parent owns it
         return added;
     }
 
@@ -45,8 +41,7 @@ public:
     juce::String getUniqueName() const override { return text; }
     int getItemHeight() const override { return 24; }
 
-    // Called when the user clicks an entry of a tree, from which he chooses a list of shares. Some entries stand for a
-    // list, which a left click shows. The others only contain further entries, and open or close.
+    // A left click shows the list that belongs to this entry of the tree. An entry without a list opens or closes.
     void itemClicked (const juce::MouseEvent& event) override
     {
         const bool hasList = showList != nullptr;
@@ -190,11 +185,9 @@ void CStockSelect::choose (int index)
     grid.repaint();
 }
 
-// Closes the dialog with the security (such as a share or an index) that the user has chosen in its list. False: he has
-// chosen none. He is told so, and the dialog stays open.
+// Closes the dialog with the security that is chosen in the list. If no security is chosen, the user is told, and the dialog stays open.
 bool CStockSelect::confirm()
 {
-    // Without a choice, the security has no name. The same is true if the market data doesn't know the chosen code.
     const auto security = chosenIndex >= 0 ? findSecurity (listedSecurities[(size_t) chosenIndex].code) : v1::ObjInfo();
     const bool isAnyChosen = ! security.name.empty();
     if (! isAnyChosen)
@@ -206,8 +199,7 @@ bool CStockSelect::confirm()
     return true;
 }
 
-// The user has chosen a security, such as a share, in this dialog. Closes the dialog. Whoever has opened it gets the
-// security, and the codes of all securities in the list on show.
+// Closes the dialog. Its result is the chosen security, together with all codes of the list that is on show.
 void CStockSelect::accept (const v1::ObjInfo& security)
 {
     result = { .code = juce::String (security.code), .name = juce::String (security.name) };

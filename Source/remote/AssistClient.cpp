@@ -40,17 +40,11 @@ CSunLoginClient::~CSunLoginClient()
     clearSingletonInstance();
 }
 
-// Lets an adviser help the user: he can see the user's screen, and use the mouse and the keys there. `onReady` gets the
-// address and the password with which he comes in.
+// Lets an adviser see and control the user's screen. onReady gets the address and the password that the adviser needs.
 void CSunLoginClient::start (std::function<void (const juce::String& address, const juce::String& password)> onReady)
 {
-    // If another adviser is still at work, he is shut out.
     endSession();
-
-    // Both are made up anew for each session, so that nobody else can come in.
     const auto address = makeAddress(), password = makePassword();
-
-    // The server waits for the adviser, and ends when he leaves, or if he doesn't come in time.
     server = platform::ScreenServer::start ({ .socketPath = address,
                                               .password = password,
                                               .screen = platform::openDisplay (displayOfProgram, withMouseAndKeys),
@@ -64,11 +58,9 @@ void CSunLoginClient::start (std::function<void (const juce::String& address, co
         runCallback (onFailed);
 }
 
-// In a session, an adviser helps the user on his screen. Another thread shows him the screen, and reports what happens,
-// for instance that he has left. This makes a function for such a report: it calls `function` on the message thread.
+// Returns a function that calls another one on the message thread, unless the present session has ended by then.
 std::function<void()> CSunLoginClient::duringThisSession (void (CSunLoginClient::*function)())
 {
-    // The report may arrive when the session is over already. Then latestSession has changed, and nothing is called.
     return toMessageThread (*this, [function, session = latestSession] (CSunLoginClient& self)
     {
         if (session == self.latestSession)

@@ -46,19 +46,14 @@ public:
     }
 
 private:
-    // In this window, the user watches the screen of an adviser. `changedPart` is where that screen has changed, and is
-    // painted again. Without a value, the whole screen has changed.
+    // Paints the part of the window where the adviser's screen has changed. Without changedPart, the whole screen has changed.
     void pictureChanged (const std::optional<juce::Rectangle<int>>& changedPart)
     {
-        // As long as there was no picture, a message stood in its place.
         message.clear();
         if (! changedPart)
             return repaint();
         const auto changedInWindow = changedPart->toFloat().transformedBy (pictureToWindow).getSmallestIntegerContainer();
-
-        // If the picture is made smaller to fit into the window, changed pixels also change the colour of their
-        // neighbours. So one more pixel on each side is painted again.
-        repaint (changedInWindow.expanded (1));
+        repaint (changedInWindow.expanded (1));          // In a picture that is made smaller, changed pixels blur their neighbours.
     }
 
     void paintPicture (juce::Graphics& g)
@@ -72,8 +67,7 @@ private:
         });
     }
 
-    // Returns how the picture of an adviser's screen has to be moved and scaled to stand in the middle of this window.
-    // Only a picture that is too large for the window is scaled.
+    // Puts the picture into the middle of the window. Only a picture that is too large changes its size; any other stays sharp, on whole pixels.
     juce::AffineTransform fitIntoWindow (const juce::Image& picture) const
     {
         const juce::RectanglePlacement centredAndNotEnlarged (juce::RectanglePlacement::centred | juce::RectanglePlacement::onlyReduceInSize);
@@ -81,10 +75,7 @@ private:
         const bool isTooLarge = ! transform.isOnlyTranslation();
         if (isTooLarge)
             return transform;
-
-        // A picture in its own size stays sharp if it begins at a whole pixel.
-        const float left = std::round (transform.getTranslationX()), top = std::round (transform.getTranslationY());
-        return juce::AffineTransform::translation (left, top);
+        return juce::AffineTransform::translation (std::round (transform.getTranslationX()), std::round (transform.getTranslationY()));
     }
 
     // The demonstration is over. The text takes the place of the picture.
@@ -124,26 +115,17 @@ private:
 class URTCWindow final : public juce::DocumentWindow
 {
 public:
-    // An adviser can show the user his own screen, to demonstrate the program. This opens the window in which the user
-    // watches that. `room` says where the picture comes from.
+    // Opens a window that fills the screen with a remote demonstration.
     explicit URTCWindow (const RoomLogin& room)
         : juce::DocumentWindow ("远程演示"_s, juce::Colour (0xff3a4053), maximiseButton | closeButton), content (room)
     {
-        // The user may be considering whether to leave. When the demonstration ends, he needn't answer any more.
         content.getView().onEnded = [this] { cancelQuestionWhetherToLeave(); };
         setUsingNativeTitleBar (true);
         setTitleBarHeight (30);
-
-        // If the user makes the window smaller later, it is as large as its content, in the middle of the screen.
-        constexpr bool takesSizeOfContent = true;
-        setContentNonOwned (&content, takesSizeOfContent);
+        setContentNonOwned (&content, true);
         setResizable (true, true);
         centreWithSize (getWidth(), getHeight());
-
-        // The toolkit opens windows on the primary screen, but the main window may be on another one.
         platform::moveToMainScreen (*this);
-
-        // The window needs the keyboard, as the Escape key closes it.
         setWantsKeyboardFocus (true);
         setVisible (true);
         setFullScreen (true);
@@ -176,15 +158,12 @@ public:
     }
 
 private:
-    // The user watches a demonstration on an adviser's screen, and has closed its window. This asks him whether he
-    // really wants to leave. If the demonstration ends before he answers, that counts as a yes.
+    // Asks the user whether he wants to leave the demonstration. If it ends before he answers, that counts as a yes.
     bool isLeavingConfirmed()
     {
         const SafePointer window (this);
         isQuestionOpen = true;
         const bool isAnswerYes = confirmLeaveRemoteDemo (*this);
-
-        // While the question was open, the program may have deleted this window.
         if (window == nullptr)
             return false;
         isQuestionOpen = false;

@@ -15,21 +15,14 @@
 
 namespace
 {
-// Finds what the main window contains. Null: it isn't open, for instance because nobody has signed in yet.
+// Null: the main window isn't open.
 juce::Component* findContentOfMainWindow()
 {
     auto& desktop = juce::Desktop::getInstance();
     for (int i = 0; i < desktop.getNumComponents(); ++i)
-    {
-        const auto* window = dynamic_cast<juce::DocumentWindow*> (desktop.getComponent (i));
-        if (window == nullptr || ! window->isVisible())
-            continue;
-
-        // Only the content of the main window is a MainContent.
-        auto* content = window->getContentComponent();
-        if (dynamic_cast<MainContent*> (content) != nullptr)
-            return content;
-    }
+        if (const auto* window = dynamic_cast<juce::DocumentWindow*> (desktop.getComponent (i)); window != nullptr && window->isVisible())
+            if (auto* content = window->getContentComponent(); dynamic_cast<MainContent*> (content) != nullptr)
+                return content;
     return nullptr;
 }
 
@@ -108,8 +101,7 @@ private:
         say (text);
     }
 
-    // An adviser can help the user on his screen, even before he has signed in and the main window opens. This tells
-    // the user something about that help, such as that it is over, in a box that soon disappears.
+    // Shows a text over the main window or, before this window opens, in the middle of the screen.
     static void say (const juce::String& text)
     {
         if (auto* mainContent = findContentOfMainWindow())
@@ -139,11 +131,9 @@ void reportReady (const juce::String& phone, const juce::String& address, const 
     dvex::QZdata_postControl (phone.toStdString(), ready, address.toStdString(), session.toStdString(), {});
 }
 
-// The user has asked for help, and has typed his phone number. The server has answered whether an adviser waits for
-// him, and in which "room" the two meet. If one does, he gets access to the user's screen.
+// The server has answered whether an adviser waits for the user with this phone number. If so, the help begins.
 void beginHelpIfOffered (RemoteHelp& help, const juce::String& phone, const std::string& json, dvex::getter_indicator status)
 {
-    // While the server was asked, an adviser may have begun to help already.
     if (! canHelpBegin())
         return;
     if (status == dvex::getter_indicator::failed)
@@ -151,34 +141,22 @@ void beginHelpIfOffered (RemoteHelp& help, const juce::String& phone, const std:
         showRemoteAssistMessage ("数据获取失败，请稍后重试"_s, "确 定"_s);
         return;
     }
-
-    // Without a room, nobody waits for the user.
     const auto answer = parseJson (json);
     const RoomLogin room { readText (answer, "room_id"), readText (answer, "user_id"), readText (answer, "token") };
     if (room.roomId.isEmpty())
-    {
         showRemoteAssistMessage ("暂无远程协助，请联系您的专属客服"_s, "确 定"_s);
-        return;
-    }
-
-    // As soon as the screen can be reached, the adviser is told its address and the password for it.
-    help.begin (room, [phone] (const juce::String& address, const juce::String& password) { reportReady (phone, address, password); });
+    else
+        help.begin (room, [phone] (const juce::String& address, const juce::String& session) { reportReady (phone, address, session); });
 }
 
-// The user wants help from an adviser, who would work on the user's screen. This asks the server whether one waits for
-// him, and if so, the help begins.
+// Asks the server whether an adviser waits for the user with this phone number. If so, the help begins.
 void beginHelpIfAdviserWaits (const juce::String& phone)
 {
     const auto onAnswer = [phone] (RemoteHelp& help, const std::string& json, const std::string& /*key*/, dvex::getter_indicator status)
     {
         beginHelpIfOffered (help, phone, json, status);
     };
-
-    // The server doesn't get the phone number itself, but a text computed from it, which is enough to find the user.
-    const auto digest = getPhoneDigest (phone).toStdString();
-
-    // The answer arrives on another thread. toMessageThread() calls onAnswer on the thread that may open windows.
-    remoteControl::get (digest, toMessageThread (*getRemoteHelp(), onAnswer));
+    remoteControl::get (getPhoneDigest (phone).toStdString(), toMessageThread (*getRemoteHelp(), onAnswer));
 }
 
 // Lets somebody who can't sign in get help from an adviser, who then sees and uses his screen. The server knows by the
@@ -220,17 +198,11 @@ void offerRemoteSessions()
     sessions.startAssistanceByPhone = startAssistanceByPhone;
 }
 
-// Called when the program ends. Advisers can help a user by using his screen, or show him their own in a demonstration.
-// From now on nobody can start either, and what still runs is closed.
+// The program is ending: nobody can start help or a demonstration any more, and what still runs is closed.
 void endRemoteSessions()
 {
-    // Removes the functions by which the rest of the program starts help and demonstrations.
-    getRemoteSessions() = {};
-
-    // Destroys the object that runs the help, which ends the help.
-    getRemoteHelp() = nullptr;
+    getRemoteSessions() = {};                            // removes the functions that start help and demonstrations
+    getRemoteHelp() = nullptr;                           // ends the help that still runs
     closeRemoteDemo();
-
-    // This object has let advisers into the user's screen.
     CSunLoginClient::deleteInstance();
 }

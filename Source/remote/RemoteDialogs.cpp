@@ -44,16 +44,11 @@ struct WhiteDialog : ShadowDialogEx
     }
 };
 
-// Asks a question that the user may not expect, such as whether an adviser may work on his screen. He may be typing or
-// clicking elsewhere just then, which must not answer it. Returns dialogOk if he agrees.
+// Asks the user a question, which he can't answer by accident while he is typing.
 int askInWhiteDialog (juce::Component& question, int width, int height)
 {
     WhiteDialog dialog (question, width, height);
-
-    // Keys go to the dialog itself, and so don't press its buttons.
     dialog.setWantsKeyboardFocus (true);
-
-    // This catches clicks until the dialog has been open for a second without any.
     const AccidentalInputGuard inputGuard (dialog);
     return dialog.runModal();
 }
@@ -142,23 +137,19 @@ void RemoteAssist::resized()
     layOut ({ .contentWidth = pictureArea.getWidth(), .buttonWidth = 116, .bothButtonsWidth = 277 });
 }
 
-// This dialog offers the user help by an adviser, or a demonstration. Below its title stand a picture, then a text, and
-// then two buttons. This places them in the middle of the room below the title.
+// Places the picture, the text and the two buttons in the middle of the room below the title.
 void RemoteAssist::layOut (const Measures& measures)
 {
-    // The text is wrapped. This estimates how many lines it needs.
     constexpr int lineGap = 3, pictureToText = 20, textToButtons = 30, buttonHeight = 45;
     const int numLines = getTextWidth (contentFont, content) / measures.contentWidth + 1;
     const int textHeight = static_cast<int> (static_cast<float> (numLines) * contentFont.getHeight()) + lineGap * numLines;
     const int titleBottom = titleTop + static_cast<int> (titleFont.getHeight());
 
-    // Place the picture, and the text below it.
     const int heightOfAll = pictureArea.getHeight() + pictureToText + textHeight + textToButtons + buttonHeight;
     const int spaceAbove = (getHeight() - titleBottom - heightOfAll) / 2;
     pictureArea.setPosition ((getWidth() - pictureArea.getWidth()) / 2, titleBottom + spaceAbove);
     contentArea = { (getWidth() - measures.contentWidth) / 2, pictureArea.getBottom() + pictureToText, measures.contentWidth, textHeight };
 
-    // Place the buttons side by side, with the same margin at both sides of the dialog.
     const int buttonsTop = contentArea.getBottom() + textToButtons;
     const int margin = (getWidth() - measures.bothButtonsWidth) / 2;
     decline.setBounds (margin, buttonsTop, measures.buttonWidth, buttonHeight);
@@ -195,8 +186,6 @@ void RemoteDisplayApply::resized()
     layOut ({ .contentWidth = getWidth() - bothMargins, .buttonWidth = 170, .bothButtonsWidth = 366 });
 }
 
-// Makes the form for somebody who can't sign in and wants help from an adviser. He types his phone number, which begins
-// as `number`. He can send it only while maySendNumber() returns true.
 RemoteAssist_Apply::RemoteAssist_Apply (const juce::String& number, std::function<bool()> maySendNumber) : maySend (std::move (maySendNumber))
 {
     picture.setImage (findPicture (phonePicture), juce::RectanglePlacement::centred);
@@ -210,17 +199,12 @@ RemoteAssist_Apply::RemoteAssist_Apply (const juce::String& number, std::functio
     phone.setColour (juce::TextEditor::focusedOutlineColourId, juce::Colour (0xff029df7));
     phone.setColour (juce::CaretComponent::caretColourId, juce::Colours::black);
 
-    constexpr int mostCharacters = 11;
     phone.showsHintWhileFocused = true;
     phone.setPopupMenuEnabled (false);
     phone.setTextToShowWhenEmpty ("请输入手机号"_s, juce::Colour (0xff808080));
-    phone.setInputRestrictions (mostCharacters);
-
-    // The field gets the keyboard when the form opens.
-    phone.setExplicitFocusOrder (1);
-
-    // Escape isn't used up by the field, so that it closes the dialog.
-    phone.setEscapeAndReturnKeysConsumed (false);
+    phone.setInputRestrictions (11);
+    phone.setExplicitFocusOrder (1);                     // gets the keyboard when the form opens
+    phone.setEscapeAndReturnKeysConsumed (false);        // Escape closes the dialog
     phone.onReturnKey = [this] { ok.triggerClick(); };
     phone.setText (number);
     phone.selectAll();
@@ -230,29 +214,24 @@ RemoteAssist_Apply::RemoteAssist_Apply (const juce::String& number, std::functio
     ok.setEnabled (maySend());
     ok.onClick = [this] { confirm(); };
     addAndMakeVisible (ok);
-    setSize (600, 480);
 
-    // While the form is open, the timer checks whether the number may be sent now, and updates the button.
-    constexpr int millisecondsBetweenChecks = 200;
-    startTimer (millisecondsBetweenChecks);
+    setSize (600, 480);
+    startTimer (200);                                    // milliseconds, to see whether the user may still send his number
 }
 
-// Somebody who can't sign in wants help, and has typed his phone number into this form. If the number is right, the
-// form closes, and the help can begin. Otherwise, he is told what is wrong.
+// Closes the form if the user has typed a phone number, or else tells him what is wrong.
 void RemoteAssist_Apply::confirm()
 {
     const auto number = getPhoneNumber();
     if (isPhoneNumber (number))
         return endDialog (*this, dialogOk);
-
-    // The notice waits until the user has read it. `form` becomes null if this form is deleted meanwhile.
     const SafePointer form (this);
     if (number.isEmpty())
         tip.showTip (&phone, "手机号为空"_s);
     else
         showInvalidPhoneNotice();
-    const bool doesFormStillExist = form != nullptr;
-    if (doesFormStillExist)
+    const bool isFormStillOpen = form != nullptr;
+    if (isFormStillOpen)
         phone.grabKeyboardFocus();
 }
 
@@ -301,33 +280,25 @@ bool showRemoteAssistMessage (const juce::String& content, const juce::String& o
     return dialog.runModal() == dialogOk;
 }
 
-// A window (`asker`) has asked the user something, for instance whether he wants to leave a demonstration. But now that
-// has ended by itself. So this closes the question, if it is still open, as if he had said no.
+// Closes the question of this window, if it is open, as the answer doesn't matter any more.
 void closeQuestionOf (const juce::Component& asker)
 {
-    // Closing a dialog changes the numbers of those behind it, so this begins with the last one.
     auto& manager = *juce::ModalComponentManager::getInstance();
     for (int i = manager.getNumModalComponents() - 1; i >= 0; --i)
-    {
-        auto* dialog = dynamic_cast<MessageDialog*> (manager.getModalComponent (i));
-        if (dialog != nullptr && dialog->asker == &asker)
+        if (auto* dialog = dynamic_cast<MessageDialog*> (manager.getModalComponent (i)); dialog != nullptr && dialog->asker == &asker)
             dialog->exitModalState (dialogClosed);
-    }
 }
 
 bool confirmRemoteAssistDisconnect (juce::Component& asker) { return showRemoteAssistMessage ("确定要断开远程协助吗？"_s, "确定"_s, "取消"_s, &asker); }
 bool confirmLeaveRemoteDemo (juce::Component& asker) { return showRemoteAssistMessage ("确定要离开远程演示直播间吗？"_s, "确定"_s, "取消"_s, &asker); }
 void showInvalidPhoneNotice() { showRemoteAssistMessage ("手机号码不正确"_s, "确 定"_s); }
 
-// Somebody who can't sign in wants help from an adviser. This asks for his phone number, by which the adviser finds
-// him. He can send it only while maySendNumber() is true. An empty result means that he has closed the form instead.
+// Asks somebody who needs help for his phone number. He can send it only while maySendNumber() is true. Empty: he has closed the form.
 juce::String askForPhoneNumber (std::function<bool()> maySendNumber)
 {
-    // The next time, the form begins with the number that he has sent.
     static juce::String lastNumber;
     RemoteAssist_Apply form (lastNumber, std::move (maySendNumber));
-    constexpr int width = 600, height = 480;
-    WhiteDialog dialog (form, width, height);
+    WhiteDialog dialog (form, 600, 480);
     if (dialog.runModal() != dialogOk)
         return {};
     lastNumber = form.getPhoneNumber();
@@ -368,28 +339,19 @@ private:
 class SuspensionWindow final : public CQZCommonDialog, public WindowBesideDialogs, private juce::Timer
 {
 public:
-    // Opens the small window that stays in the corner of the screen while an adviser can see the user's screen. With
-    // the button in it, the user can end this help at any time. Then `whenEnded` is called.
+    // The small window in the corner of the screen with which the user can end the help at any time.
     explicit SuspensionWindow (std::function<void()> whenEnded)
         : CQZCommonDialog (ProductDisplayName, nullptr, { .border = false }), onEnd (std::move (whenEnded))
     {
-        constexpr bool takesSizeOfPanel = true;
         setTitleBarHeight (0);
-        setContentNonOwned (&panel, takesSizeOfPanel);
+        setContentNonOwned (&panel, true);
         escapeCloses = false;
         setAlwaysOnTop (true);
-
-        // There is no title bar, so the user drags the window by its panel, but not by the button there.
-        constexpr bool alsoForButton = false;
-        panel.addMouseListener (this, alsoForButton);
+        panel.addMouseListener (this, false);            // The user can drag the window by its panel.
         panel.end.onClick = [this] { askWhetherToEnd(); };
-
-        // The window opens at the lower right, 30 pixels away from the edges of the screen.
         setTopLeftPosition (platform::getWorkArea().getBottomRight().translated (-getWidth() - 30, -getHeight() - 30));
         showNonModal();
-
-        // Every 300 milliseconds, the timer raises the window above others that have opened meanwhile.
-        startTimer (300);
+        startTimer (300);                                // milliseconds, to stay above windows that open later
     }
 
     ~SuspensionWindow() override
@@ -410,18 +372,13 @@ public:
 private:
     void timerCallback() override { platform::DesktopWindows::raise (*this); }
 
-    // While an adviser works on the user's screen, this small window stays above all others. The user has clicked its
-    // button to end the help, and is asked whether he is sure.
     void askWhetherToEnd()
     {
-        // This window would cover the question.
-        setVisible (false);
+        setVisible (false);                              // This window must not cover the question.
         const SafePointer self (this);
         const bool wantsToEnd = confirmRemoteAssistDisconnect (*this);
-
-        // If the adviser has left before the user answered, this window was deleted.
-        const bool wasDeletedMeanwhile = self == nullptr;
-        if (wasDeletedMeanwhile)
+        const bool wasClosedMeanwhile = self == nullptr; // The adviser has left.
+        if (wasClosedMeanwhile)
             return;
         if (wantsToEnd)
             runCallback (onEnd);

@@ -21,8 +21,7 @@ juce::File getSocketFile (const juce::String& roomId) { return platform::fileInR
 // The path from the current folder, as the system accepts only short paths of sockets.
 std::string getShortPath (const juce::File& socket) { return socket.getRelativePathFrom (juce::File::getCurrentWorkingDirectory()).toStdString(); }
 
-// The user watches the screen of an adviser, of which one area has changed. This copies the area into `image`, which
-// the program shows. `pixels` is the adviser's whole screen, line after line, with each pixel as 0x00rrggbb.
+// Copies the changed area of a picture. The pixels are those of the whole picture, line after line, each as 0x00rrggbb.
 void copyPixels (const uint32_t* pixels, juce::Image& image, platform::ScreenArea area)
 {
     juce::Image::BitmapData target (image, juce::Image::BitmapData::writeOnly);
@@ -35,8 +34,7 @@ void copyPixels (const uint32_t* pixels, juce::Image& image, platform::ScreenAre
             const auto red = static_cast<juce::uint8> (line[x] >> 16);
             const auto green = static_cast<juce::uint8> (line[x] >> 8);
             const auto blue = static_cast<juce::uint8> (line[x]);
-            constexpr juce::uint8 opaque = 255;
-            reinterpret_cast<juce::PixelRGB*> (pixel)->setARGB (opaque, red, green, blue);
+            reinterpret_cast<juce::PixelRGB*> (pixel)->setARGB (255, red, green, blue);
             pixel += target.pixelStride;
         }
     }
@@ -46,32 +44,24 @@ void copyPixels (const uint32_t* pixels, juce::Image& image, platform::ScreenAre
 // The adviser's screen as far as it has arrived. The viewer's thread writes it, and the message thread paints it.
 struct URTCEngineImpl::Picture
 {
-    // An adviser shows the user his screen. `pixels` is a picture of the whole screen, of which only `area` is new.
-    // This copies the new part to `image`, which the user's window shows.
+    // Takes over an area in which the adviser's screen has changed. After a change of size, that is the whole screen.
     void update (const uint32_t* pixels, int width, int height, platform::ScreenArea area)
     {
-        // The window paints the image on another thread.
         const std::lock_guard lock (mutex);
-
-        // If the adviser's screen has changed its size, all of it is copied, to a new image in plain memory.
         if (image.getWidth() != width || image.getHeight() != height)
         {
-            constexpr bool isCleared = false;
-            image = juce::Image (juce::Image::RGB, width, height, isCleared, juce::SoftwareImageType());
+            image = juce::Image (juce::Image::RGB, width, height, false, juce::SoftwareImageType());
             area = { 0, 0, width, height };
         }
         copyPixels (pixels, image, area);
         addChangedArea ({ area.x, area.y, area.width, area.height });
     }
 
-    // The user watches an adviser's screen in a window. A part of the screen has changed, so the window must paint this
-    // area again.
+    // Adds an area that the window must paint again. The window is told of the first one, and then takes all that have come.
     void addChangedArea (juce::Rectangle<int> area)
     {
         const bool isFirst = changedArea.isEmpty();
         changedArea = changedArea.getUnion (area);
-
-        // The window looks a little later, and takes all areas that are there by then. So it is told only of the first.
         if (isFirst)
             onChange();
     }
@@ -110,17 +100,11 @@ bool URTCEngineImpl::joinRoom (const RoomLogin& room)
     return true;
 }
 
-// A room is where an adviser shows his screen to the user. The user leaves it, and sees no more of the screen.
 void URTCEngineImpl::leaveRoom()
 {
-    // If the connection was lost, the timer would connect again.
     stopTimer();
-
-    // A picture that is still on its way will be ignored.
-    connections.ignoreAnswers();
-
-    // This closes the connection.
-    viewer = nullptr;
+    connections.ignoreAnswers();                         // A picture that is still on its way will be ignored.
+    viewer = nullptr;                                    // This closes the connection to the room.
 }
 
 bool URTCEngineImpl::isAdviserThere() const { return getSocketFile (login.roomId).exists(); }
@@ -144,15 +128,11 @@ void URTCEngineImpl::connect()
     viewer = std::make_unique<platform::ScreenViewer> (pathOfSocket, login.token.toStdString(), std::move (events));
 }
 
-// The user watches an adviser's screen, of which a new picture has arrived. This tells the window which part to paint
-// again. `connection` is the number of the connection that has brought the picture.
+// Tells the window which area of the picture to paint again.
 void URTCEngineImpl::showChanges (int connection)
 {
-    // The program may have connected anew since then.
     if (! connections.isLatest (connection))
         return;
-
-    // The connection works. If it fails later, the program may try as often as at first to connect again.
     retries = 0;
     hasJoined = true;
     runCallback (onPicture, picture->takeChangedArea());
@@ -164,20 +144,14 @@ void URTCEngineImpl::withPicture (const std::function<void (const juce::Image&)>
     draw (picture->image);
 }
 
-// The user wants to watch the screen of an adviser, but the connection has failed. Tells whether to try again.
+// Whether to try again after the connection has failed.
 bool URTCEngineImpl::mayRetry() const
 {
-    // There is one pause before each retry. After the last of them, the program gives up.
     if (retries == std::size (pausesBeforeRetry))
         return false;
-
-    // If the user has seen the screen before, the connection can only come back while the adviser is still there.
     if (hasJoined)
         return isAdviserThere();
-
-    // Otherwise, the adviser may not be ready yet. The user waits a few seconds for him.
-    const auto millisecondsOfWaiting = juce::Time::getMillisecondCounter() - joiningSince;
-    return millisecondsOfWaiting < longestJoining;
+    return juce::Time::getMillisecondCounter() - joiningSince < longestJoining;
 }
 
 // Connects again after a pause, or gives up.

@@ -29,8 +29,7 @@ public:
 class pageSignComponent : public juce::Component
 {
 public:
-    // The buttons at the left of the block chooser. A block is a named list of shares, such as those of a region or an
-    // industry. Each button stands for a family of blocks, and a click on it shows them.
+    // The list at the left of the block chooser: one button for each family of blocks, of which one is on.
     explicit pageSignComponent (std::function<void (int family)> onFamilyChosen)
     {
         constexpr int radioGroup = 1;
@@ -39,8 +38,6 @@ public:
         for (const auto& [family, title] : families)
         {
             auto& button = buttons.emplace_back (std::make_unique<PageButton> (title));
-
-            // Of the buttons in a radio group, only one is on. At first, it is the one for the common blocks.
             button->setRadioGroupId (radioGroup, juce::dontSendNotification);
             button->setClickingTogglesState (true);
             button->setToggleState (family == common, juce::dontSendNotification);
@@ -131,30 +128,24 @@ void blockChooseComponent::addSelectAll()
 
 const std::vector<v1::stBlock>& blockChooseComponent::getChosenBlocks() const { return data->getSelection(); }
 
-// In this dialog, the user chooses blocks: groups of shares, such as all shares of an industry. This shows the page
-// with the blocks of one family, each as a button.
+// Shows the blocks of a family, each as a button.
 void blockChooseComponent::showPage (int family)
 {
     if (family == shownFamily)
         return;
     shownFamily = family;
-
-    // The view lets go of the former page, which is deleted when `page` gets the new one.
-    constexpr bool isDeletedByView = false;
-    pageView.setViewedComponent (nullptr, isDeletedByView);
-
-    // BX1 has common blocks and those used last, BX3 the user's own lists, and Detail regions, concepts or industries.
+    pageView.setViewedComponent (nullptr, false);
     if (family == common)
-        page = std::make_unique<BX1> (data);
+        page = std::make_unique<BX1> (data);             // common blocks, and those used last
     else if (family == groups)
-        page = std::make_unique<BX3> (data);
+        page = std::make_unique<BX3> (data);             // the user's watch lists
     else
-        page = std::make_unique<Detail> (data, family);
+        page = std::make_unique<Detail> (data, family);  // regions, concepts or industries
 
     selectAll.setVisible (family != common);
     updateSelectAll();
     resized();
-    pageView.setViewedComponent (page.get(), isDeletedByView);
+    pageView.setViewedComponent (page.get(), false);
 }
 
 // 全选 is on while all blocks of the page are chosen.
@@ -182,18 +173,13 @@ void blockChooseComponent::resized()
         page->place (pageView.getWidth() - pageView.getScrollBarThickness(), pageView.getHeight());
 }
 
-// Lets the user choose blocks in the dialog 选股范围, and returns them. A block is a named list of shares, such as those
-// of an industry. The `preselected` ones are chosen when the dialog opens.
+// Opens the dialog 选股范围, and returns the blocks that are chosen when it closes. While this dialog is open, a second one isn't opened.
 std::vector<v1::stBlock> runBlockChooser (const std::vector<v1::stBlock>& preselected)
 {
-    // While this dialog is open, a second one isn't opened.
     static bool isOpen = false;
     if (isOpen)
         return preselected;
     const juce::ScopedValueSetter<bool> openUntilReturn (isOpen, true);
-
-    // The user confirms his choice by closing the dialog. It is only cancelled when another user signs in.
     blockChooseComponent chooser (preselected);
-    const bool isCancelled = runComponentInDialog (chooser, "选股范围"_s) == dialogCancel;
-    return isCancelled ? preselected : chooser.getChosenBlocks();
+    return runComponentInDialog (chooser, "选股范围"_s) == dialogCancel ? preselected : chooser.getChosenBlocks();
 }

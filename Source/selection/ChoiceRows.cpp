@@ -11,8 +11,7 @@ static constexpr int rightOfTitle = titleX + titleWidth + titleGap;
 static constexpr int choiceRadioGroup = 999, stRadioGroup = 100110;
 static constexpr bool isOffAtFirst = false, isOnAtFirst = true;
 
-// A row of choices, such as the parts of the market in which the user searches for shares. This class shows the title
-// at the left. Derived classes add the choices, each of which begins `itsCellWidth` to the right of the one before.
+// A row of choices with a title at the left.
 CResizableArea::CResizableArea (const juce::String& itsTitle, int itsCellWidth) : title ({}, itsTitle), cellWidth (itsCellWidth)
 {
     title.setFont (makeYaHeiFont (20.0f));
@@ -89,48 +88,40 @@ std::vector<int> CResizableArea::countChoicesInLines (int width) const
     return counts;
 }
 
-// Places the title at the left, and the choices beside it in columns. Choices that don't fit into the first line stand
-// in further lines below it.
+// Places the title at the left, and beside it the choices in columns.
 void CResizableArea::resized()
 {
-    // There isn't even room for one choice.
     if (getWidth() < cellWidth)
         return;
     title.setBounds (titleX, 0, titleWidth, lineHeight);
-
-    // If several choices can be on, they are check boxes, which stand a little further to the right than radio buttons.
     constexpr int checkBoxIndent = 3;
     const int firstColumnX = isSingleChoice() ? rightOfTitle : rightOfTitle + checkBoxIndent;
     int x = firstColumnX, y = 0;
     for (const auto& choice : choices)
     {
-        const int neededWidth = choice.button->getSuitWidth();
-        const bool isLineFull = x + neededWidth > getWidth();
+        const int width = choice.button->getSuitWidth();
+        const bool isLineFull = x + width > getWidth();
         if (isLineFull)
         {
             x = firstColumnX;
             y += lineHeight + lineGap;
         }
-        choice.button->setSuitBounds (x, y, neededWidth, lineHeight);
+        choice.button->setSuitBounds (x, y, width, lineHeight);
         x += cellWidth;
     }
 }
 
 void CResizableArea::paint (juce::Graphics& g) { g.fillAll (findColour (skin::window::background)); }
 
-// A row of choices of which only one can be on, such as conditions that a share must fulfil. At first, none is.
+// A row of choices of which only one can be on. At first, none is.
 CRadioChoice::CRadioChoice (const juce::String& itsTitle, const std::vector<ChoiceItem>& items, int itsCellWidth)
     : CResizableArea (itsTitle, itsCellWidth)
 {
     for (const auto& item : items)
     {
-        // All rows use the same group number, but radio buttons only switch off others in their own row. `subText`
-        // names the kind of the choice, for which the button has a small picture.
         auto button = std::make_unique<CImgRadioButton> (choiceRadioGroup, isOffAtFirst, item.text, item.subText);
         button->setFont (makeYaHeiFont (20.0f));
         button->addToParent (this);
-
-        // The base class places all kinds of buttons by means of `choices`. `buttons` owns those of this row.
         choices.push_back ({ .key = item.text, .button = button.get() });
         buttons.push_back (std::move (button));
     }
@@ -157,8 +148,7 @@ void CToggleChoice::lookAndFeelChanged()
         button->setColour (juce::ToggleButton::textColourId, getSkinColour (skin::selection::text));
 }
 
-// The row that asks whether a search for shares also finds those with "ST" (special treatment) in their names: the
-// exchange warns of their risk. At first, the answer is 否 (no).
+// The row that asks whether shares in special treatment (ST) are picked, too. At first they aren't.
 STCondition_Component::STCondition_Component()
     : caption ({}, "包含ST股："_s), yes (stRadioGroup, isOffAtFirst, "是"_s), no (stRadioGroup, isOnAtFirst, "否"_s)
 {
@@ -172,8 +162,6 @@ STCondition_Component::STCondition_Component()
         choice->addToParent (this);
         choice->onClick = [this] { runCallback (onIncludeSTChanged, isIncludeST()); };
     }
-
-    // Gives the caption its colour.
     lookAndFeelChanged();
 }
 

@@ -43,21 +43,17 @@ std::vector<ChoiceItem> getDefaultOverlays()
              { "空中加油"_s, "技术"_s }, { "双维优选1"_s, "组合"_s }, { "双维优选2"_s, "组合"_s }, { "双维优选3"_s, "组合"_s } };
 }
 
-// The panel above a list of shares, where the user chooses which shares he wants to see. The page adds the rows of
-// choices. This adds the buttons beside them.
+// The conditions above a list of shares: rows of choices, 确定, a link that restores the usual choices, and a button that folds a high panel.
 CSelectStockCondition::CSelectStockCondition() : confirmButton ("确定"_s), restoreLink ("恢复默认"_s)
 {
     confirmButton.setFont (makeYaHeiFont (20.0f));
     confirmButton.onClick = [this] { confirmChoices(); };
     addAndMakeVisible (confirmButton);
 
-    // 恢复默认: switches the usual choices on again. The page knows which ones these are.
     restoreLink.setFont (makeYaHeiFont (20.0f, juce::Font::underlined));
     restoreLink.onClick = [this] { runCallback (onRestoreDefault); };
     addAndMakeVisible (restoreLink);
 
-    // If the panel is high, the user can fold it, so that only its top is seen. The button for this is hidden until
-    // then. It has an arrow for each state, and a click on the arrow counts as a click on the button.
     foldButton.onClick = [this] { foldOrUnfold(); };
     for (auto* arrow : { &arrowWhenUnfolded, &arrowWhenFolded })
     {
@@ -65,8 +61,6 @@ CSelectStockCondition::CSelectStockCondition() : confirmButton ("确定"_s), res
         foldButton.addChildComponent (*arrow);
     }
     addChildComponent (foldButton);
-
-    // Gives the buttons their colours.
     lookAndFeelChanged();
 }
 
@@ -114,8 +108,7 @@ void CSelectStockCondition::createSaveButton()
     lookAndFeelChanged();
 }
 
-// Returns which shares the user wants to see: what is switched on in the rows of this panel, whether he has confirmed
-// it or not. Not every panel has all rows, and what belongs to a missing row stays empty.
+// What the user has chosen, whether he has confirmed it or not. Rows that this panel lacks are empty.
 SelectStockChoices CSelectStockCondition::getChoices() const
 {
     SelectStockChoices choices;
@@ -125,8 +118,6 @@ SelectStockChoices CSelectStockCondition::getChoices() const
         choices.signals = signalRow->getChoices();
     if (furtherConditionsRow != nullptr)
         choices.furtherConditions = furtherConditionsRow->getChoices();
-
-    // Does he also want shares with "ST" (special treatment) in their names? The exchange warns of these companies.
     choices.includeST = includeSTRow != nullptr && includeSTRow->isIncludeST();
     return choices;
 }
@@ -146,8 +137,7 @@ SelectStockChoices CSelectStockCondition::completeChoices()
     return choices;
 }
 
-// Switches these choices on in the rows of the panel, and all others off. A row is null if this panel doesn't have it.
-// The last row asks whether shares with the exchange's risk warning ("ST" in their names) are included.
+// Switches these choices on in the rows of the panel, and all others off. ST shares are those in special treatment.
 void CSelectStockCondition::setChoices (const SelectStockChoices& choices)
 {
     if (rangeRow != nullptr)
@@ -220,8 +210,7 @@ int CSelectStockCondition::getRowWidth (const CResizableArea& row, int panelWidt
     return panelWidth - (isFirstRow ? getButtonsWidth (hasFoldButton) : spaceBesideLowerRows);
 }
 
-// The buttons of the panel stand at the right end of its first row. This is the width that they need, with the gaps
-// between them. Only some panels have a link that saves the choices, and only high ones a button that folds them.
+// The width of all buttons beside the first row, with the gaps between them.
 int CSelectStockCondition::getButtonsWidth (bool hasFoldButton) const
 {
     int width = restoreWidth + restoreGap + confirmWidth + confirmGap;
@@ -232,18 +221,12 @@ int CSelectStockCondition::getButtonsWidth (bool hasFoldButton) const
     return width;
 }
 
-// The height that the panel needs to show all its rows of choices. A high panel has a fold button, which hides all but
-// its top. This button can leave the choices less width, so that they wrap into more lines.
+// The height of the panel with all its rows of choices. Some panels have one more line, about shares in special treatment (ST).
 int CSelectStockCondition::getUnfoldedHeight (int width, bool hasFoldButton) const
 {
     int height = rowGap;
     for (const auto* row : getRows())
-    {
-        const int rowWidth = getRowWidth (*row, width, hasFoldButton);
-        height += rowGap + row->getSizeForWidth (rowWidth).y;
-    }
-
-    // Some panels have one more line. It asks whether shares with a risk warning ("ST" in their names) are included.
+        height += rowGap + row->getSizeForWidth (getRowWidth (*row, width, hasFoldButton)).y;
     return includeSTRow != nullptr ? height + rowGap + lineHeight : height;
 }
 
@@ -274,57 +257,45 @@ int CSelectStockCondition::setBoundsForWidth (int x, int y, int width)
     return height;
 }
 
-// The user has clicked the button that folds this panel, so that only its top is seen, or unfolds it again.
+// The page places the panel anew, and gives the list below the rest of the height.
 void CSelectStockCondition::foldOrUnfold()
 {
-    // This counts for the panels of all pages.
     isUnfolded = ! isUnfolded;
-
-    // The page gives the panel its new height, and the rest of the room to the list below.
     if (auto* page = getParentComponent())
         page->resized();
 }
 
-// In this panel, the user chooses which shares he wants to see. Places the buttons, and the rows of choices below each
-// other.
+// Places the rows of choices from the top. The last row asks whether shares in special treatment (ST) are picked, too.
 void CSelectStockCondition::resized()
 {
     placeButtons();
     int y = rowGap;
     for (auto* row : getRows())
     {
-        const int availableWidth = getRowWidth (*row, getWidth(), foldButton.isVisible());
-        const auto size = row->getSizeForWidth (availableWidth);
+        const auto size = row->getSizeForWidth (getRowWidth (*row, getWidth(), foldButton.isVisible()));
         row->setBounds (0, y, size.x, size.y);
         y += size.y + rowGap;
     }
 
-    // Some panels have one more row: does the user also want shares with "ST" (special treatment) in their names? The
-    // exchange warns of these companies.
     constexpr int includeSTRowWidth = 300;
     if (includeSTRow != nullptr)
         includeSTRow->setBounds (0, y, includeSTRowWidth, lineHeight);
 }
 
-// Places the buttons beside the first row of choices, one after another from the right end. removeFromRight() cuts a
-// piece off the area that is left, either for a button or as a gap.
+// The buttons stand beside the first row, and are placed from the right.
 void CSelectStockCondition::placeButtons()
 {
     auto area = juce::Rectangle<int> (0, rowGap, getWidth(), buttonHeight);
-
-    // A high panel has a button that folds it. Both its arrows have the same place, as only one of them is visible.
     if (foldButton.isVisible())
     {
-        constexpr int arrowWidth = 15, arrowHeight = 10;
         area.removeFromRight (rightMargin);
         foldButton.setBounds (area.removeFromRight (foldWidth));
         for (auto* arrow : { &arrowWhenUnfolded, &arrowWhenFolded })
-            arrow->setBounds (foldButton.getLocalBounds().withSizeKeepingCentre (arrowWidth, arrowHeight));
+            arrow->setBounds (foldButton.getLocalBounds().withSizeKeepingCentre (15, 10));
     }
     area.removeFromRight (confirmGap);
     confirmButton.setBounds (area.removeFromRight (confirmWidth));
 
-    // The links are lower than the buttons, and stand at the middle of their height.
     auto linkArea = area.withSizeKeepingCentre (area.getWidth(), lineHeight);
     linkArea.removeFromRight (restoreGap);
     restoreLink.setBounds (linkArea.removeFromRight (restoreWidth));
@@ -354,16 +325,12 @@ void CSelectStockCondition::lookAndFeelChanged()
 
 void CSelectStockCondition::paint (juce::Graphics& g) { g.fillAll (findColour (skin::window::background)); }
 
-// The conditions above a list of shares, each of which the server has picked on a certain day. Beside the usual
-// conditions, the user can choose the day. At first, the list has the shares of all days (全部).
+// The conditions above a list of shares that the server picks on certain days: the user can also choose the day.
 CTargetSelectStockCondition::CTargetSelectStockCondition() : date ("全部"_s)
 {
-    // The calendar also offers 全部, so that the user can get back to all days.
     date.clearable = true;
     date.onDateChanged = [this] { runCallback (onDateChanged); };
     addAndMakeVisible (date);
-
-    // Gives the date its colours.
     lookAndFeelChanged();
 }
 

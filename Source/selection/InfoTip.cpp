@@ -6,8 +6,7 @@ namespace
 {
 constexpr bool isSingleOkCentred = true;
 
-// Opens a small dialog with a notice or a question, and waits for the user's answer. If such a dialog is open already,
-// the new one isn't shown, and counts as cancelled.
+// Opens the small dialog 提示 and waits for the user's answer. While such a dialog is open, a new one counts as cancelled.
 int runInfoTip (const juce::String& text, PanelButtons buttons)
 {
     static bool isOpen = false;

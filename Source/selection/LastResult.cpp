@@ -92,20 +92,17 @@ void CLastSelectStockResult::selectedRowsChanged (int row)
     openStockMinute ({ .params = { .code = juce::String (code) } });
 }
 
-// The text of the file that 导出数据 (export) writes: a line for each share, with its name, its code and a date.
+// The text of the file that 导出数据 writes: a line for each share, with its name, code and day. Two spaces follow a short name.
 juce::String CLastSelectStockResult::writeRows (const std::vector<std::vector<std::string>>& rows)
 {
-    // Most names of shares have four Chinese characters, which take three bytes each in UTF-8.
-    constexpr size_t bytesOfFourCharacters = 12;
+    constexpr size_t bytesOfFourCharacters = 12;         // Chinese ones, in UTF-8
     std::string text;
     for (const auto& row : rows)
     {
-        // A shorter name is filled up with two spaces.
         const auto& name = row[0];
         text += name;
         if (name.size() < bytesOfFourCharacters)
             text += "  ";
-
         for (size_t column = 1; column < row.size(); ++column)
             text += "," + row[column];
         text += "\r\n";
@@ -136,8 +133,7 @@ void CLastSelectStockResult::exportRows()
     });
 }
 
-// Reads which shares the user's previous search has found: name, code and date of each. The list of found shares has
-// written them to a file, in lines such as "浦发银行,SH600000,2024/05/10".
+// The shares of the user's last selection: name, code and day of each. The list of found shares writes them to a file.
 std::vector<std::vector<std::string>> readLastSelection()
 {
     juce::StringArray lines;
@@ -146,7 +142,6 @@ std::vector<std::vector<std::string>> readLastSelection()
     std::vector<std::vector<std::string>> rows;
     for (const auto& line : lines)
     {
-        // The file ends its lines with "\r\r\n". What this leaves behind, such as empty lines, is dropped.
         const auto parts = juce::StringArray::fromTokens (line.trimCharactersAtEnd ("\r"), ",", {});
         const bool hasNameAndCode = parts.size() >= 2;
         if (hasNameAndCode)

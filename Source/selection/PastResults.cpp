@@ -42,27 +42,20 @@ constexpr FundsPool fundsPools[] { { StrategyPool::executives, "高管连续增�
                                    { StrategyPool::seats, "短期高胜率席位最新买入", "中期高胜率席位20天内买入", "短期", "中期", "短期+中期" },
                                    { StrategyPool::mainForce, "主力火速增持", "主力主导增持", "火速增持", "主导增持", "火速+主导" } };
 
-// The name by which the server knows a condition of a pool. A pool has the shares that one kind of investor buys, and
-// conditions narrow it down. Two conditions of each pool have another name at the server than in the program.
+// The name that the server has for a condition of a pool. Only the first and the second condition have another name there.
 juce::String nameOfCondition (const FundsPool& pool, const juce::String& condition)
 {
     if (pool.firstCondition == condition)
         return pool.nameOfFirst;
-    if (pool.secondCondition == condition)
-        return pool.nameOfSecond;
-    return condition;
+    return pool.secondCondition == condition ? pool.nameOfSecond : condition;
 }
 
-// The name by which the server knows the chosen conditions of a pool. A pool is a list of shares that the server picks,
-// and the user can narrow it down by conditions.
+// The name that the server has for the chosen conditions of a pool.
 juce::String nameOfConditions (StrategyPool pool, const juce::StringArray& conditions)
 {
-    // Most pools have no special names: the server gets the conditions as they are.
     const auto* fundsPool = findRow (fundsPools, &FundsPool::pool, pool);
     if (fundsPool == nullptr)
         return conditions.joinIntoString (",");
-
-    // The pools of what one kind of investor buys have two conditions. There is a name for none, one or both of them.
     if (conditions.isEmpty())
         return "基础"_s;
     if (conditions.size() == 1)
@@ -83,16 +76,13 @@ constexpr Period periods[] { { "20日", "zhangfu", "zhenfu", PastResultOrder::ga
                              { "10日", "zhangfu10", "zhenfu10", PastResultOrder::gain10, PastResultOrder::amplitude10 },
                              { "3日", "zhangfu3", "zhenfu3", PastResultOrder::gain3, PastResultOrder::amplitude3 } };
 
-// A table shows shares that were picked in the past, and how far their prices rose (gain) and swung (amplitude) within
-// a period afterwards. The server sorts it. This is the order to ask for when the user sorts the table by a column.
+// The order that the server is asked for when the table is sorted by a column.
 PastResultOrder getOrderFor (int columnId, const Period& period)
 {
     if (columnId == gainColumn)
         return period.gainOrder;
     if (columnId == amplitudeColumn)
         return period.amplitudeOrder;
-
-    // The only other column by which he can sort tells when a share was picked.
     return PastResultOrder::pickTime;
 }
 
@@ -107,12 +97,9 @@ void call (Function function, const PastResultsRequest& request, const JsonCallb
     function (source..., request.firstDay, request.lastDay, request.order, request.largestFirst, callback, request.batch, rowsPerBatch);
 }
 
-// Asks the server for past results: which shares were picked on which day, and how far they rose afterwards. The source
-// says what picked them, such as an indicator or a strategy. The server has a function for each kind of source.
+// Asks the server for past results.
 void askServer (const PastResultsSource& source, const PastResultsRequest& request, const JsonCallback& callback)
 {
-    // northbound: shares bought from Hong Kong. marginTrading: bought on credit.
-    // contested: bought by executives, brokers or large investors.
     if (source.indicator.isNotEmpty())
         call (sharePools::getPastResultsOfIndicator, request, callback, urlEncodeToStd (source.indicator));
     else if (source.kind == ListKind::signalCombination)
@@ -134,11 +121,9 @@ bool isLargestFirst (const juce::TableHeaderComponent& header) { return header.i
 // Whether the server knows the day of a pick. If not, it sends a placeholder of up to three characters.
 bool hasDay (const juce::var& pick) { return readText (pick, "currentDates").length() > 3; }
 
-// The picture beside the title of a column by which the user can sort the table. It shows whether the table is sorted
-// by this column now, and in which direction.
+// The arrow beside the title of a sortable column. It tells whether the table is sorted by this column, and in which direction.
 juce::Image findSortArrow (int columnFlags)
 {
-    // Here, "forwards" means that the largest value comes first.
     constexpr int downwardsArrow = 50, upwardsArrow = 51, unsortedArrows = 53;
     if ((columnFlags & juce::TableHeaderComponent::sortedForwards) != 0)
         return findPicture (downwardsArrow);
@@ -355,15 +340,12 @@ void CFormulaHistoryRecord::paintCell (juce::Graphics& g, int row, int columnId,
     drawText (g, record->texts[columnId - 1], area, justification);
 }
 
-// This window lists shares that were picked in the past. When the user presses Return or double-clicks a row, the main
-// window opens the page of its share.
+// Return or a double click opens the page of the share, and closes this window.
 void CFormulaHistoryRecord::returnKeyPressed (int row)
 {
     if (const auto* record = findRecord (row))
     {
         openStockMinute ({ .params = { .code = record->code } });
-
-        // While this window is open, the user can't work in the main window.
         endDialog (*this, dialogClosed);
     }
 }
@@ -387,21 +369,17 @@ void CFormulaHistoryRecord::limitDays()
     endField.setDayLimits ({ earliestEnd, latestEnd });
 }
 
-// 计算 (calculate) was clicked: asks the server which shares were picked between the two days in the fields, and how far
-// they rose afterwards.
+// 计算 was clicked: asks for the results of the days in the fields, or tells the user what is wrong with these days.
 void CFormulaHistoryRecord::calculate()
 {
     const Range range { startField.getDay(), endField.getDay() };
     const auto refuse = [] (const juce::String& reason) { showMessageComponentDialog ({ .heading = reason, .textHeight = 18.0f }); };
-
-    // The user must have chosen both days, in the right order, and no more than a month apart.
     if (! isSet (range.start) || ! isSet (range.end))
         return refuse ("请选择时间段"_s);
     if (range.end < range.start)
         return refuse ("起始日期不能大于结束日期"_s);
     if (range.start < range.end - months (1))
         return refuse ("区间范围最长可选1个月数据"_s);
-
     requestedDays = range;
     requestFirstPage();
 }
@@ -445,22 +423,16 @@ void CFormulaHistoryRecord::requestPage (int page)
     question.ask ([this, request] (const JsonCallback& callback) { askServer (source, request, callback); });
 }
 
-// The server has sent past results: shares that were picked on earlier days, and how far they rose afterwards.
-// Shows the requested page of them. The answer is a batch with other pages, too, which are kept for later.
+// Shows the requested page of past results. The server has sent it in a batch with other pages.
 void CFormulaHistoryRecord::showAnswer (const juce::var& answer)
 {
-    // An answer without data means that the server has failed.
     const auto data = answer["data"];
     if (! data.isObject())
-        return question.askAgainLater();
-
-    // The titles of the columns name the period after the pick for which they show gains, such as 20 days.
+        return question.askAgainLater();                 // The server has failed.
     showPeriodInTitles();
     readRows (data);
     loadedBatch = getBatchOfPage (requestedPage);
     showDaysOfAnswer (data);
-
-    // "total" counts the results on all pages, not only those of this batch.
     showResultCount (readInt (data, "total"));
     showPage (requestedPage);
 }
@@ -472,21 +444,16 @@ void CFormulaHistoryRecord::showPeriodInTitles()
     table.getHeader().setColumnName (amplitudeColumn, periodName + "最大振幅"_s);
 }
 
-// Offers as many pages as the results need, or tells the user that there are no results. `count` is the number of all
-// results, while `rows` has only those that the server has just sent.
+// Offers as many pages as the results need, or tells the user that there are none.
 void CFormulaHistoryRecord::showResultCount (int count)
 {
-    // The notice may still say that the server has failed.
     emptyNotice.text = "暂无历史表现"_s;
     emptyNotice.setVisible (rows.empty());
     pageBar.setVisible (! rows.empty());
-
-    const int pageCountRoundedUp = (count + rowsPerPage - 1) / rowsPerPage;
-    pageBar.setPageCount (pageCountRoundedUp);
+    pageBar.setPageCount ((count + rowsPerPage - 1) / rowsPerPage);
 }
 
-// If the user has left both fields for the days empty, the server has sent the results of the latest month. The fields
-// now show its first and last day, and further pages are requested for the same days.
+// If the user has left the fields for the days empty, they now show which days the results are from. Further pages are requested for these days.
 void CFormulaHistoryRecord::showDaysOfAnswer (const juce::var& data)
 {
     if (isSet (startField.getDay()) || isSet (endField.getDay()))
@@ -496,42 +463,33 @@ void CFormulaHistoryRecord::showDaysOfAnswer (const juce::var& data)
     requestedDays = { startField.getDay(), endField.getDay() };
 }
 
-// Fills the table from the server's answer. Each row has a pick: a share that was picked on a certain day. The server
-// sends the rows in batches, but their numbers run through all of them.
+// Fills the table with the server's answer. Picks without a day are left out, but the others keep their numbers.
 void CFormulaHistoryRecord::readRows (const juce::var& data)
 {
     rows.clear();
     int number = getFirstNumberInBatch (getBatchOfPage (requestedPage));
     for (const auto& pick : readElements (data, "list"))
     {
-        // A pick without a day is left out, but the others keep their numbers.
         if (hasDay (pick))
             rows.push_back (makeRow (number, pick));
         ++number;
     }
 }
 
-// Makes a row for the table with past results. `pick` is what the server tells of a share that was picked on an earlier
-// day, and `number` is the row's number in the table.
+// What the columns of the table show of a pick.
 CFormulaHistoryRecord::Row CFormulaHistoryRecord::makeRow (int number, const juce::var& pick) const
 {
-    // Some answers have the code of the share under another name.
     auto code = readText (pick, "marketCode");
     if (code.isEmpty())
         code = readText (pick, "secCode");
-
-    // A code begins with its market: SH is Shanghai, SZ is Shenzhen.
     const auto codeWithoutMarket = code.replace ("SH", "").replace ("SZ", "");
 
-    // The highest gain and the amplitude (how far the price swung) are known for several periods after the pick. The
-    // user has chosen one of them.
     const auto& period = periods[gainPeriod];
     const auto readPercent = [&pick] (const ConstantText& key) { return formatFixed (readDouble (pick, juce::String (key)), 2) + "%"; };
 
-    // The time of the pick is like "2024-05-10 10:30". For most sources of picks, only the day is shown.
-    constexpr int dayLength = 10, minuteLength = 16;
-    const bool showsMinute = source.pool == StrategyPool::seats || source.pool == StrategyPool::contested;
-    const auto time = readText (pick, "currentDates").substring (0, showsMinute ? minuteLength : dayLength);
+    constexpr int dayLength = 10, minuteLength = 16;     // "2024-05-10 10:30"
+    const bool isMinuteKnown = source.pool == StrategyPool::seats || source.pool == StrategyPool::contested;
+    const auto time = readText (pick, "currentDates").substring (0, isMinuteKnown ? minuteLength : dayLength);
     return { { juce::String (number), codeWithoutMarket, findName (code), readPercent (period.gainKey), readPercent (period.amplitudeKey), time },
              code };
 }
@@ -546,31 +504,23 @@ void CFormulaHistoryRecord::showPage (int page)
     table.repaint();
 }
 
-// The server hasn't sent the results that the user wants to see. It is asked again until it does, but the user is told
-// only once.
+// The server hasn't answered, and is asked again until it does. The user is told only once. The rows of the former answer stay.
 void CFormulaHistoryRecord::showFailure()
 {
     if (isFailureTold)
         return;
     isFailureTold = true;
-
-    // The former results stay in the table, and the notice appears over them for a moment.
     if (! rows.empty())
         return showBubbleOver (*this, getFailureText(), BubbleIcon::warning);
-
-    // In an empty table, the notice takes the place of the rows.
     emptyNotice.text = getFailureText();
     emptyNotice.setVisible (true);
     emptyNotice.repaint();
 }
 
-// Opens a window that lists which shares were picked in the past, and how their prices moved afterwards. `source` tells
-// whose picks these are. The tip explains them when the user points at the "?" beside the title.
+// Opens the window of past results, and waits until the user closes it. The "?" beside the title shows the tip.
 void showPastResults (const PastResultsSource& source, const juce::String& title, const juce::String& tip)
 {
     CFormulaHistoryRecord record (source);
     record.setTip (tip);
-
-    // Returns when the user closes the window.
     runComponentInDialog (record, title);
 }

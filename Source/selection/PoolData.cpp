@@ -32,34 +32,24 @@ void askContested (const PoolRequest& request, JsonCallback callback)
     sharePools::getContestedShares (makeFundsRequest (request), std::move (callback), request.largestSumFirst);
 }
 
-// Asks the server for the shares that show a signal today, but didn't show it on the days before. Signals come from an
-// indicator, which is a formula over the prices of a share.
+// Asks for the shares that show a signal today, but didn't show it on the days before.
 void askNewSignal (const PoolRequest& request, JsonCallback callback)
 {
     constexpr int onlySupportedVariant = 3;
-
-    // ST: shares with the exchange's risk warning, which have "ST" in their names.
-    const bool excludesST = ! request.includesST;
-    sharePools::getSharesWithNewSignal (urlEncodeToStd (request.signal), request.blocks, excludesST, request.daysWithoutSignal,
+    sharePools::getSharesWithNewSignal (urlEncodeToStd (request.signal), request.blocks, ! request.includesST, request.daysWithoutSignal,
                                         std::move (callback), onlySupportedVariant);
 }
 
-// Asks the server for the shares in the chosen blocks that have lately given all chosen signals. A block is a group of
-// shares, such as all that are traded in Shanghai. A signal is a pattern in the latest prices and trade of a share.
+// Asks for the shares of the chosen blocks that show all chosen signals.
 void askSignalCombination (const PoolRequest& request, JsonCallback callback)
 {
-    // "ST" (special treatment) in the name of a share means that the exchange warns of its company.
+    constexpr unsigned firstShare = 1, mostShares = 4000;
     const bool excludesST = ! request.includesST;
-
-    // The server expects the blocks and the signals as two texts, with commas between the entries. The names of signals
-    // contain Chinese characters, and are encoded.
     juce::StringArray blocks, signals;
     for (const auto& block : request.blocks)
         blocks.add (juce::String (block));
     for (const auto& signal : request.conditions)
         signals.add (urlEncode (signal));
-
-    constexpr unsigned firstShare = 1, mostShares = 4000;
     oneKeyCombinations::getResult (blocks.joinIntoString (",").toStdString(), signals.joinIntoString (",").toStdString(), excludesST,
                                    std::move (callback), firstShare, mostShares);
 }
@@ -110,31 +100,23 @@ int64_t getEntryTime (const juce::var& poolEntry)
     return readInt64 (poolEntry, key);
 }
 
-// Finds when the server last updated the northbound pool, in milliseconds since 1970, or 0 if that isn't known. This
-// pool is a list of shares that investors buy through Hong Kong, from where their money goes north.
+// The time at which the northbound pool was updated, in milliseconds. Its "date" is like "2024-05-10" and its "time" like "10:30".
 int64_t readDayAndMinute (const juce::var& answer)
 {
-    // The date is like "2024-05-10" and the time like "10:30". Together, they have five parts.
     const auto parts = juce::StringArray::fromTokens (readText (answer, "date") + "-" + readText (answer, "time"), "-:", {});
     const bool isComplete = parts.size() >= 5;
     if (! isComplete)
         return 0;
     const int year = parts[0].getIntValue(), month = parts[1].getIntValue(), day = parts[2].getIntValue();
     const int hour = parts[3].getIntValue(), minute = parts[4].getIntValue();
-
-    // The toolkit counts months from 0.
-    return juce::Time (year, month - 1, day, hour, minute).toMilliseconds();
+    return juce::Time (year, month - 1, day, hour, minute).toMilliseconds();     // the toolkit counts months from 0
 }
 
-// Reads when the server last updated a pool, in milliseconds since 1970. A pool is a list of shares that the server
-// picks by a rule.
+// When the server last updated a pool of shares, in milliseconds. The northbound pool has an answer of its own; all others share one.
 int64_t readUpdateTime (Pool pool, const juce::var& answer)
 {
-    // The northbound pool (shares bought from Hong Kong) has an answer of its own, with a day and a minute.
     if (pool == Pool::northbound)
         return readDayAndMinute (answer);
-
-    // All other pools share an answer, which has the time of each pool under its name.
     const juce::Identifier nameOfPool (juce::String (findRecord (pool).nameAtServer));
     return readInt64 (answer, nameOfPool);
 }
@@ -211,16 +193,13 @@ void PoolData::replaceEntries (const juce::Array<juce::var>& entries)
     std::ranges::stable_sort (allEntries, std::greater(), getEntryTime);
 }
 
-// Adds an entry that the server has sent about a share of this pool. A pool is a list of shares that are picked by a
-// rule. There can be several entries about the same share, such as research papers.
+// Adds an entry about a share. A share can have several entries.
 void PoolData::addEntry (const juce::var& entry)
 {
     const auto code = readShareCode (entry);
     if (code.empty())
         return;
     allEntries.push_back (entry);
-
-    // `codes` contains each share once. Of its entries, newestEntryOfShare keeps the newest.
     const auto [newestEntry, isNewShare] = newestEntryOfShare.try_emplace (code, entry);
     if (isNewShare)
         codes.push_back (code);
@@ -238,15 +217,12 @@ void PoolData::takeUpdateTime (const juce::var& answer)
     setLatestUpdateTime (updateTime);
 }
 
-// The server tells that it has updated a pool, which is a list of shares that are picked by a rule. If it is this pool,
-// the program asks for the list again.
+// Loads the list again if the server says that it has changed.
 void PoolData::takeNotice (const NodePush& notice)
 {
     const bool isAboutThisPool = notice.path.contains (juce::String (findRecord (pool).nameAtServer));
     if (! isAboutThisPool)
         return;
-
-    // The program may know of this update already.
     const auto updateTime = readUpdateTime (pool, notice);
     if (! isNewUpdate (updateTime))
         return;

@@ -68,25 +68,18 @@ void showLastResult()
 
 enum CellTag { shownAsText = 0, shownAsTick = 1 };       // of quote_data::stUserDefineItem; the tick is missing if the text is "0"
 
-// The table of shares has a column for each kind of buyer. The keys of the columns are Chinese: "GaoGuan" means the
-// executives of the company, "ZhuLi" the main force (investors with large orders), and the third key brokers' seats.
+// The table has a column for each kind of buyer: executives of the company, the main force, and traders with a seat at the exchange.
 FundsRecord::Buyer getBuyerOfColumn (const std::string& columnKey)
 {
     if (columnKey == "GaoGuanZijin")
         return FundsRecord::executives;
-    if (columnKey == "ZhuLiZiJin")
-        return FundsRecord::mainForce;
-    return FundsRecord::seats;
+    return columnKey == "ZhuLiZiJin" ? FundsRecord::mainForce : FundsRecord::seats;
 }
 
-// The table lists shares that certain investors buy, and has a column for each kind of buyer, such as the executives of
-// the company. A tick in the cell shows that this kind buys the share.
+// Shows a tick if the funds that the column is about buy the share.
 void fillBuyerCell (const FundsRecord& record, const std::string& columnKey, quote_data::stUserDefineItem& cell)
 {
-    // `buyers` has a bit for each kind.
     const bool isBought = (record.buyers & getBuyerOfColumn (columnKey)) != 0;
-
-    // The table draws the tick for "1", and nothing for "0".
     cell.tag = shownAsTick;
     cell.texts = { isBought ? "1" : "0" };
 }
@@ -102,24 +95,21 @@ template <typename Base> struct WithWholeTitles : Base
 {
     using Base::Base;
 
-    // Makes each column of the table wide enough for its whole title.
+    // Makes each column wide enough for its whole title and for the arrow that tells the order. resized() widens the column of research papers.
     void prepareTitles (std::vector<stTableColumn>& columns) override
     {
-        // Beside the title, there is an arrow if the table is sorted by this column.
         constexpr int arrowRoom = 24;
         Base::prepareTitles (columns);
         const auto font = makeYaHeiFont (16.0f);
         for (auto& column : columns)
             column.width = juce::jmax (column.width, getTextWidth (font, column.title) + arrowRoom);
 
-        // Some tables have a column of research papers. It gets the room that resized() has found beside the others.
         const auto paperColumn = std::ranges::find (columns, juce::String (researchPaperColumn), &stTableColumn::key);
         if (paperColumn != columns.end())
             paperColumn->width = automaticWidth;
     }
 
-    // Lays out a table of shares. Its column with the titles of research papers gets the room that the other columns
-    // leave, unless the user has chosen its width.
+    // Gives the column of research papers the room that the other columns leave, unless the user has chosen its width.
     void resized() override
     {
         Base::resized();
@@ -130,8 +120,8 @@ template <typename Base> struct WithWholeTitles : Base
             return;
         constexpr int tableFrame = 2, leastWidth = 270, largestWidth = 450;
         const int widthOfOthers = shownTable.getColumnLayout().getTotalWidth() - paperColumn->width;
-        const int roomForAll = shownTable.getWidth() - tableFrame - CTableView::scrollBarThickness;
-        automaticWidth = juce::jlimit (leastWidth, largestWidth, roomForAll - widthOfOthers);
+        const int widthOfAll = shownTable.getWidth() - tableFrame - CTableView::scrollBarThickness;
+        automaticWidth = juce::jlimit (leastWidth, largestWidth, widthOfAll - widthOfOthers);
         shownTable.setDefaultColumnWidth (paperColumn->id, automaticWidth);
     }
 
@@ -180,17 +170,14 @@ CSelectStockResult::CSelectStockResult (const PanelContext& context, ListKind it
 
 CSelectStockResult::~CSelectStockResult() { saveAsLastResult(); }
 
-// Shows the table of the shares. Its columns and its first order depend on the kind of this list.
+// Shows the table of the shares, with the columns and the order that belong to this kind of list.
 void CSelectStockResult::showTable()
 {
-    // The settings say which set of columns the table has, and by which field it is sorted at first.
     const auto& style = *findRow (listStyles, &ListStyle::kind, kind);
     const auto settings = makeObject ({ { "QuotationViewType", style.tableType }, { "sortTitleId", style.sortField } });
     tablePanel.show ({ .componentName = style.name, .pageTitle = getPageTitle() }, settings,
                      [this] (const PanelContext& context) { return makeTable (context); });
     view = static_cast<CQuotationViewWithResult*> (tablePanel.get());
-
-    // When the user selects a share in the table, other panels such as a chart show it, too.
     showSelectionInOtherPanels (*this, *view);
 }
 
@@ -229,50 +216,39 @@ void CSelectStockResult::uncoverList()
     spinner.stopLoading();
 }
 
-// Shows the shares that a search has found. With `fromTop`, the user sees the first ones, as after each new search.
-// Without it, he keeps his place if the server has only updated the former result.
+// Shows the shares that a selection has found. The result of the user's own conditions is later written to a file, for 查看上次结果.
 void CSelectStockResult::showStocks (const std::vector<std::string>& codes, bool fromTop)
 {
     if (fromTop)
         isNextListShownFromTop = true;
-
-    // Removes what covered the list during the search, and what the head said about a failure.
     uncoverList();
     head.setNotice ({});
     view->setEmptyNotice (nothingFoundText);
     showRows (codes);
-
-    // The result of the user's own conditions is later written to a file, for 查看上次结果 (show the previous result).
     hasResultToWrite = kind == ListKind::conditions;
 }
 
-// The search for shares has failed, and the user is told so.
+// The selection has failed. If there are former shares, they are shown again, and the head says that they aren't the newest.
 void CSelectStockResult::showFailure()
 {
-    // If there are shares from an earlier search, they can be seen again.
     uncoverList();
     updateCount();
-
-    // The notice stands in the table if that is empty, or else in the line above it (`head`).
     view->setEmptyNotice (getFailureText());
     const bool hasFormerShares = view->getModel().getNumRows() > 0;
     head.setNotice (hasFormerShares ? getFailureText() : juce::String());
 }
 
-// Removes all shares from the list, and also the notices that tell why it is empty or old.
+// Empties the list. No notice tells the user why.
 void CSelectStockResult::clearResults()
 {
     uncoverList();
     view->setEmptyNotice ({});
     head.setNotice ({});
     showRows ({});
-
-    // The next shares are a new list. The user doesn't keep the place to which he has scrolled.
     isNextListShownFromTop = true;
 }
 
-// Puts shares into the table. A new result is shown from the top. If the server has only updated the same result, the
-// user keeps his place.
+// Puts shares into the table. A new result is shown from the top. If the server has only updated the same result, the user keeps his place.
 void CSelectStockResult::showRows (const std::vector<std::string>& codes)
 {
     if (isNextListShownFromTop)
@@ -289,8 +265,7 @@ void CSelectStockResult::keepServerOrder (bool keep) { view->setSortField (keep 
 // The head tells how many shares are in the list. While a selection runs, there are none to be seen.
 void CSelectStockResult::updateCount() { head.setCount (isSelectionRunning() ? 0 : view->getModel().getNumRows()); }
 
-// The user enters his conditions for shares in another panel, which searches for them. It tells this list by a command
-// when a search starts, and when it ends.
+// The panel with the user's conditions tells this list when a selection starts and ends.
 void CSelectStockResult::commandArrived (const ComponentCommand& command)
 {
     if (command.is (HubCommand::selectionStarted))
@@ -299,15 +274,12 @@ void CSelectStockResult::commandArrived (const ComponentCommand& command)
         selectionEnded (command);
 }
 
-// A search for shares has started. When the user comes back to the page (`isPageReopened`), his last one is repeated.
+// A search for shares has started. When the user reopens the page, his last search is repeated, and the list will look as he left it.
 void CSelectStockResult::selectionStarted (bool isPageReopened)
 {
-    // After a new search, the user's next keys are for this list.
     if (! isPageReopened)
         takeKeyboard();
     refreshList();
-
-    // After a repeated search, the list will look as he left it.
     isListYetToBeRestored = isPageReopened && getStateToRestore()["List"].isObject();
 }
 
@@ -372,14 +344,12 @@ juce::var CSelectStockResult::getPageState() const
     return makeObject ({ { "List", view->getListState() }, { "Removed", findRemovedCodes() } });
 }
 
-// The user can remove shares from the list that his search has found. Returns the codes of those that he has removed,
-// so that they are still missing when he comes back to the page.
+// The shares that the user's conditions have found, but that he has removed from the list.
 juce::Array<juce::var> CSelectStockResult::findRemovedCodes() const
 {
     std::set<std::string> shownCodes;
     for (const auto& row : view->getModel().getAllRows())
         shownCodes.insert (row.code);
-
     juce::Array<juce::var> removedCodes;
     for (const auto& code : foundCodes)
         if (! shownCodes.contains (code))
@@ -387,8 +357,7 @@ juce::Array<juce::var> CSelectStockResult::findRemovedCodes() const
     return removedCodes;
 }
 
-// Shows the shares of a pool each time the server has sent them, until the caller destroys the returned handles. A pool
-// is a list of shares that the server picks by a rule, and updates.
+// Shows the shares of a pool whenever they change, as long as the caller keeps the handles.
 std::vector<CallbackHandle> CSelectStockResult::subscribeTo (PoolData& pool)
 {
     const auto showTime = [this, &pool] { setUpdateTime (pool.getUpdateTime()); };
@@ -399,21 +368,14 @@ std::vector<CallbackHandle> CSelectStockResult::subscribeTo (PoolData& pool)
     return handles;
 }
 
-// 保存 (save): adds the shares of this list to one of the user's watch lists. These hold the shares that he follows, and
-// are also called groups.
+// 保存: adds the shares of the list to a watch list that the user chooses.
 void CSelectStockResult::saveToGroup()
 {
-    // While a selection (a search for shares) runs, this list is covered.
     const auto codes = view->getAllCodes();
     if (isSelectionRunning() || codes.isEmpty())
         return;
-
-    // A visitor hasn't signed in, and is asked to do so first.
     if (CUserMgr::getInstance()->isVisitor())
         return requestLoginDialog ("自选股"_s);
-
-    // The user chooses the group in a dialog, and this list may be gone when he has answered. Without a name, he has
-    // cancelled.
     const SafePointer self (this);
     const auto group = getWatchLists().chooseGroup();
     if (self == nullptr || group.text.isEmpty())
@@ -423,18 +385,14 @@ void CSelectStockResult::saveToGroup()
     changeGroupAndReport (*this, codes, group, GroupChange::add);
 }
 
-// Writes the shares of the list to a file before the list loses them. 查看上次结果 (show the previous result) reads them
-// from there.
+// Before the list loses its shares, it writes them to the file that 查看上次结果 shows. Other programs, too, read this file with its doubled "\r".
 void CSelectStockResult::saveAsLastResult()
 {
     if (! hasResultToWrite)
         return;
     hasResultToWrite = false;
 
-    // The exchange gives the time in seconds, and the toolkit wants milliseconds.
     const auto today = juce::Time (dvex::marketTime() * 1000).formatted ("%Y/%m/%d");
-
-    // Other programs read this file, too, so the doubled "\r" must stay.
     juce::String text;
     for (const auto& row : view->getModel().getAllRows())
         text << juce::String (row.name) << "," << juce::String (row.code) << "," << today << "\r\r\n";
@@ -461,11 +419,9 @@ void CSelectStockResult::resized()
     spinner.setBounds (area);
 }
 
-// Chooses whose purchases the list shows: those of companies' executives (0), of brokers' seats at the exchange (1), or
-// of the main force (2), which are the investors with the largest orders.
+// Shows the purchases of executives (0), of seats at the exchange (1) or of the main force (2). The largest purchases come first.
 void CExtendSelectStockResult::setFundsType (int type)
 {
-    // For another type, the table has other columns, and the button that opens past results has another text.
     if (type != fundsType)
     {
         fundsType = type;
@@ -473,8 +429,6 @@ void CExtendSelectStockResult::setFundsType (int type)
         showHistoryButton();
         getShareList().setTableType (fundsLists[type].tableType);
     }
-
-    // The largest purchases come first, even if the user has sorted the list in another way before.
     getShareList().setSortField (fundsLists[type].sortField);
 }
 
@@ -520,15 +474,12 @@ void CExtendSelectStockResult::showFundsStocks (const FundsTable& newPurchases, 
     showStocks (codes);
 }
 
-// Fills a cell of the table with what is known of the purchases of a share. False: nothing is known of them.
+// Fills a table cell with what is known of the funds that buy a share. False: no funds buy it.
 bool CExtendSelectStockResult::fillPurchaseCell (const std::string& code, const std::string& columnKey, quote_data::stUserDefineItem& cell) const
 {
     const auto purchase = purchases.find (juce::String (code));
     if (purchase == purchases.end())
         return false;
-
-    // The list of contested shares has a column for each kind of buyer, with a tick if this kind buys the share.
-    // Another list is about a single kind of buyer, and shows for how much money the share is bought.
     const bool showsBuyers = kind == ListKind::contested;
     if (showsBuyers)
         fillBuyerCell (purchase->second, columnKey, cell);

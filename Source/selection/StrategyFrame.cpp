@@ -31,52 +31,39 @@ TeacherSelector::~TeacherSelector()
     usageRecords->endAllVisits();
 }
 
-// This page has a sidebar, whose entries open sub-pages. Reads how the user left each sub-page at his last visit, so
-// that it opens in the same state.
+// Reads how the user left each sub-page, so that it opens in the same state. The one that he saw last is stored apart from the others.
 void TeacherSelector::restoreSubPageStates (const juce::var& pageState)
 {
     if (auto* states = pageState["pages"].getDynamicObject())
         for (const auto& [entryId, state] : states->getProperties())
             subPageStates[entryId.toString()] = state;
-
-    // The state of the sub-page that he saw last is stored apart. It is newer than one that "pages" may have for it.
     const auto lastSubPage = pageState["curPageId"].toString();
     const auto stateOfLastSubPage = pageState["pageInfo"];
     if (! stateOfLastSubPage.isVoid())
         subPageStates[lastSubPage] = stateOfLastSubPage;
 }
 
-// This page has a sidebar, whose entries open sub-pages. Creates the sidebar as the settings of the page describe it,
-// and opens the sub-page that the user saw last.
+// Creates the sidebar, and opens the sub-page that the user saw last.
 void TeacherSelector::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
     const auto sidebarSettings = settings[sidebarName];
     if (! sidebarSettings.isObject())
         return;
-
-    // Each sub-page will open as the user left it.
     const auto lastVisit = getStateToRestore();
     restoreSubPageStates (lastVisit);
     createSidebar();
-
-    // -1: he has opened none so far.
-    const int lastSubPage = readInt (lastVisit, "curPageType", -1);
-    openLastSubPage (sidebarSettings, lastSubPage);
+    openLastSubPage (sidebarSettings, readInt (lastVisit, "curPageType", -1));
     resized();
 }
 
-// Creates the sidebar, whose entries open the sub-pages of this page.
+// Creates the sidebar. A click on its selected entry loads the sub-page again if that has failed before.
 void TeacherSelector::createSidebar()
 {
     sidebar = std::make_unique<CSideBarComponentHorizontal> (PanelContext { .componentName = sidebarName, .pageTitle = title });
     sidebar->entryHeight = entryHeight;
-
-    // The sidebar keeps the clicked entry selected, unless this callback returns false.
     constexpr bool staysSelected = true;
     sidebar->onItemSelected = [this] (const auto& subPage, const auto& entryId) { entryChosen (subPage, entryId); return staysSelected; };
-
-    // If the sub-page on show has failed to load, another click on its entry loads it again.
     sidebar->askWhetherPageFailed = [this] { return page.hasFailed(); };
     addAndMakeVisible (*sidebar);
 }
@@ -103,14 +90,12 @@ void TeacherSelector::openLastSubPage (const juce::var& sidebarSettings, int las
     isSubPageChosenByUser = true;
 }
 
-// The user leaves the sub-page on show. Its state is kept, so that he finds it as he left it when he comes back.
+// Keeps the state of the sub-page on show for when the user comes back to it, and tells the usage records that he leaves it.
 void TeacherSelector::leaveSubPage()
 {
     const auto state = page.getContent().getPageState();
     if (! state.isVoid())
         subPageStates[shownEntryId] = state;
-
-    // The usage records say how long a page was open, and which share the user looked at there.
     auto& usageRecords = *UsageRecords::getInstance();
     usageRecords.recordStockOnShow ({ getStockCode(), getStockName() });
     usageRecords.leavePage();
@@ -138,8 +123,7 @@ void TeacherSelector::entryChosen (const juce::String& subPage, const juce::Stri
         loadSubPage ("no_permission", {});
 }
 
-// Shows a sub-page in the state in which the user left it. If it is a web page, it learns from its address whether he
-// has chosen it himself: "#switch#" in the address becomes 1 if he has, or else 0.
+// Shows a sub-page as the user left it. In the address of a web page, "#switch#" is replaced: by 1 if the user has chosen the page, else by 0.
 void TeacherSelector::loadSubPage (const juce::String& name, const juce::var& state)
 {
     const juce::String openedByUser = isSubPageChosenByUser ? "1" : "0";
@@ -159,12 +143,10 @@ void TeacherSelector::showPage (const juce::String& name, const juce::var& state
                      .openingOptions = state, .changeAddress = changeAddress });
 }
 
-// Panels send each other commands, for instance to show another share. This page passes them on to its sidebar, and to
-// the panel in which the user works.
+// Passes the commands of other panels on to the sidebar, and to the panel in which the user works.
 void TeacherSelector::handleMessage (const juce::Message& message)
 {
-    // This sets commandValid, which tells whether the message is a command.
-    BaseComponent::handleMessage (message);
+    BaseComponent::handleMessage (message);              // sets commandValid to whether the message is a command
     if (! commandValid)
         return;
     if (sidebar != nullptr)
@@ -173,13 +155,11 @@ void TeacherSelector::handleMessage (const juce::Message& message)
         activePanel->handleMessage (message);
 }
 
-// Returns what is needed to show this page again as the user has left it. Its sidebar opens sub-pages within the page.
+// Returns which sub-page is open, its state ("pageInfo"), and how the user left the sub-pages that he opened before ("pages").
 juce::var TeacherSelector::getPageState() const
 {
     if (sidebar == nullptr)
         return {};
-
-    // "pages" has the states of the sub-pages that he left before, and "pageInfo" that of the one on show.
     juce::NamedValueSet states;
     for (const auto& [entryId, state] : subPageStates)
         states.set (entryId, state);

@@ -8,15 +8,12 @@
 
 static const char* const soundKey = "audioId";
 
-// When a notice arrives, the program plays a sound, unless the user has turned that off. This reads his choice.
+// The sound that the user has chosen for notices. Until he chooses, notices come with the standard sound.
 NoticeSound getNoticeSound()
 {
-    // If he has never chosen, he hears the sound.
     const auto choice = UserSettings::getInstance()->getValue (soundKey);
     if (choice.isVoid())
         return NoticeSound::standard;
-
-    // The settings hold a number. Any other than that of the standard sound means silence.
     return (int) choice == (int) NoticeSound::standard ? NoticeSound::standard : NoticeSound::none;
 }
 
@@ -37,23 +34,17 @@ public:
         transport.setSource (nullptr);
     }
 
-    // Plays a sound file, for instance when a notice arrives for the user. A sound that is still playing ends.
+    // Plays a sound file. A sound that is still playing ends, even if the new file can't be read.
     void play (const juce::File& file)
     {
-        // `transport` plays what `source` reads from the file. It lets go of the former source before that is deleted.
         transport.stop();
         transport.setSource (nullptr);
         source = nullptr;
-
-        // Null: the file can't be read, or is no sound.
         auto* reader = formats.createReaderFor (file);
         if (reader == nullptr)
             return;
         openDevice();
-        constexpr bool deletesReader = true;
-        source = std::make_unique<juce::AudioFormatReaderSource> (reader, deletesReader);
-
-        // Nothing is read ahead (0 and nullptr). The sample rate of the file is needed for the right pitch.
+        source = std::make_unique<juce::AudioFormatReaderSource> (reader, true);         // true: deletes the reader later
         transport.setSource (source.get(), 0, nullptr, reader->sampleRate);
         transport.start();
     }

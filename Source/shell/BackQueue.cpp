@@ -43,10 +43,9 @@ juce::String CBackQueue::goBack()
     return {};
 }
 
-// As in a web browser, the user can go back to the pages that he has visited. This tells whether there is one.
+// Whether goBack would find a page: one that isn't on show, and whose tab is still open.
 bool CBackQueue::hasFormerPages() const
 {
-    // The page on show doesn't count, nor do pages whose tabs he has closed.
     const auto shown = getCurrentPage().pageFile;
     return std::ranges::any_of (history, [&] (const PageRecord& page)
     {
@@ -54,13 +53,10 @@ bool CBackQueue::hasFormerPages() const
     });
 }
 
-// As in a web browser, the user can go back to the pages that he has visited. Some of them he may not see any more, for
-// instance because his rights have changed. This makes the program forget them.
+// Forgets these pages, which the user may not see any more, so that he can't go back to them.
 void CBackQueue::remove (const juce::StringArray& files)
 {
     std::erase_if (history, [&] (const PageRecord& page) { return files.contains (page.pageFile); });
-
-    // The page on show isn't part of the history yet.
     if (files.contains (current.pageFile))
         current = {};
 }

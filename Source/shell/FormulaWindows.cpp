@@ -27,18 +27,15 @@ void FormulaWindows::commonFlagChanged (const CFormula&, bool) { postToChart (Hu
 
 void FormulaWindows::formulasChanged() { postToChart (HubCommand::formulasChanged); }
 
-// A formula computes an indicator, such as a curve, from the prices of a stock. The user wants to see what the formula
-// in the editor looks like on the K-line chart, a price chart. False: it can't be shown, and errorText tells him why.
+// Shows the editor's formula on the K-line chart, which opens if it isn't on show. False: errorText tells the user what went wrong.
 bool FormulaWindows::previewOnChart (const std::shared_ptr<CFormula>& formula, juce::String& errorText)
 {
-    // If another page or view is on show, the chart opens first.
     if (pages.getStockView() != StockView::kLine)
         pages.openPage ({ .file = "stock_detail.json", .params = pages.getParamsOfShownPage(),
                           .openingOptions = makeObject ({ { "DetailType", (int) StockView::kLine } }) });
 
-    // A page doesn't open, for instance, if there is no room for its tab.
-    const bool isChartOpen = pages.getStockView() == StockView::kLine;
-    if (! isChartOpen)
+    const bool hasOpened = pages.getStockView() == StockView::kLine;
+    if (! hasOpened)
         errorText = "K线图无法打开！"_s;
     else if (! pages.getContent().showFormula (formula))
         errorText = "K线图现在不能显示该公式！"_s;

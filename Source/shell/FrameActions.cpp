@@ -36,11 +36,9 @@ constexpr ConstantText listChartPages[] { "min4.json", "min9.json" }, watchListC
 // Indicators of money flows. Their menu entries open the K-line chart even if a formula is missing.
 constexpr ConstantText fundIndicators[] { "资金博弈", "资金雷达", "主力资金" };
 
-// The user has chosen an entry of a menu, which may stand in another menu. This returns the titles of all of them, from
-// the uppermost menu down to the entry.
+// The titles of a menu entry and of all menus above it, the uppermost first.
 juce::StringArray titlesOf (const FrameActions::MenuPath& path)
 {
-    // The path leads the other way: it begins with the entry.
     juce::StringArray menuTitles;
     for (auto entry = path.rbegin(); entry != path.rend(); ++entry)
         menuTitles.add (entry->menu_name);
@@ -88,69 +86,53 @@ static bool hasRightToPage (const juce::String& file)
     return rights.checkPermission (entry->id) == FunctionRight::usable || rights.getFunctions().empty();
 }
 
-// Tells whether the current user may see a page, which is known by its file, such as "lh.json". A page that is a part
-// of another one, its `owner`, is open to him if the other one is.
+// Whether the current user may see a page. A page inside another one is open to him if the outer page is.
 bool maySeePage (const juce::String& file)
 {
     const auto* page = findRow (PageFileTitles, &stPageFileTitle::page, file);
     const bool isOpenToEverybody = page == nullptr || isStockDetailPage (file);
     if (isOpenToEverybody)
         return true;
-
     const auto& outerPage = page->owner;
     if (outerPage.isNotEmpty())
         return maySeePage (outerPage);
-
-    // Visitors use the program without an account. Some pages are never for them, whatever their rights say.
     const bool mustSignIn = CUserMgr::getInstance()->isVisitor() && isOneOf (page->title, signedInOnly);
     return ! mustSignIn && hasRightToPage (file);
 }
 
-// Tells whether the user may open what a menu entry stands for. If he may not, and is a visitor, who uses the program
-// without an account, the login window opens.
+// Whether the user may open what a menu entry stands for. If a visitor may not, he is asked to sign in.
 bool FrameActions::mayOpen (const stMenuItem& entry)
 {
     const bool isVisitor = CUserMgr::getInstance()->isVisitor();
-
-    // The server can lock functions of the program for a user. Those that it doesn't name count as allowed here.
     const bool hasRight = Function_Mgr::getInstance()->checkPermission (entry.funcid) != FunctionRight::notUsable;
     const bool mustSignIn = isVisitor && isOneOf (entry.menu_name, signedInOnly);
     if (hasRight && ! mustSignIn && maySeePage (entry.page_name))
         return true;
-
-    // After the login, the present page stays on show.
     if (isVisitor)
         owner.showLoginWindow ({ .source = entry.menu_name, .showHomePage = false });
     return false;
 }
 
-// Does what an entry of the menu bar stands for. `path` holds the entry and the menus above it. It is empty if the user
-// has pressed a key or typed a shortcut for the entry instead of opening the menu.
+// Does what an entry of the menu bar stands for. The path is empty if the user has typed the entry's shortcut instead of opening the menu.
 void FrameActions::runMenuEntry (const stMenuItem& entry, const MenuPath& path)
 {
-    // Statistics count only what was chosen in the menu.
     if (! path.empty())
         recordChoice (entry, path, "顶部导航"_s);
     if (! mayOpen (entry))
         return;
-
     if (entry.page_name.isNotEmpty())
         openEntryPage (entry, titlesOf (path));
     else
         runEntryAction (entry, path);
 }
 
-// The user has put the shares that he follows into groups. This returns the group that every user has, for a page that
-// shows a list of shares. The page begins with the first of them.
+// The user's first watch list, beginning with its first security.
 static ComponentParams firstWatchList()
 {
-    // Each share has a code, such as SH600000.
     const auto group = getDefaultGroup();
     const auto codes = getStocksOfGroup (group);
     if (codes.isEmpty())
         return {};
-
-    // The two "linkage" members tell where the list comes from: its name, and what kind of list it is.
     return { .code = codes[0], .sourceLinkage = group.text, .typeLinkage = ComponentParams::watchListGroup, .stockList = codes };
 }
 
@@ -168,19 +150,13 @@ static bool isShare (const juce::String& code)
     return ! security.code.empty() && ! security.isIndex();
 }
 
-// Chooses the share with which a page about a single share begins: the one on show or, if the present page shows
-// something else, the first share of a list.
+// A page about a single share begins with the share on show, or else with the first share of the sector on show or of the user's watch list.
 static ComponentParams findShareToBeginWith (const ComponentParams& shown)
 {
     if (isShare (shown.code))
         return shown;
-
-    // The list is the sector on show, such as all shares of an industry. If no sector is on show, it is the user's
-    // watch list, which holds the shares that he follows. The codes of sectors begin with "QZ".
     const bool isSector = shown.code.startsWith ("QZ");
     auto params = isSector ? membersOfSector (shown.code) : firstWatchList();
-
-    // The list may also contain stock indices, which are no shares.
     const auto firstShare = std::ranges::find_if (params.stockList, isShare);
     if (firstShare == params.stockList.end())
         return {};
@@ -188,8 +164,7 @@ static ComponentParams findShareToBeginWith (const ComponentParams& shown)
     return params;
 }
 
-// The stock page shows a single share. It has several views, such as its charts. Some menu entries name a view as if it
-// were a page of its own: this finds out which. The result is empty if `page` is a real page.
+// The view of the stock page that a menu entry names as its page. None: the entry has a real page.
 static std::optional<StockView> findStockView (const juce::String& page)
 {
     static constexpr std::pair<ConstantText, StockView> views[]
@@ -209,21 +184,16 @@ static juce::var withArticle (const juce::String& address)
     return address.isNotEmpty() ? makeObject ({ { "ex_URL", address } }) : juce::var();
 }
 
-// Opens the page that a menu entry names. `menuTitles` are the menus that have led the user there, for usage records.
+// Opens what a menu entry names: a view of the stock page, the charts of the watch list, or another page. `extend` may be an article's address.
 void FrameActions::openEntryPage (const stMenuItem& entry, const juce::StringArray& menuTitles)
 {
-    // Some names stand for a view of the stock page, such as the price chart of a single share. Others stand for the
-    // charts of several shares from the user's watch list, which holds the shares that he follows.
     const auto& page = entry.page_name;
     if (const auto stockView = findStockView (page))
         showStockView (*stockView, entry.page_stock, menuTitles);
     else if (isOneOf (page, watchListChartPages))
         openWatchListCharts (page, menuTitles);
     else
-    {
-        // `extend` may be the address of an article that the page is to show.
         pages.openPage ({ .file = page, .params = chooseParams (entry), .openingOptions = withArticle (entry.extend), .openedFrom = menuTitles });
-    }
 }
 
 // Reads what a menu entry wants its page to show: a security, such as a share (`page_stock`), or a list (`page_block`).
@@ -275,14 +245,11 @@ void FrameActions::showStockView (StockView view, const juce::String& code, cons
     openStockDetailPage ({ .sender = mainContentName, .params = params, .openedFrom = menuTitles }, viewToOpen);
 }
 
-// Opens a page with the charts of several shares side by side. They come from a watch list, which holds the shares that
-// the user follows: the one on show, or else his first one.
+// Shows the charts of several shares side by side: those of the watch list on show, or of the user's first watch list.
 void FrameActions::openWatchListCharts (const juce::String& page, const juce::StringArray& menuTitles)
 {
     const bool isWatchListShown = isMyStockPage (pages.getCurrentFile());
     const auto params = isWatchListShown ? pages.getParamsOfShownPage() : firstWatchList();
-
-    // If the list is empty, a short message says so in place of the page.
     if (params.stockList.isEmpty())
         showBubble ("暂无自选股"_s);
     else
@@ -398,15 +365,12 @@ static bool isShownAlready (const PageHost& pages, const juce::String& page)
     return page.isNotEmpty() && pages.isShowing (page) && ! isStockDetailPage (page);
 }
 
-// Does what an entry of the navigation bar, the strip of buttons below the menu bar, stands for. `path` holds the entry
-// and the group that it belongs to, for statistics.
+// Does what an entry of the navigation bar stands for: it opens a page or a window, or shows an indicator.
 void FrameActions::runNavigationEntry (const stMenuItem& entry, const MenuPath& path)
 {
     recordChoice (entry, path, "快捷功能"_s);
     if (! mayOpen (entry) || isShownAlready (pages, entry.page_name))
         return;
-
-    // An entry without a page opens the lessons for users (成长), the daily issue (每日特刊), or an indicator on a chart.
     const auto& title = entry.menu_name;
     if (entry.page_name.isNotEmpty())
         openEntryPage (entry, titlesOf (path));

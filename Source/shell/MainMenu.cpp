@@ -178,53 +178,44 @@ void MainMenuComponent::updateMaximiseButton()
     setPictures (maximise, window != nullptr && window->isFullScreen() ? restorePicture : maximisePicture);
 }
 
-// The menu bar has room for an advertisement: a link to a web page. The server has now sent the advertisements, and
-// this shows the one that is meant for the user's kind of account.
+// The server has sent an advertisement for the menu bar: a link, which depends on the user's level. Without a caption, the link is hidden.
 void MainMenuComponent::dataArrived()
 {
-    // If there is none for him, the menu bar stays as it is.
     const auto link = advertisement.getAdvertsForUser();
     if (! link.isObject())
         return;
-
     const auto caption = readText (link, "name");
     marketingLink.setButtonText (caption);
     marketingLink.url = readText (link, "link");
     marketingLink.setVisible (caption.isNotEmpty());
-
-    // The new text may need more room than the former one, or less.
     resized();
 }
 
-// Makes the buttons of the menu bar anew, one for each menu that the user may see.
+// Makes a button for each menu that the user may see. The old buttons are destroyed later, since a click on one of them may have led here.
 void MainMenuComponent::rebuildMenuButtons()
 {
-    // A click on one of the old buttons may have led here, and its code still runs. So they are destroyed only later.
-    for (auto& oldButton : menuButtons)
-        removeChildComponent (oldButton.button.get());
+    for (auto& former : menuButtons)
+        removeChildComponent (former.button.get());
     destroyLater (std::move (menuButtons));
     menuButtons.clear();
 
     for (const auto& menu : SystemMenu::getInstance()->buildVisibleMenu())
     {
-        // The pictures contain the name of the menu. Without them, there would be nothing to see.
         const auto normal = loadImageFile (menu.pic_name + "_normal"), underMouse = loadImageFile (menu.pic_name);
         if (! normal.isValid() || ! underMouse.isValid())
             continue;
 
         auto button = std::make_unique<juce::ImageButton>();
         setPictures (*button, normal, underMouse);
-        button->onClick = [this, menu, clickedButton = button.get()] { menuButtonClicked (menu, *clickedButton); };
+        button->onClick = [this, menu, target = button.get()] { menuButtonClicked (menu, *target); };
         addAndMakeVisible (*button);
         menuButtons.push_back ({ menu, std::move (button) });
     }
 }
 
-// The user has clicked a button of the menu bar. Most buttons open a menu. Those without entries are commands, which
-// the listener carries out.
+// Opens the menu below this button, or closes the menu that is open. A menu without entries is a command itself.
 void MainMenuComponent::menuButtonClicked (const stMenuItem& menu, const juce::Component& button)
 {
-    // While a menu is open, the click only closes it.
     if (openMenuId != noMenu)
     {
         juce::PopupMenu::dismissAllActiveMenus();
@@ -258,27 +249,24 @@ void MainMenuComponent::openMenu (const stMenuItem& menu, const juce::Component&
     }));
 }
 
-// Tells the toolkit where to open the menu of this button, and how large it is at least.
+// The place and size of the menu that opens below this button.
 juce::PopupMenu::Options MainMenuComponent::getMenuOptions (const juce::Component& button)
 {
-    // The menu normally opens below this area, the part of the menu bar that contains the button.
-    const auto areaInBar = getLocalBounds().withX (button.getX()).withWidth (button.getWidth());
+    const auto placeInBar = getLocalBounds().withX (button.getX()).withWidth (button.getWidth());
     return juce::PopupMenu::Options().withTargetComponent (this)
-                                     .withTargetScreenArea (localAreaToGlobal (areaInBar))
+                                     .withTargetScreenArea (localAreaToGlobal (placeInBar))
                                      .withMinimumWidth (button.getWidth()).withStandardItemHeight (menuItemHeight);
 }
 
-// A menu of the menu bar has closed. If the user has chosen an entry there, the listener carries it out.
+// Carries out what the user has chosen in a menu, if anything.
 void MainMenuComponent::runChosenEntry (const stMenuItem& menu, int chosenId)
 {
-    // The entry stands first, followed by the menus that contain it. If he hasn't chosen any, the list is empty.
     const auto entryAndMenusAbove = findMenuPath ({ menu }, chosenId);
     if (listener != nullptr && ! entryAndMenusAbove.empty())
         listener->menuCommand (entryAndMenusAbove.front(), entryAndMenusAbove);
 }
 
-// Remembers which menu of the menu bar is open (noMenu: none). While one is open, the user can change to another one by
-// moving the mouse to its button. So the bar has to hear of all moves of the mouse then.
+// Notes which menu is open. While a menu is open, the bar hears all moves of the mouse, which may lead to the button of another menu.
 void MainMenuComponent::setOpenMenu (int id)
 {
     openMenuId = id;
@@ -339,59 +327,49 @@ void MainMenuComponent::mouseMove (const juce::MouseEvent& event)
         }
 }
 
-// Places everything in the menu bar, the strip at the top of the main window.
+// Places, from left to right: the logo, the way back, menus, the marketing link, more menus, messages, the user, and the buttons of the window.
 void MainMenuComponent::resized()
 {
     constexpr int margin = 6, gap = 8, smallGap = 5;
-
-    // From the left: the logo, the arrow that leads back, and most menus.
-    auto freeArea = getLocalBounds().withTrimmedLeft (margin);
+    auto area = getLocalBounds().withTrimmedLeft (margin);
     for (auto* button : { &logo, &back })
-        button->setBounds (freeArea.removeFromLeft (button->getNormalImage().getWidth()));
+        button->setBounds (area.removeFromLeft (button->getNormalImage().getWidth()));
     for (const auto& [menu, button] : menuButtons)
         if (! isAtRight (menu))
-            button->setBounds (freeArea.removeFromLeft (button->getNormalImage().getWidth()));
+            button->setBounds (area.removeFromLeft (button->getNormalImage().getWidth()));
 
-    // From the right: the buttons of the window, the user's name, his messages, and the other menus.
     placeWindowButtons();
     placeUser();
     placeWithRightEdge (messages, userButton.getX() - smallGap);
-    int rightEdge = messages.getX() - gap;
+    int right = messages.getX() - gap;
     for (const auto& [menu, button] : menuButtons)
         if (isAtRight (menu))
         {
-            placeWithRightEdge (*button, rightEdge);
-            rightEdge = button->getX() - gap;
+            placeWithRightEdge (*button, right);
+            right = button->getX() - gap;
         }
-
-    // An advertisement gets the room that is left in the middle.
-    placeMarketingLink (freeArea.getX(), rightEdge - smallGap);
+    placeMarketingLink (area.getX(), right - smallGap);
 }
 
-// Places the buttons that close, maximise and minimise the window into the upper right corner of the menu bar. Beside
-// them comes the button for the skin, the dark or light look of the program.
+// Places the buttons that close, maximise and minimise the window into the upper right corner, and the choice of the skin beside them.
 void MainMenuComponent::placeWindowButtons()
 {
-    // Their pictures are square, so the width of one is also the height of the row.
     const int size = close.getNormalImage().getWidth();
-    auto freeArea = getLocalBounds().removeFromTop (size);
+    auto area = getLocalBounds().removeFromTop (size);
     for (auto* button : { &close, &maximise, &minimise })
-        button->setBounds (freeArea.removeFromRight (size));
-
+        button->setBounds (area.removeFromRight (size));
     constexpr int gap = 16;
-    freeArea.removeFromRight (gap);
-    skinButton.setBounds (freeArea.removeFromRight (skinButton.getNormalImage().getWidth()));
+    area.removeFromRight (gap);
+    skinButton.setBounds (area.removeFromRight (skinButton.getNormalImage().getWidth()));
 }
 
-// Places the button with the user's name in the menu bar, at the left of skinButton. While nobody has signed in, the
-// login button is visible, and stands between the two.
+// Places the user's name at the left of the button for the skin. Visitors have the button "登录" between the two.
 void MainMenuComponent::placeUser()
 {
-    constexpr int loginMargin = 13, loginTop = 2, loginHeight = 26, loginGap = 14;
+    constexpr int loginMargin = 13, loginHeight = 26, nameMargin = 9, nameHeight = 30, loginGap = 14, nameGap = 15;
     const int loginWidth = getTextWidth (login.getFont(), login.getButtonText()) + 2 * loginMargin;
-    login.setBounds (skinButton.getX() - loginGap - loginWidth, loginTop, loginWidth, loginHeight);
+    login.setBounds (skinButton.getX() - loginGap - loginWidth, 2, loginWidth, loginHeight);
 
-    constexpr int nameMargin = 9, nameHeight = 30, nameGap = 15;
     const int nameWidth = getTextWidth (userButton.getFont(), userButton.getButtonText()) + 2 * nameMargin;
     const int rightEdge = login.isVisible() ? login.getX() : skinButton.getX() - nameGap;
     userButton.setBounds (rightEdge - nameWidth, 0, nameWidth, nameHeight);

@@ -2,26 +2,25 @@
 
 #include "QZ_Common/Json.h"
 
-// Reads the entries of a menu from a menu file, and for each entry those of its sub-menu ("child").
+// Reads the entries of a menu file, each with those below it. An entry without "funcid" is open to everybody, like an entry with "0".
 MenuItems readMenuItems (const juce::var& array)
 {
     MenuItems items;
-    for (const auto& entry : readElements (array))
+    for (const auto& value : readElements (array))
     {
-        // The function of the program that the user needs a right to. "0" means that the entry is open to everybody.
-        const auto funcid = readText (entry, "funcid");
+        const auto funcid = readText (value, "funcid");
         items.push_back ({ .funcid = funcid.isNotEmpty() ? funcid : "0",
-                           .menu_name = readText (entry, "menu_name"),
-                           .menu_shortcut = readText (entry, "menu_shortcut"),
-                           .pic_name = readText (entry, "pic_name"),
-                           .page_name = readText (entry, "page_name"),
-                           .page_block = readText (entry, "page_block"),
-                           .page_stock = readText (entry, "page_stock"),
-                           .extend = readText (entry, "extend"),
-                           .important = readInt (entry, "important"),
-                           .eventLevel = readInt (entry, "eventLevel"),
-                           .visible = readBool (entry, "visible"),
-                           .children = readMenuItems (entry["child"]) });
+                           .menu_name = readText (value, "menu_name"),
+                           .menu_shortcut = readText (value, "menu_shortcut"),
+                           .pic_name = readText (value, "pic_name"),
+                           .page_name = readText (value, "page_name"),
+                           .page_block = readText (value, "page_block"),
+                           .page_stock = readText (value, "page_stock"),
+                           .extend = readText (value, "extend"),
+                           .important = readInt (value, "important"),
+                           .eventLevel = readInt (value, "eventLevel"),
+                           .visible = readBool (value, "visible"),
+                           .children = readMenuItems (value["child"]) });
     }
     return items;
 }
@@ -41,16 +40,13 @@ void assignMenuIds (MenuItems& items, int parentId, int distance)
     }
 }
 
-// The entries of a menu can be menus themselves. This finds the entry with the number `id`, and returns it together
-// with the menus that contain it, the innermost first. The result is empty if there is no such entry.
+// The entry with this id, followed by the menus that it stands in, the innermost first. Empty: there is no such entry.
 MenuItems findMenuPath (const MenuItems& items, int id)
 {
     for (const auto& item : items)
     {
         if (item.id == id)
             return { item };
-
-        // If the entry is somewhere in this menu, the menu is a part of the path.
         auto path = findMenuPath (item.children, id);
         if (! path.empty())
         {

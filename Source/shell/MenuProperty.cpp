@@ -16,11 +16,9 @@ constexpr ConstantText menusWithEntries[] { "系统", "报价", "数据", "分�
 bool hasFunction (const juce::String& code) { return Function_Mgr::getInstance()->getFunction (code).code.isNotEmpty(); }
 bool isGift (const juce::String& code)      { return Function_Mgr::getInstance()->getFunction (code).isGift(); }
 
-// Removes the menu entries that the user has no right to. Functions of the program that he got as a gift come first in
-// their menu.
+// Keeps the entries that the user may use, and those that lead to such entries. Functions that he got as a gift stand first in their menu.
 MenuItems filterByRights (MenuItems items)
 {
-    // The sub-menus have their turn first: an entry without a right stays if anything is left in its sub-menu.
     for (auto& item : items)
         item.children = filterByRights (std::move (item.children));
 
@@ -29,8 +27,6 @@ MenuItems filterByRights (MenuItems items)
         const bool mayUse = ! item.needsRight() || hasFunction (item.funcid);
         return ! mayUse && item.children.empty();
     });
-
-    // Apart from the gifts, the order stays the same.
     std::ranges::stable_partition (items, [] (const stMenuItem& item) { return isGift (item.funcid); });
     return items;
 }
@@ -56,21 +52,18 @@ void reportProblem (const juce::File& file, const juce::String& problem)
 
 JUCE_IMPLEMENT_SINGLETON (MenuPropery)
 
-// Reads the menus of the menu bar from their file. If that fails, there are none, and the user is warned.
+// Reads the menu file. If that fails, the menu stays empty, and the user is warned.
 MenuPropery::MenuPropery()
 {
     const auto file = platform::fileInRunFolder (SystemFolder).getChildFile ("system_menu.json");
     const auto json = parseJson (file.loadFileAsString());
-
-    // A valid file holds either a list of the menus, or an object with this list as its "child".
     if (! file.existsAsFile())
         reportProblem (file, "菜单文件不存在"_s);
     else if (json.isVoid())
         reportProblem (file, "菜单文件格式错误"_s);
     else
-        menu = keepVisible (readMenuItems (json.isArray() ? json : json["child"]));
+        menu = keepVisible (readMenuItems (json.isArray() ? json : json["child"]));      // the file holds the entries, or an object with them
 
-    // Which entries the user sees depends on his rights. When these change, onChanged tells the menu bar.
     rightsCallback = Function_Mgr::getInstance()->subscribeToNewRights ([this]
     {
         if (onChanged)
@@ -80,15 +73,11 @@ MenuPropery::MenuPropery()
 
 MenuPropery::~MenuPropery() { clearSingletonInstance(); }
 
-// Returns what the menu bar shows to the current user: he only sees the entries that he has a right to.
+// The menus of the menu bar, with the entries that the current user may use. A menu that has lost all its entries is left out.
 MenuItems MenuPropery::buildVisibleMenu()
 {
     auto menus = filterByRights (menu);
-
-    // A menu without any entry left is of no use. Menus that never had entries stay, as they are commands themselves.
     std::erase_if (menus, hasLostAllEntries);
-
-    // Each entry gets a number, by which it is found when the user chooses it.
     assignMenuIds (menus);
     return menus;
 }

@@ -71,8 +71,7 @@ MenuItems buildDefaults (int level)
     return groups;
 }
 
-// The user can hide entries of the navigation bar, the strip of buttons below the menu bar, and change their order.
-// This arranges entries as he has chosen. Those that his choice doesn't name are left out.
+// Puts entries into the order of the user's choice, and shows or hides each as he wants. Entries that his choice doesn't name are left out.
 MenuItems arrange (const MenuItems& entries, const MenuItems& choice)
 {
     MenuItems arranged;
@@ -85,21 +84,17 @@ MenuItems arrange (const MenuItems& entries, const MenuItems& choice)
     return arranged;
 }
 
-// The user has arranged a group of the navigation bar: `choice` has its entries in the order that he wants, and says
-// which of them are hidden. This arranges `entries` in the same way.
+// Arranges entries as the user has chosen. Those that his choice doesn't name come last.
 MenuItems arrangeAll (const MenuItems& entries, const MenuItems& choice)
 {
     auto arranged = arrange (entries, choice);
-
-    // Some entries weren't offered to him, because he may not use them. They come last.
     for (const auto& entry : entries)
         if (findByName (choice, entry.menu_name) == nullptr)
             arranged.push_back (entry);
     return arranged;
 }
 
-// The user can arrange the entries in each group of the navigation bar. His file keeps only their names, their order,
-// and which of them he sees. This adds all else from the defaults. The groups themselves keep their default order.
+// The groups that the user has saved, in the default order. Each contains the entries that he has saved in it, in his own order.
 MenuItems mergeSaved (const MenuItems& defaults, const MenuItems& saved)
 {
     MenuItems merged;
@@ -123,8 +118,7 @@ void hideWhatHasNoRoom (stMenuItem& group)
     }
 }
 
-// Keeps the entries of the navigation bar that need no right. A user who has never arranged the bar himself begins with
-// them. The others are added when the server has told which rights he has.
+// Keeps the entries that everybody may use. The others join when the user's rights arrive.
 MenuItems keepEntriesForEverybody (MenuItems groups)
 {
     const auto needsRight = [] (const stMenuItem& item) { return item.needsRight(); };
@@ -132,40 +126,33 @@ MenuItems keepEntriesForEverybody (MenuItems groups)
     for (auto& group : groups)
     {
         std::erase_if (group.children, needsRight);
-
-        // Each group may take only so much room in the bar, and may still have too many entries.
-        hideWhatHasNoRoom (group);
+        hideWhatHasNoRoom (group);                       // The entries left may still need more columns than the group may have.
     }
     return groups;
 }
 
-// The entries of the navigation bar lead to functions of the program, such as rankings of shares. This looks in
-// `groups` for the entries that belong to some of these functions.
+// The entries of these functions. Functions that the user got as a gift come last, and their entries are always visible.
 MenuItems findEntriesOf (const std::set<juce::String>& functions, const MenuItems& groups)
 {
     MenuItems found;
-    const auto isWanted = [&] (const auto& entry) { return functions.contains (entry.funcid); };
     for (const auto& group : groups)
-        std::ranges::copy_if (group.children, std::back_inserter (found), isWanted);
-
-    // The user may have got a function as a gift. Then its entry is visible, even if it usually is hidden.
+        std::ranges::copy_if (group.children, std::back_inserter (found), [&] (const auto& entry) { return functions.contains (entry.funcid); });
     for (auto& entry : found)
     {
         entry.gifted = Function_Mgr::getInstance()->getFunction (entry.funcid).isGift();
         entry.visible = entry.visible || entry.gifted;
     }
-
-    // Gifts come last. All else stays in its order.
     std::ranges::stable_partition (found, [] (const auto& entry) { return ! entry.gifted; });
     return found;
 }
 
-// The user can arrange the entries of the navigation bar. This compares two lists of them: they are alike if they have
-// the same entries in the same order, and the same ones are hidden.
+// Whether two lists have the same entries in the same order, and the same entries are hidden.
 bool areArrangedAlike (const MenuItems& left, const MenuItems& right)
 {
-    const auto isSame = [] (const stMenuItem& a, const stMenuItem& b) { return a.menu_name == b.menu_name && a.visible == b.visible; };
-    return std::equal (left.begin(), left.end(), right.begin(), right.end(), isSame);
+    return std::equal (left.begin(), left.end(), right.begin(), right.end(), [] (const stMenuItem& a, const stMenuItem& b)
+    {
+        return a.menu_name == b.menu_name && a.visible == b.visible;
+    });
 }
 
 // What the user's file keeps of the navigation: the order of the entries, and which of them he sees.
@@ -185,15 +172,12 @@ juce::var toJson (const MenuItems& items)
 
 JUCE_IMPLEMENT_SINGLETON (CNavigationData)
 
-// This object holds the entries of the navigation bar, the strip of buttons below the menu bar. They depend on the
-// user's rights, and are loaded again whenever these change.
+// Loads the menus again whenever the user's rights change.
 CNavigationData::CNavigationData()
 {
     rightsCallback = Function_Mgr::getInstance()->subscribeToNewRights ([this]
     {
-        loadMenus (accountLevel);
-
-        // The navigation bar has set onChanged, and makes its buttons anew.
+        loadMenus (accountLevel);                        // also reads from a file how the user has arranged the entries
         if (onChanged)
             onChanged();
     });
@@ -201,16 +185,12 @@ CNavigationData::CNavigationData()
 
 CNavigationData::~CNavigationData() { clearSingletonInstance(); }
 
-// The user can choose which entries the navigation bar has, and in which order. This reads his choice from his file.
-// The result is empty if he has never changed the bar, or if the file is damaged.
+// The order and choice of entries that the user has saved. None: he has never changed the navigation, or his file is damaged.
 std::optional<MenuItems> CNavigationData::loadSavedNavigation() const
 {
-    // The file has groups ("content") with their entries ("child"). If it is built in another way, `json` is empty.
-    constexpr auto expectedShape = R"({"content":[{"child":[{}]}]})";
+    constexpr auto expectedShape = R"({"content":[{"child":[{}]}]})";            // groups with their entries
     const auto json = readJsonFile (file, expectedShape);
-
-    // saveMenus() always writes "productid".
-    const bool wasSaved = json.hasProperty ("productid");
+    const bool wasSaved = json.hasProperty ("productid");                        // saveMenus always writes this property
     return wasSaved ? std::optional (readMenuItems (json["content"])) : std::nullopt;
 }
 
@@ -286,13 +266,11 @@ bool CNavigationData::editGroup (const juce::String& groupName, const MenuItems&
 }
 
 //======================================================================================================================
-// Makes the navigation bar fit the rights of the current user. Its entries lead to functions of the program, most of
-// which need a right.
+// Removes the entries that the user has no right to, and adds those that he has got a right to.
 void CNavigationData::applyFunctionRights()
 {
-    // Every user has a right to some functions. If there are none, the server hasn't sent his rights yet.
     const auto functions = getFunctionsOfUser();
-    const bool haveRightsArrived = ! functions.empty();
+    const bool haveRightsArrived = ! functions.empty();  // every user has a right to some functions
     if (! haveRightsArrived)
         return;
     removeEntriesWithoutRight (functions);
@@ -300,31 +278,23 @@ void CNavigationData::applyFunctionRights()
     addMissingEntries (functions);
 }
 
-// The navigation bar leads to functions of the program. Some are open to everybody, and for the others the user needs a
-// right. `functions` are those that he has a right to. This removes what he may not use.
+// Removes the groups and entries that the user has no right to.
 void CNavigationData::removeEntriesWithoutRight (const Functions& functions)
 {
     const auto isForbidden = [&] (const stMenuItem& item) { return item.needsRight() && ! functions.contains (item.funcid); };
-
-    // The bar consists of groups of entries, and of single entries beside them.
     std::erase_if (current, isForbidden);
     for (auto& group : current)
         std::erase_if (group.children, isForbidden);
 }
 
-// The file with the user's choice of entries for the navigation bar may name an entry more than once. Only the first
-// one stays. Entries are the same if they stand for the same function of the program (funcid).
+// If the user's file names an entry more than once, only the first one stays.
 void CNavigationData::removeRepeatedEntries()
 {
-    Functions foundFunctions;
+    Functions seen;
     for (auto& group : current)
-    {
-        // Empties the group, and puts back what hasn't been found before: insert() tells whether the function is new.
-        const auto formerEntries = std::exchange (group.children, {});
-        for (const auto& entry : formerEntries)
-            if (foundFunctions.insert (entry.funcid).second)
+        for (const auto& entry : std::exchange (group.children, {}))
+            if (seen.insert (entry.funcid).second)
                 group.children.push_back (entry);
-    }
 }
 
 // Adds to the navigation bar what it lacks: an entry for each function of the program that the user has a right to.
@@ -339,38 +309,31 @@ void CNavigationData::addMissingEntries (const Functions& functions)
         addToItsGroup (entry);
 }
 
-// Adds the growth page (成长) to the navigation bar, unless the bar has it already. This page offers lessons. It stands
-// beside the groups of entries, and belongs to none of them.
+// Adds the growth page (成长) at its default position, unless the navigation has it already, or is too short to have this position.
 void CNavigationData::addGrowthPageIfMissing()
 {
     const bool isThere = std::ranges::find (current, growthFunction, &stMenuItem::funcid) != current.end();
     const auto page = std::ranges::find (defaults, growthFunction, &stMenuItem::funcid);
     if (isThere || page == defaults.end())
         return;
-
-    // It gets the same position as in the defaults. If the bar is too short for that, the page is left out.
     const auto position = page - defaults.begin();
     if (position <= std::ssize (current))
         current.insert (current.begin() + position, *page);
 }
 
-// The user has got the right to another function of the program, so its entry joins the navigation bar. It goes into
-// the group where it usually stands, as `defaults` says.
+// Adds an entry to the group that has it in the defaults.
 void CNavigationData::addToItsGroup (const stMenuItem& entry)
 {
     for (const auto& defaultGroup : defaults)
     {
         const bool hasEntry = findByName (defaultGroup.children, entry.menu_name) != nullptr;
-
-        // This is the group in the user's own bar. Null: his bar doesn't have it.
         auto* group = findByName (current, defaultGroup.menu_name);
         if (hasEntry && group != nullptr)
             insertEntry (entry, *group);
     }
 }
 
-// A group of the navigation bar gets a new entry, but has no room for it. This finds the entry that gives way: the last
-// visible one, except for gifts to the user, which always stay in sight. Null: there is none.
+// The last visible entry that the user didn't get as a gift.
 static stMenuItem* findEntryToReplace (MenuItems& entries)
 {
     const auto isReplaceable = [] (const stMenuItem& entry) { return entry.visible && ! entry.gifted; };

@@ -120,21 +120,17 @@ public:
     }
 
 private:
-    // In this dialog, the user chooses which entries of the navigation bar he sees. One list has the visible entries,
-    // and the other one those that he can add. This fills both lists.
+    // Visible entries stand in one list. The other list offers those that the user may make visible.
     void fillLists (const MenuItems& entries)
     {
         shown.entries.clear();
         hidden.entries.clear();
-
-        // Hidden entries that he may not use are left out.
         for (const auto& entry : entries)
             if (entry.visible)
                 shown.entries.push_back (entry);
             else if (Function_Mgr::getInstance()->checkPermission (entry.funcid) != FunctionRight::notUsable)
                 hidden.entries.push_back (entry);
 
-        // Each list shows its new entries, and none of them is selected.
         for (auto* list : { &hidden, &shown })
         {
             list->entriesChanged();
@@ -142,16 +138,12 @@ private:
         }
     }
 
-    // In this dialog, the user chooses which entries of the navigation bar he sees. One list has the visible entries,
-    // and the other one the hidden ones. This moves the selected entry to the end of the other list.
+    // Moves the selected entry to the end of the other list, and so shows or hides it in the navigation.
     static void moveSelectedEntry (CLBModel& from, CLBModel& to)
     {
         const int row = from.box.getSelectedRow();
-        const bool isAnySelected = row >= 0;
-        if (! isAnySelected)
+        if (row < 0)
             return;
-
-        // What the user got as a gift can't be hidden. A short message tells him so.
         auto entry = from.entries[static_cast<size_t> (row)];
         if (entry.gifted)
             return showBubble ("赠送功能不可以设定隐藏哦，请调整增减项目设置。"_s);
@@ -161,30 +153,22 @@ private:
         to.entries.push_back (entry);
         from.entriesChanged();
         to.entriesChanged();
-
-        // In the other list, the moved entry is selected, so that he can move it back at once.
         from.box.selectRow (0);
         to.box.selectRow (to.getNumRows() - 1);
     }
 
-    // In this dialog, the user arranges the entries of the navigation bar. The list `shown` has those that he sees
-    // there. The selected one moves up (-1) or down (1), and changes places with its neighbour.
+    // Moves the selected entry up or down among the visible entries. Its neighbour is the entry above it (-1) or below it (1).
     void exchangeWithNeighbour (int direction)
     {
-        const int selected = shown.box.getSelectedRow(), neighbour = selected + direction;
-
-        // Nothing may be selected, or the entry may be at the end of the list already.
-        if (selected < 0 || neighbour < 0 || neighbour >= shown.getNumRows())
+        const int row = shown.box.getSelectedRow(), neighbour = row + direction;
+        if (row < 0 || neighbour < 0 || neighbour >= shown.getNumRows())
             return;
-        std::swap (shown.entries[static_cast<size_t> (selected)], shown.entries[static_cast<size_t> (neighbour)]);
-
-        // The moved entry stays selected.
+        std::swap (shown.entries[static_cast<size_t> (row)], shown.entries[static_cast<size_t> (neighbour)]);
         shown.box.selectRow (neighbour);
         shown.box.repaint();
     }
 
-    // In this dialog, the user chooses which entries of a group he sees in the navigation bar. He wants to undo his
-    // changes, so the lists show the group as it was when the program last loaded the bar.
+    // Shows the group as the program has loaded it, without what the user has changed since then.
     void restore()
     {
         for (const auto& formerGroup : CNavigationData::getInstance()->getNavigationToRestore())
@@ -192,15 +176,11 @@ private:
                 fillLists (formerGroup.children);
     }
 
-    // In this dialog, the user has chosen which entries of a group he sees in the navigation bar. This saves his
-    // choice, and closes the dialog.
+    // Saves the user's choice, and closes the dialog. If the entries don't fit into the navigation bar, the dialog stays open.
     void saveChoice()
     {
-        // The visible entries come first, and then the hidden ones.
         auto choice = shown.entries;
         choice.insert (choice.end(), hidden.entries.begin(), hidden.entries.end());
-
-        // If the bar hasn't room for all visible entries, nothing is saved. The dialog stays open: he can hide some.
         if (CNavigationData::getInstance()->editGroup (group.menu_name, choice))
             endDialog (*this, dialogOk);
         else

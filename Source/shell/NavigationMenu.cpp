@@ -46,12 +46,11 @@ public:
 class CAddItemButton final : public CHvButton
 {
 public:
-    // This button has a plus sign in place of a text. It is drawn as two lines that cross in the middle of the button.
+    // Draws a plus sign in place of a caption.
     void drawText (juce::Graphics& g, bool over, bool) override
     {
-        // The lines reach so many pixels from the middle to each side.
         const auto centre = getLocalBounds().getCentre();
-        constexpr int horizontalReach = 3, verticalReach = 4;
+        constexpr int horizontalReach = 3, verticalReach = 4;                    // of the lines, from the centre
         g.setColour (getTextColour (over));
         g.fillRect (centre.x - horizontalReach, centre.y, 2 * horizontalReach + 1, 1);
         g.fillRect (centre.x, centre.y - verticalReach, 1, 2 * verticalReach + 1);
@@ -90,16 +89,14 @@ public:
             entry.button->setFont (makeYaHeiFont (16.0f).withHorizontalScale (characterWidth));
     }
 
-    // The width that this item of the navigation bar needs. It is either a single button, or a group: a strip with the
-    // name of the group, columns of two buttons each, and a button with a plus sign.
+    // The width that a page or a group needs. A group consists of the strip with its name, columns of two entries, and the button with the plus sign.
     int getPreferredWidth() const
     {
-        constexpr size_t onlyButton = 0, buttonsInColumn = 2;
         if (! isGroup)
-            return getButtonWidth (onlyButton);
+            return getButtonWidth (0);
         int width = stripWidth + plusButtonWidth;
-        for (size_t firstInColumn = 0; firstInColumn < buttons.size(); firstInColumn += buttonsInColumn)
-            width += getColumnWidth (firstInColumn) + gap;
+        for (size_t i = 0; i < buttons.size(); i += 2)
+            width += getColumnWidth (i) + gap;
         return width;
     }
 
@@ -140,8 +137,7 @@ private:
     static bool hasOutline (const stMenuItem& entry) { return entry.important != 0; }
     static bool isHighlightedForUser (const stMenuItem& entry) { return (entry.important & CUserMgr::getInstance()->getUserLevel()) != 0; }
 
-    // Adds a button to this item of the navigation bar. Entries of paid services have an outline. Their text has a
-    // colour of its own if the service is meant for users with this user's kind of account.
+    // Adds the button of an entry. It may have an outline, and it may be highlighted for this user.
     void addEntry (CNavigationMenu& owner, const stMenuItem& entry)
     {
         auto button = hasOutline (entry) ? std::make_unique<CBoderLineButton> (entry.menu_name) : std::make_unique<EntryButton> (entry.menu_name);
@@ -172,11 +168,8 @@ private:
             setColours (*plusButton, false);
     }
 
-    // Gives a button of the navigation bar the colours of the present skin. For users with a certain kind of account,
-    // some entries are highlighted: their text has another colour.
     void setColours (juce::Button& button, bool isHighlighted) const
     {
-        // Under the mouse, only the text changes its colour.
         for (const int fill : { skin::button::fill, skin::button::fillHover })
             button.setColour (fill, findColour (skin::navigation::background));
         button.setColour (skin::button::text, findColour (isHighlighted ? skin::navigation::highlighted : skin::navigation::text));
@@ -253,8 +246,7 @@ void CNavigationMenu::resized()
     }
 }
 
-// All entries of the navigation bar stand in one row. If their texts don't fit into it, first the margins between them
-// shrink, and then the characters become narrower.
+// If the captions don't fit into the bar, first the margins between them shrink, and then their characters become narrower.
 void CNavigationMenu::fitCaptions()
 {
     int margin = widestMargin;
@@ -265,7 +257,6 @@ void CNavigationMenu::fitCaptions()
             item->setSpacing (margin, characterWidth);
     };
 
-    // This goes on step by step until all fit, or until the characters would be too narrow to be read.
     applySpacing();
     while (getNeededWidth() > getWidth() && characterWidth > smallestCharacterWidth)
     {
@@ -294,11 +285,9 @@ void CNavigationMenu::entryClicked (int id)
         listener->entryChosen (path.front(), path);
 }
 
-// The navigation bar has groups of buttons, and each group ends with a plus sign, which the user has clicked. In a
-// dialog, he now chooses which buttons of this group he sees in the bar, and in which order.
+// The user has clicked the plus sign of a group. The navigation bar may be gone when he has answered the dialog.
 void CNavigationMenu::editGroup (stMenuItem group)
 {
-    // The program may end while the dialog is open. Then this object is gone, and `self` is null.
     const SafePointer<Component> self (this);
     const bool hasChanged = letUserArrangeGroup (group);
     if (hasChanged && self != nullptr)

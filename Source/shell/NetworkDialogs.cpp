@@ -32,20 +32,15 @@ constexpr ConstantText marketDataCaption = "行情连接";
 
 juce::String millisecondsSince (double start) { return juce::String (juce::roundToInt (juce::Time::getMillisecondCounterHiRes() - start)) + " 毫秒"_s; }
 
-// Tests whether one of the program's servers can be reached, and returns the result as a text for the user. This can
-// take seconds.
+// Looks up the address of a server and connects to the server, which can take seconds. Returns what to tell the user.
 juce::String checkHost (const juce::String& host, int port)
 {
-    // The settings of the program name no such server.
     if (host.isEmpty())
         return "未配置"_s;
-
-    // No network has servers with this ending. The program itself answers in their place.
-    const bool isPartOfProgram = host.endsWithIgnoreCase (".test");
+    const bool isPartOfProgram = host.endsWithIgnoreCase (".test");              // no network has such servers
     if (isPartOfProgram)
         return "由程序自带的数据服务应答"_s;
 
-    // Look up the address that belongs to the name. It isn't needed itself, only the time that this takes.
     const auto lookUpStart = juce::Time::getMillisecondCounterHiRes();
     addrinfo* found = nullptr;
     if (::getaddrinfo (host.toRawUTF8(), nullptr, nullptr, &found) != 0)
@@ -53,20 +48,17 @@ juce::String checkHost (const juce::String& host, int port)
     ::freeaddrinfo (found);
     const auto lookUpTime = millisecondsSince (lookUpStart);
 
-    // Connect to the server. The text says how long the look-up (解析) and the connection (连接) have taken.
     const auto connectionStart = juce::Time::getMillisecondCounterHiRes();
-    constexpr int longestWaitInMilliseconds = 3000;
+    constexpr int longestWait = 3000;                    // milliseconds
     juce::StreamingSocket socket;
-    if (! socket.connect (host, port, longestWaitInMilliseconds))
+    if (! socket.connect (host, port, longestWait))
         return "解析 "_s + lookUpTime + "，连接失败"_s;
     return "解析 "_s + lookUpTime + "，连接 "_s + millisecondsSince (connectionStart);
 }
 
-// Returns this computer's addresses in its networks, for a window in which the user checks his connections. If there
-// are none, the text says that there is no network connection.
+// This computer's addresses in its networks. 127.0.0.1, which each computer has, is left out.
 juce::String getLocalAddresses()
 {
-    // Each computer also has the address 127.0.0.1, which tells nothing about its networks.
     juce::StringArray addresses;
     for (auto& address : juce::IPAddress::getAllAddresses())
         if (address != juce::IPAddress::local())
@@ -131,15 +123,10 @@ private:
         });
     }
 
-    // In this window, the user sees which of the program's servers can be reached. To check one can take seconds, so a
-    // thread does it in the background.
+    // Checks the servers in the background until the window closes, and shows each result there.
     void checkServers()
     {
-        // Only the message thread may change a window, so showInWindow() passes each result to that thread. It does
-        // nothing once the window is gone.
         const auto showInWindow = toMessageThread (*this, std::mem_fn (&CNetCheckComponent::showResult));
-
-        // The background thread may run longer than this object lives. So it uses only isClosed, which both share.
         std::thread ([showInWindow, isWindowClosed = isClosed]
         {
             for (const auto& server : hostChecks)
@@ -163,18 +150,14 @@ private:
 std::function<void()> endProgram = platform::quitProgram;
 }
 
-// Checks whether the program can reach its servers, and shows the results in a window. The user can save them in a
-// file, for instance to send it to customer service.
+// Checks the network, and shows the results in a window. The button "保存" saves them in a file.
 void showNetCheck()
 {
-    const bool wantsCheck = showMessageComponentDialog ({ .message = "将检测您的网络环境，是否继续？"_s, .cancelText = "取消"_s }) == dialogOk;
-    if (! wantsCheck)
+    if (showMessageComponentDialog ({ .message = "将检测您的网络环境，是否继续？"_s, .cancelText = "取消"_s }) != dialogOk)
         return;
 
-    // The checks begin as soon as the panel exists. Its OK button is called "保存", which means "save".
     CNetCheckComponent panel;
-    const bool wantsToSave = runComponentInDialog (panel, "网络检测"_s, { 600, 400 }) == dialogOk;
-    if (! wantsToSave)
+    if (runComponentInDialog (panel, "网络检测"_s, { 600, 400 }) != dialogOk)
         return;
 
     const auto file = platform::fileInRunFolder ("UserCustom/net_check.txt");
@@ -186,8 +169,7 @@ void showNetCheck()
 
 void setQuitFunction (std::function<void()> quit) { endProgram = std::move (quit); }
 
-// The program can get the market data, such as the prices of shares, over two networks: the default one and a backup.
-// If the user agrees, this changes to the other one. The program ends, and uses that network from its next start on.
+// Changes between the default and the backup network if the user agrees. The program ends, and uses the other network from its next start on.
 void switchNetwork()
 {
     if (showMessageComponentDialog ({ .title = "网络切换"_s, .message = "切换网络需要关闭程序，确定现在切换吗？"_s, .cancelText = "取消"_s }) != dialogOk)

@@ -53,14 +53,12 @@ void PageHost::openPage (const PageOpening& wanted)
     runCallback (onHistoryChanged);
 }
 
-// The user leaves the page on show. Its state, such as the selected row of a list, is stored for when he comes back.
+// The user leaves the page on show. Its state is stored, so that he finds the page like that when he clicks its tab or goes back.
 void PageHost::keepStateOfShownPage()
 {
     const auto state = getContent().getPageState();
     if (state.isVoid())
         return;
-
-    // He can come back by a click on the tab of the page, or by going back through the pages that he has visited.
     CPageMgr::getInstance()->savePageState (shownFile, state);
     backQueue.keepState (shownFile, state);
 }
@@ -101,29 +99,22 @@ bool PageHost::openFormerPage()
     return hasOpened;
 }
 
-// The tab of a page was closed. If the page was on show, the former one opens, or else the home page.
+// A tab was closed, and the user can't go back to its page any more. If this page was on show, the former page opens, or else the home page.
 void PageHost::pageClosed (bool wasShown)
 {
-    // onHistoryChanged updates the arrow for going back, which is grey when it leads nowhere. So does opening a page.
     if (! wasShown)
         runCallback (onHistoryChanged);
     else if (! openFormerPage())
         openDefaultPage();
 }
 
-// Closes all pages but the home page, for instance because another user has signed in. If there were any, the home page
-// opens as it does at the start of the program.
+// Closes all pages but the home page. If there were any, the home page opens as at the start of the program.
 void PageHost::closeOtherPages()
 {
-    // The user can't go back to the closed pages.
     backQueue.clear();
-
-    // The home page is always among the open pages.
     if (CPageMgr::getInstance()->getPages().size() <= 1)
         return;
     forgetStateOfHomePage();
-
-    // The first tab is that of the home page, which opens now.
     tabs.closeAllButFirst();
 }
 
@@ -137,8 +128,7 @@ void PageHost::forgetStateOfHomePage()
     shownFile.clear();
 }
 
-// Closes the pages that aren't allowed, for instance because the user has lost the right to see them. The home page
-// always stays. Each page is known by its file, such as "block_rank.json".
+// Closes the pages that aren't allowed, and takes them out of the history. The home page always stays.
 void PageHost::closePagesUnless (const std::function<bool (const juce::String& file)>& isAllowed)
 {
     juce::StringArray closedFiles;
@@ -147,8 +137,6 @@ void PageHost::closePagesUnless (const std::function<bool (const juce::String& f
             closedFiles.add (page.pageFile);
     if (closedFiles.isEmpty())
         return;
-
-    // The user must not be able to go back to them, either.
     backQueue.remove (closedFiles);
     tabs.closePages (closedFiles);
 }
@@ -179,48 +167,35 @@ static juce::var chooseStateToRestore (const PageRecord& earlierVisit)
     return isLatestWanted ? latestState : earlierState;
 }
 
-// The user goes back to a page that he has visited before. `visit` tells what the page showed then. Returns false if
-// the page can't open, because its tab was closed meanwhile.
+// Opens a page that the user goes back to. False: the page's tab was closed meanwhile.
 bool PageHost::openVisitedPage (const PageRecord& visit)
 {
     if (! CPageMgr::getInstance()->contains (visit.pageFile))
         return false;
-
-    // `extend` holds the state in which the user finds the page, for instance how far it is scrolled.
     auto params = visit.params;
     params.extend = chooseStateToRestore (visit);
-
-    // With `fromHistory`, this doesn't count as a new visit.
     openPage ({ .file = visit.pageFile, .params = params, .fromHistory = true });
     return true;
 }
 
 //======================================================================================================================
-// The user has chosen another security, such as a share, on the page on show. `code` stands for this security. When he
-// comes back to the page later, it must show the same one.
+// The page on show has changed to another security. When the user comes back to the page, it shows the same security.
 void PageHost::setShownCode (const juce::String& code)
 {
     shownParams.code = code;
-
-    // He may come back by the "back" button, for which backQueue keeps the history, or by a click on the page's tab.
     backQueue.setCurrentCode (code);
     CPageMgr::getInstance()->setStockDetailCode (getCurrentFile(), code);
 }
 
-// Returns what the page on show is about: the code of a security, such as a share, and the list that it was chosen
-// from. With these parameters, another page can open for the same security.
+// The security on show, and the list that it was chosen from. Another page can open with them.
 ComponentParams PageHost::getParamsOfShownPage() const
 {
     ComponentParams params;
     if (auto* panel = getMainPanel())
         params = panel->getComponentParams();
-
-    // The page may show no security. Then a fixed one takes its place.
     if (params.code.isEmpty())
         params.code = DefaultStockCode;
-
-    // `extend` holds the state of the page on show, which means nothing to another page.
-    params.extend = juce::var();
+    params.extend = juce::var();                         // the state of the page on show means nothing to another page
     return params;
 }
 
@@ -241,21 +216,16 @@ std::optional<StockView> PageHost::getStockView() const
     return static_cast<StockView> (view);
 }
 
-// The stock page shows one stock. This returns the caption of the page's tab: the name of the stock, or its number if
-// the name isn't known.
+// The caption of the stock page's tab: the name of its security, or the security's number if the name isn't known.
 juce::String PageHost::getStockName()
 {
     const auto* panel = getMainPanel();
     if (panel != nullptr && panel->getStockName().isNotEmpty())
         return panel->getStockName();
-
-    // A new panel doesn't know yet which stock it shows. shownParams does: the page was opened with them.
-    const bool doesPanelKnowCode = panel != nullptr && panel->getStockCode().isNotEmpty();
+    const bool doesPanelKnowCode = panel != nullptr && panel->getStockCode().isNotEmpty();   // a new panel doesn't yet
     const auto code = doesPanelKnowCode ? panel->getStockCode() : shownParams.code;
     const auto name = findName (code);
-
-    // The code begins with two letters for the stock exchange. In "SH600000", the number is "600000".
-    const auto number = code.substring (2);
+    const auto number = code.substring (2);              // "600000" of "SH600000"
     return name.isNotEmpty() ? name : number;
 }
 

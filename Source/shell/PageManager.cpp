@@ -52,19 +52,16 @@ CPageMgr::CPageMgr() { pages.push_back (defaultPageInfo()); }
 
 CPageMgr::~CPageMgr() { clearSingletonInstance(); }
 
-// Notes that a page has opened, and with which parameters. `pages` has a record of each open page.
+// Notes that a page has opened with these parameters. Only `extend` isn't taken from them: it keeps the state in which the user left the page.
 void CPageMgr::addPage (const juce::String& file, const ComponentParams& params)
 {
     auto* page = findPage (pages, file);
     if (page == nullptr)
         page = &pages.emplace_back();
 
-    // `extend` is the only parameter that stays. It holds the state in which the user last left the page, if he has.
-    const auto stateWhenLeft = page->params.extend;
+    const auto stateWhenLeft = page->params.extend;      // void for a new page
     *page = makeRecord (file, params);
     page->params.extend = stateWhenLeft;
-
-    // The tab bar selects the page's tab, or adds one.
     if (listener != nullptr)
         listener->onPageAdded (*page);
 }

@@ -96,13 +96,10 @@ void ButtonWithCloseComponent::updateLook()
 // Where the caption begins: right of the icon, if the page has one.
 int ButtonWithCloseComponent::getCaptionX() const { return page.icon.isValid() ? iconX + iconSize : 8; }
 
-// Returns how wide a tab should be, so that there is room for its icon, its caption and its close button.
+// The caption is measured in bold, as the selected tab shows it. So a tab keeps its width when it is selected.
 int ButtonWithCloseComponent::getPreferredWidth() const
 {
     constexpr int captionMargins = 20;
-
-    // Only the selected tab shows its caption in bold. Each caption is measured in bold, so that no tab changes its
-    // width when it is selected.
     const int textWidth = getTextWidth (makeYaHeiFont (captionHeight, juce::Font::bold), captionButton.getButtonText());
     const int closeWidth = closable ? closeButton.getWidth() + closeMargin : 0;
     return juce::jmax (smallestTab, getCaptionX() + textWidth + captionMargins + closeWidth);
@@ -165,8 +162,7 @@ ButtonWithCloseComponent* LabelPageComponent::findTab (const PageRecord& page) c
     return found == tabs.end() ? nullptr : found->get();
 }
 
-// Each open page has a tab. This tells whether a page can open: it has a tab already, or there is room for a new one.
-// If there isn't, a message asks the user to close other tabs.
+// Whether the page has a tab, or there is room for a new one. If there isn't, the user is told.
 bool LabelPageComponent::canOpen (const juce::String& file)
 {
     const bool hasTab = findTab (CPageMgr::getInstance()->getPage (file)) != nullptr;
@@ -176,15 +172,14 @@ bool LabelPageComponent::canOpen (const juce::String& file)
     return false;
 }
 
-// A page has opened. This selects its tab, and first makes one if there is none.
+// A page has opened: its tab is selected, or made if there is none.
 void LabelPageComponent::onPageAdded (const PageRecord& page)
 {
     if (findTab (page) == nullptr)
         addTab (page);
 
-    // Pages with the same title share a tab, so the tab may have stood for another page until now.
     auto& tab = *findTab (page);
-    tab.setPage (page);
+    tab.setPage (page);                                  // the tab may have shown another page with the same title
     select (tab);
 }
 
@@ -204,35 +199,28 @@ void LabelPageComponent::scrollToOtherEnd()
     layOut();
 }
 
-// Makes sure that the user sees this tab. If there isn't room for all tabs, some are hidden: the last ones or, after
-// the user has scrolled to the other end, those that follow the first one.
+// Shows a hidden tab. The tab bar scrolls only to its start or to its end. If neither shows the tab, the tab moves to the second place.
 void LabelPageComponent::bringIntoView (const ButtonWithCloseComponent& tab)
 {
     if (tab.isVisible())
         return;
     scrollToOtherEnd();
-
-    // A tab in the middle can be hidden at both ends. In the second place, it can be seen.
     if (! tab.isVisible())
         moveToSecondPlace (tab);
 }
 
-// There isn't room for all tabs, and this one is hidden. It moves to the second place, right behind the tab of the home
-// page, where the user can see it.
+// Moves a tab right behind that of the home page, and scrolls to it.
 void LabelPageComponent::moveToSecondPlace (const ButtonWithCloseComponent& tab)
 {
     const auto place = std::ranges::find_if (tabs, [&] (const auto& other) { return other.get() == &tab; });
     auto movedTab = std::move (*place);
     tabs.erase (place);
     tabs.insert (tabs.begin() + 1, std::move (movedTab));
-
-    // Now the first tabs are shown, and the last ones are hidden.
     isScrolledToEnd = false;
     layOut();
 }
 
-// The title on the tab of a page. The stock page is named after the stock that it shows, and a web page after the title
-// with which it was opened. All other pages have a fixed title.
+// The stock page's tab is named after the security on show, and a web page's after what that page calls itself. Other pages have a fixed title.
 juce::String LabelPageComponent::getTabTitle (const PageRecord& page)
 {
     if (page.pageType == PageType::ordinary || listener == nullptr)
@@ -249,25 +237,20 @@ void LabelPageComponent::tabClicked (ButtonWithCloseComponent& tab)
         listener->openPageByFile (tab.getPage().pageFile);
 }
 
-// The user has clicked the close button of a tab. The tab is still handling the click, so it must not be deleted before
-// that is done.
+// The user has clicked the close mark of a tab. The tab is still handling the click, so it is destroyed a moment later.
 void LabelPageComponent::tabClosed (ButtonWithCloseComponent& clickedTab)
 {
     callLater (*this, [this, tab = SafePointer (&clickedTab)]
     {
-        // By then, the tab may have been deleted for another reason.
         if (tab != nullptr)
             closeTabsOf ({ tab->getPage().pageFile });
     });
 }
 
-// Closes pages, each of which is known by its file, such as "ranklist.json". If the page on show is among them, the
-// listener then opens another one.
+// Removes the tabs of these pages, and forgets the pages. If the page on show is among them, the listener opens another one.
 void LabelPageComponent::closeTabsOf (const juce::StringArray& files)
 {
     const bool isPageOnShowClosed = files.contains (getCurrentPage());
-
-    // `currentTab` points to the tab of the page on show, which is deleted next.
     if (isPageOnShowClosed)
         currentTab = nullptr;
     std::erase_if (tabs, [&] (const auto& tab) { return files.contains (tab->getPage().pageFile); });
@@ -326,8 +309,7 @@ void LabelPageComponent::lookAndFeelChanged()
     repaint();
 }
 
-// If there isn't room for all tabs, some are hidden, and the user gets to them by `moreButton`. This button is an arrow
-// that points to where they are.
+// The button that shows the hidden tabs has an arrow, which points to where these tabs are.
 void LabelPageComponent::updateMoreButton()
 {
     setPictures (moreButton, isScrolledToEnd ? leftArrowPicture : rightArrowPicture);
@@ -352,8 +334,7 @@ int LabelPageComponent::getWidthOfAllTabs() const
     return width;
 }
 
-// Chooses which tabs are shown: all of them, or as many as there is room for. The first one is always among them, since
-// it belongs to the home page.
+// Chooses as many tabs as there is room for. The first one, which is that of the home page, always stays.
 LabelPageComponent::Tabs LabelPageComponent::chooseTabsToShow (int widthOfAllTabs) const
 {
     Tabs chosen;
@@ -361,12 +342,9 @@ LabelPageComponent::Tabs LabelPageComponent::chooseTabsToShow (int widthOfAllTab
         chosen.push_back (tab.get());
     if (widthOfAllTabs <= getWidth())
         return chosen;
-
-    // The button by which the user gets to the hidden tabs needs room, too.
     int neededWidth = widthOfAllTabs + moreButton.getWidth();
     while (chosen.size() > 1 && neededWidth >= getWidth())
     {
-        // Hides the last tabs or, if the user has scrolled to them, those that follow the first one.
         const auto secondTab = chosen.begin() + 1, lastTab = chosen.end() - 1;
         const auto tabToHide = isScrolledToEnd ? secondTab : lastTab;
         neededWidth -= (*tabToHide)->getPreferredWidth();
@@ -375,15 +353,13 @@ LabelPageComponent::Tabs LabelPageComponent::chooseTabsToShow (int widthOfAllTab
     return chosen;
 }
 
-// Places the tabs side by side. If there isn't room for all, some are hidden until the user presses `moreButton`.
+// Shows all tabs, or as many as there is room for and a button for the others.
 void LabelPageComponent::layOut()
 {
     const int widthOfAllTabs = getWidthOfAllTabs();
     const bool doAllFit = widthOfAllTabs <= getWidth();
     if (doAllFit)
         isScrolledToEnd = false;
-
-    // The button has an arrow, which points to where the hidden tabs are.
     updateMoreButton();
     moreButton.setVisible (! doAllFit);
 

@@ -12,8 +12,7 @@
 #include "stock/Panels.h"
 #include "web/Panels.h"
 
-// Pages are built from panels, such as a chart or a list of shares. Here, each part of the program tells the factory
-// which panels it has, so that the factory can make them for a page.
+// Makes the panels of all folders known to the factory, which builds the pages from them. Remote help has no panel, but functions that panels call.
 void registerPanels (PanelFactory& factory)
 {
     registerShellPanels (factory);
@@ -26,7 +25,5 @@ void registerPanels (PanelFactory& factory)
     registerCapitalPanels (factory);
     registerSelectionPanels (factory);
     registerInfoPanels (factory);
-
-    // Remote help, where customer service works on the user's computer, has only functions, which others call.
     offerRemoteSessions();
 }

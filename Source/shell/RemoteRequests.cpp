@@ -174,13 +174,11 @@ std::optional<RoomLogin> RemoteRequests::askForConsent (std::optional<Request>& 
     return request.room;
 }
 
-// Asks the user whether customer service may control his computer, and returns whether he agrees.
+// Whether the user lets customer service control his computer. By refusing, he also takes back an earlier consent that wasn't used yet.
 static bool askUserForControl()
 {
     const auto& sessions = getRemoteSessions();
     const bool hasAgreed = sessions.askConsent();
-
-    // By refusing, he also takes back an earlier consent that customer service hasn't used yet.
     if (! hasAgreed)
         runCallback (sessions.endControl);
     return hasAgreed;
@@ -188,18 +186,15 @@ static bool askUserForControl()
 
 static void refuseControl (const std::string& phone) { dvex::QZdata_postControl (phone, refused, {}, {}, {}); }
 
-// Lets customer service control the user's computer, unless it does so already. Both meet in a "room" on the server,
-// which knows the user by his phone number.
+// Starts the remote control unless it runs already, and tells customer service how to reach the user's computer.
 static void startControl (const std::string& phone, const RoomLogin& room)
 {
     const auto& sessions = getRemoteSessions();
     if (sessions.isControlRunning())
         return;
-
-    // Once the computer is ready, customer service is told the address at which it can reach the computer.
     sessions.startControl (room, [phone] (const juce::String& address, const juce::String& session)
     {
-        dvex::QZdata_postControl (phone, ready, address.toStdString(), session.toStdString(), /*callback*/ {});
+        dvex::QZdata_postControl (phone, ready, address.toStdString(), session.toStdString(), {});
     });
 }
 

@@ -49,8 +49,7 @@ Rows getContactRows()
 class ServiceComponent final : public juce::Component
 {
 public:
-    // Shows the telephone numbers of customer service, and a button. Visitors, who haven't signed in, close the window
-    // with it. Other users start a demonstration by customer service, if the program can show one.
+    // Visitors get a button that closes the window, and other users one for a demonstration by customer service, if the program can show it.
     explicit ServiceComponent (Rows contactRows) : rows (std::move (contactRows))
     {
         if (CUserMgr::getInstance()->isVisitor())

@@ -72,19 +72,15 @@ void FrameActions::runTypedShortcut (const juce::String& typedText)
         openRankingOrBarPeriod (typedText.getIntValue());
 }
 
-// The user has typed a number as a shortcut. Some numbers open a page that ranks shares, others the "K-line" chart,
-// whose bars show how a price has moved in each minute, day or other period. Any other number does nothing.
+// Opens a ranking page with the board that has this shortcut, or the K-line chart with the period that has it. Other numbers do nothing.
 void FrameActions::openRankingOrBarPeriod (int shortcut)
 {
-    // Each ranking page has several shortcuts in a row, one for each board, which is a part of the market.
     for (const auto& page : rankingPages)
     {
         const int board = shortcut - page.firstShortcut;
         if (board >= 0 && board < page.numBoards)
             return openRanking (page.file, (size_t) board);
     }
-
-    // The K-line chart has a shortcut for each period.
     if (shortcut >= firstPeriodShortcut && shortcut <= lastPeriodShortcut)
         showBarPeriod (shortcut);
 }
@@ -119,15 +115,11 @@ void FrameActions::openKLine (const juce::var& chartSettings)
 }
 
 //======================================================================================================================
-// Offers a key to one part of the main window after another, until one uses it. Returns false if none does.
+// Offers a key to the search field, the panel that the user works with, the whole page and the main window, until one takes it. False: none has.
 bool FrameActions::keyPressed (const juce::KeyPress& key)
 {
-    // The search field comes first, because a search begins as soon as the user types a text anywhere. With Ctrl or
-    // Alt, a key writes no text.
     const auto modifiers = key.getModifiers();
     const bool mayBeText = ! modifiers.isCtrlDown() && ! modifiers.isAltDown();
-
-    // Next come the panel that the user works with, all panels of the page, and the keys that work on every page.
     return (mayBeText && owner.searchTakesKey (key))
            || takeKeyForPanelInUse (key.getKeyCode())
            || pages.getContent().dispatchToActive (key)
@@ -190,12 +182,9 @@ bool FrameActions::takeKeyForMainWindow (const juce::KeyPress& key)
     return true;
 }
 
-// Switches between the two charts of a security, such as a share. The minute chart follows its price through the day.
-// In the "K-line" chart, each bar stands for a day or another period.
+// Switches the stock page between its minute chart and its K-line chart. From any other page, the minute chart of the security on show opens.
 void FrameActions::switchMinuteAndKLine()
 {
-    // getStockView() returns nothing unless the page on show is the stock page, which has both charts. From any other
-    // page, the stock page opens with the minute chart of the security that was chosen there.
     if (const auto view = pages.getStockView())
         openStockDetail (view == StockView::minute ? StockView::kLine : StockView::minute);
     else if (pages.getMainPanel() != nullptr)

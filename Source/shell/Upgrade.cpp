@@ -17,18 +17,16 @@ namespace
 constexpr int versionCheck = 10021;                      // number of the request
 constexpr int pauseBeforeRetry = 30 * 60 * 1000;         // milliseconds
 
-// Whether the version that the server offers, such as "1.6.10.2", is newer than the running program.
+// Whether this version, such as "1.6.10.2", is newer than the running program. The first number that differs decides.
 bool isNewer (const juce::String& version)
 {
-    const auto offeredNumbers = juce::StringArray::fromTokens (version, ".", {});
-    const auto ownNumbers = juce::StringArray::fromTokens (juce::String (ProgramVersion), ".", {});
-
-    // The first number that differs decides. If one version has fewer numbers, the missing ones count as 0.
-    for (int i = 0; i < std::max (offeredNumbers.size(), ownNumbers.size()); ++i)
+    const auto theirNumbers = juce::StringArray::fromTokens (version, ".", {});
+    const auto ourNumbers = juce::StringArray::fromTokens (juce::String (ProgramVersion), ".", {});
+    for (int i = 0; i < std::max (theirNumbers.size(), ourNumbers.size()); ++i)
     {
-        const int offeredNumber = offeredNumbers[i].getIntValue(), ownNumber = ownNumbers[i].getIntValue();
-        if (offeredNumber != ownNumber)
-            return offeredNumber > ownNumber;
+        const int theirNumber = theirNumbers[i].getIntValue(), ourNumber = ourNumbers[i].getIntValue();          // 0 if there are no more
+        if (theirNumber != ourNumber)
+            return theirNumber > ourNumber;
     }
     return false;
 }
@@ -79,16 +77,13 @@ void tellUser (const juce::String& message, MessageIcon icon)
     runDialogThatOpensByItself (panel, "提示"_s);
 }
 
-// Tells the user of a new version of the program. If he wants it, his browser opens the page from which he can download
-// it. The program doesn't install it itself.
+// Tells the user of a new version. The program doesn't install it itself: the browser opens the page from which he can download it.
 void offerVersion (const juce::var& data)
 {
     NewVersionPanel panel (readText (data, "version"), readText (data, "note"));
     const bool wantsUpdate = runDialogThatOpensByItself (panel, "检查更新"_s) == dialogOk;
     if (! wantsUpdate)
         return;
-
-    // With https, nobody can put another page, and another program, in place of the real one.
     const auto address = readText (data, "url");
     const bool hasPageOpened = address.startsWithIgnoreCase ("https://") && openInBrowser (address);
     if (! hasPageOpened)
@@ -98,14 +93,10 @@ void offerVersion (const juce::var& data)
 
 CUpgrade::~CUpgrade() { clearSingletonInstance(); }
 
-// Asks the server whether there is a newer version of the program, and offers it to the user. If he has asked for this
-// check himself, he also hears that there is none, or that the server couldn't be asked.
+// Asks the server for a newer version, and offers it to the user. If he has asked for this check, he hears of any other result, too.
 void CUpgrade::checkForUpdate (bool hasUserAsked)
 {
-    // Another check may be planned for later. This one replaces it.
-    stopTimer();
-
-    // The function at the end is called with the answer. `self` is null if the program is ending by then.
+    stopTimer();                                         // of a check that was planned for later
     sendAccountRequest (versionCheck, { { "version", ProgramVersion } },
                         [self = juce::WeakReference<CUpgrade> (this), hasUserAsked] (const AccountAnswer& answer)
     {
@@ -135,8 +126,7 @@ void CUpgrade::timerCallback() { checkForUpdate(); }
 //======================================================================================================================
 namespace
 {
-// The server has told which of the program's data files it has in a newer version. This only notes in the log how many
-// there are. The program doesn't fetch them: they have no signature, so it couldn't tell whether they are genuine.
+// Logs how many newer data files the server has. The program doesn't fetch them, since they have no signature.
 void logNewFiles (const juce::var& answer)
 {
     const auto files = readElements (answer, "files");

@@ -131,33 +131,25 @@ void CTick_Data::arrived (const norvek::Ticks& message)
     messageArrived (ITick::to_tickhead (message), [&] { mergeTicks (ITick::to_tick (message)); });
 }
 
-// Takes over trades that the exchange has sent. They are all trades of some period of the day, and replace those that
-// the list has for this period. The panel goes on showing the same trades as before.
-void CTick_Data::mergeTicks (const std::vector<v1::Tick>& newTrades)
+// Takes over the trades that the exchange has sent for a period. The panel goes on showing the same trades as before.
+void CTick_Data::mergeTicks (const std::vector<v1::Tick>& batch)
 {
-    if (newTrades.empty())
+    if (batch.empty())
         return;
-
-    // The list only has trades of one day.
-    if (! ticks.empty() && ! isSameDay (ticks.back(), newTrades.front()))
+    if (! ticks.empty() && ! isSameDay (ticks.back(), batch.front()))
         clear();
-
-    // The first trade on show may change its place in the list, so it is found again by its time (0 if there is none).
-    const auto firstShownTime = getFirstShown (ticks, shownRows).time;
-    replacePeriod (newTrades);
-    const auto firstShownTrade = std::ranges::lower_bound (ticks, firstShownTime, {}, &v1::Tick::time);
-    shownRows.listChanged (ticks, firstShownTrade);
+    const auto firstShownTime = getFirstShown (ticks, shownRows).time;           // 0 if there are no trades
+    replacePeriod (batch);
+    shownRows.listChanged (ticks, std::ranges::lower_bound (ticks, firstShownTime, {}, &v1::Tick::time));
 }
 
-// The exchange has sent all trades of a share in a certain period. They replace those that
-// the list has for this period.
+// Replaces all trades of a period by those that the exchange has sent for it.
 void CTick_Data::replacePeriod (const std::vector<v1::Tick>& newTrades)
 {
-    // Both lists are sorted by time, so the first and the last new trade tell the period.
-    const auto firstOld = std::ranges::lower_bound (ticks, newTrades.front().time, {}, &v1::Tick::time);
-    const auto endOfOld = std::ranges::upper_bound (firstOld, ticks.end(), newTrades.back().time, {}, &v1::Tick::time);
-    const auto placeOfNewTrades = ticks.erase (firstOld, endOfOld);
-    ticks.insert (placeOfNewTrades, newTrades.begin(), newTrades.end());
+    const auto begin = std::ranges::lower_bound (ticks, newTrades.front().time, {}, &v1::Tick::time);
+    const auto end = std::ranges::upper_bound (begin, ticks.end(), newTrades.back().time, {}, &v1::Tick::time);
+    const auto gap = ticks.erase (begin, end);
+    ticks.insert (gap, newTrades.begin(), newTrades.end());
 }
 
 // Asks the exchange for the volume traded at each price, unless it comes already.
@@ -195,29 +187,22 @@ std::vector<PriceLevel>::iterator CTickGraph_Data::findPosition (double price)
     return std::ranges::lower_bound (levels, toComparable (price), {}, toComparablePrice);
 }
 
-// A list says how many shares were traded at each price today. This finds the entry of a price, which is called a
-// level. A price at which nothing was traded so far gets a new entry.
+// The entry for this price in the list. A price at which nothing was traded so far gets a new entry.
 PriceLevel& CTickGraph_Data::findOrAddLevel (double price)
 {
-    // Where the price stands in the list, or where it belongs
     auto position = findPosition (price);
-
-    // Prices are compared as whole numbers (10.25 is 1025), because equal ones may differ a little as doubles.
     const bool isKnownPrice = position != levels.end() && toComparable (position->price) == toComparable (price);
     if (! isKnownPrice)
         position = levels.insert (position, { .price = price });
     return *position;
 }
 
-// A list says how many shares were traded at each price today. Its entries are called levels. The exchange has sent new
-// numbers for some prices, and the panel with the list goes on showing the same prices as before.
+// Takes over the volumes that the exchange has sent for some prices. The panel goes on showing the same prices as before.
 void CTickGraph_Data::setPriceVolume (const std::vector<v1::stPriVol>& records)
 {
-    // New prices can move the first one on show to another place in the list, where it is found again below.
     const auto firstShownPrice = getFirstShown (levels, shownRows).price;
     for (const auto& record : records)
     {
-        // Each trade counts either as bought or as sold, depending on who accepted the price of the other side.
         auto& level = findOrAddLevel (record.price);
         level.buy = record.buy;
         level.sell = record.sell;

@@ -10,7 +10,7 @@ DayPanel::DayPanel (const PanelContext& context, DayData& shownData, OpenPage op
     setWantsKeyboardFocus (true);
 }
 
-// This panel lists how a share was traded today. The mouse wheel turns the pages of the list.
+// The wheel moves through the list. At the list's ends it scrolls the column in which this panel stands.
 void DayPanel::mouseWheelMove (const juce::MouseEvent& event, const juce::MouseWheelDetails& wheel)
 {
     bool hasMoved = false;
@@ -19,8 +19,6 @@ void DayPanel::mouseWheelMove (const juce::MouseEvent& event, const juce::MouseW
     else if (wheel.deltaY < 0)
         hasMoved = data.shownRows.pageDown();
 
-    // At its first or last page, the list can't move. The wheel then scrolls the column of
-    // panels in which this one stands.
     if (hasMoved)
         repaint();
     else
@@ -34,25 +32,23 @@ void DayPanel::openAsFullPage()
         openFullPage ({ .sender = getComponentName(), .params = params });
 }
 
-// This panel lists what was traded of a share today. The arrow keys turn the pages of the list, and Return opens the
-// list as a full page. There, Page Up and Page Down lead to the previous and the next share.
+// The arrow keys turn the pages of the list. Return opens the list as a full page, where Page Up and Page Down show another security.
 bool DayPanel::keyPressed (const juce::KeyPress& key)
 {
     using Key = juce::KeyPress;
-    constexpr int previousShare = -1, nextShare = 1;
-    bool hasTurnedPage = false;
+    bool hasMoved = false;
     if (key == Key (Key::upKey))
-        hasTurnedPage = data.shownRows.pageUp();
+        hasMoved = data.shownRows.pageUp();
     else if (key == Key (Key::downKey))
-        hasTurnedPage = data.shownRows.pageDown();
+        hasMoved = data.shownRows.pageDown();
     else if (key == Key (Key::returnKey))
         openAsFullPage();
     else if (isFullPage() && (key == Key (Key::pageUpKey) || key == Key (Key::pageDownKey)))
-        showNeighbouringSecurity (key == Key (Key::pageUpKey) ? previousShare : nextShare);
+        showNeighbouringSecurity (key == Key (Key::pageUpKey) ? -1 : 1);
     else
         return false;
 
-    if (hasTurnedPage)
+    if (hasMoved)
         repaint();
     return true;
 }
@@ -63,8 +59,7 @@ juce::Rectangle<float> DayPanel::getListArea() const
     return getLocalBounds().toFloat().withTrimmedLeft (5).withTrimmedRight (15).withTrimmedTop (5);
 }
 
-// A list of what was traded of a share today can fill a page of its own. This draws the frame of the page, and the name
-// and code of the share at the top. It returns the area below them.
+// Draws the security's name and code at the top of a full page, and returns the area below them.
 juce::Rectangle<float> DayPanel::drawPageTitle (juce::Graphics& g) const
 {
     constexpr float titleHeight = 30, gapBelowTitle = 2;
@@ -88,7 +83,7 @@ void DayPanel::drawNumber (juce::Graphics& g, const juce::String& number, int co
     drawText (g, number, cell, juce::Justification::centredRight);
 }
 
-// Draws the title above one column of a table. There is a margin at both sides of the text.
+// Draws the title of one column of a full page. There is a margin at both sides of the text.
 void DayPanel::drawColumnTitle (juce::Graphics& g, const juce::String& title, juce::Rectangle<float> cell, float margin,
                                 juce::Justification justification)
 {

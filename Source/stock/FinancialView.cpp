@@ -86,16 +86,12 @@ std::vector<FinancialFigure> getFinancialFigures (const v1::Financial& record)
 }
 
 //======================================================================================================================
-// This panel lists figures of a company, such as its profit per share. Until a company is chosen, the list already has
-// the names of the figures, but "一", which looks like a dash, in place of each value.
+// As long as no security is chosen, the list names the figures of a company, with "一" in place of the values.
 FinancialView::FinancialView (const PanelContext& context) : StockPanel (context), figures (getFinancialFigures ({}))
 {
-    // The list asks this object how many rows there are, and has it draw them.
     list.setModel (this);
     list.setRowHeight (22);
     list.setColour (juce::ListBox::backgroundColourId, juce::Colours::transparentBlack);
-
-    // The panel stands beside a chart, for which the user's keys are meant.
     list.setWantsKeyboardFocus (false);
     addAndMakeVisible (list);
 }

@@ -22,11 +22,9 @@ juce::Rectangle<float> drawLabel (juce::Graphics& g, const juce::String& text, j
     return area;
 }
 
-// Writes 卖盘 beside the offers of those who want to sell a share, or 买盘 beside the bids of those who want to buy it.
-// `sellOrBuy` is the first character. The second stands below it.
+// Beside the five offers stands 卖盘, beside the five bids 买盘. One character stands above the other, and they meet a little above the middle.
 void drawNameOfSide (juce::Graphics& g, const juce::String& sellOrBuy, juce::Rectangle<float> area)
 {
-    // The two characters meet a little above the middle.
     constexpr float distanceFromMiddle = 4;
     const auto upperPart = area.removeFromTop (area.getHeight() / 2 - distanceFromMiddle);
     drawText (g, sellOrBuy, upperPart, juce::Justification::centredBottom);
@@ -34,17 +32,15 @@ void drawNameOfSide (juce::Graphics& g, const juce::String& sellOrBuy, juce::Rec
 }
 }
 
-// Lists the orders for a share that are waiting now, from the highest price to the lowest: first five offers to sell it
-// (`ask`), then five bids to buy it. The volumes are given in lots, the unit of trade, which mostly has 100 shares.
+// The order book from top to bottom: five offers, the highest price first, and below them five bids, the lowest price last.
 std::vector<OrderLevel> getOrderLevels (const v1::FiveOrder& orders, const v1::ObjInfo& security)
 {
     static constexpr ConstantText offerNames[] { "卖一", "卖二", "卖三", "卖四", "卖五" };
     static constexpr ConstantText bidNames[] { "买一", "买二", "买三", "买四", "买五" };
     const int sharesPerLot = getSharesPerLot (security);
 
-    // The exchange begins with the best price for the other side: the lowest offer, and the highest bid.
     std::vector<OrderLevel> levels;
-    for (int i = 4; i >= 0; --i)
+    for (int i = 4; i >= 0; --i)                         // the exchange lists the lowest offer first
         levels.push_back ({ offerNames[i], orders.ask[i], orders.askVolume[i] / sharesPerLot });
     for (int i = 0; i < 5; ++i)
         levels.push_back ({ bidNames[i], orders.bid[i], orders.bidVolume[i] / sharesPerLot });
@@ -91,17 +87,14 @@ void CStockInfoFive::paint (juce::Graphics& g)
     g.fillRect (lineBetweenOffersAndBids);
 }
 
-// Draws how much more of a share buyers want than sellers offer at the moment: in percent of all their orders (委比), and
-// in lots of mostly 100 shares (委差).
+// Whether buyers or sellers want more shares: 委比 says it in percent, 委差 in lots of mostly 100 shares.
 void CStockInfoFive::drawBalance (juce::Graphics& g, juce::Rectangle<float> area, const v1::FiveOrder& orders) const
 {
-    // In the morning, before the first trade, nothing is known yet.
     const auto missing = getTextForMissingValue();
     const bool isKnown = data.hasFiguresOfToday();
     const auto [percent, lots] = isKnown ? getOrderBalance (orders, data.getSecurity()) : std::pair (missing, missing);
     const int colour = isKnown ? getColourOfChange (orders.orderDifference, labelColour) : labelColour;
 
-    // drawLabel() returns the room that is left beside the label.
     const auto percentArea = drawLabel (g, "委比:"_s, area.removeFromLeft (area.getWidth() / 2));
     const auto lotsArea = drawLabel (g, "委差:"_s, area);
     g.setColour (getSkinColour (colour));
@@ -109,26 +102,21 @@ void CStockInfoFive::drawBalance (juce::Graphics& g, juce::Rectangle<float> area
     drawText (g, lots, lotsArea, juce::Justification::centred);
 }
 
-// Draws the orders for a share that are waiting now: a row for each of five offers to sell it, and below them five bids
-// to buy it. Each has a name, a price, and the number of lots (of mostly 100 shares) that are offered or wanted at it.
+// One row for each of the five offers and the five bids: its name, its price, and how many lots are offered or wanted at this price.
 void CStockInfoFive::drawLevels (juce::Graphics& g, juce::Rectangle<float> area, const v1::FiveOrder& orders) const
 {
     const auto levels = getOrderLevels (orders, data.getSecurity());
     const auto rowHeight = area.getHeight() / static_cast<float> (levels.size());
     for (const auto& [name, price, lots] : levels)
     {
-        // drawLabel() returns the room that is left beside the name.
         auto restOfRow = drawLabel (g, name, area.removeFromTop (rowHeight));
         const auto priceArea = restOfRow.removeFromLeft (restOfRow.getWidth() / 2);
         const auto lotsArea = restOfRow;
-
-        // There may be fewer than five offers or bids. The price and the lots of the others are 0.
         const bool hasPrice = price > 0 && data.hasFiguresOfToday();
         const bool hasLots = lots != 0 && data.hasFiguresOfToday();
         const auto priceText = hasPrice ? formatFixed (price, getPriceDecimals (data.getSecurity())) : getTextForMissingValue();
         const auto lotsText = hasLots ? juce::String (lots) : getTextForMissingValue();
 
-        // The colour compares the price with the last one of the day before.
         const int colour = hasPrice ? getColourOfChange (price - orders.previousClose) : labelColour;
         g.setColour (getSkinColour (colour));
         drawText (g, priceText, priceArea, juce::Justification::centredRight);

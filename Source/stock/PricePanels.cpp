@@ -41,25 +41,20 @@ int CFenJia::getPriceColour (double price) const
     return skin::window::flat;
 }
 
-// Draws a narrow list that says how many shares were traded today at each price.
+// The narrow list of the prices at which the security was traded today, a row each.
 void CFenJia::paint (juce::Graphics& g)
 {
     drawFrame (g, skin::priceVolume::frame);
     g.setFont (numberFont);
-
-    // The prices get as much room as a long one needs. An index, which sums up the prices of many shares, needs more.
     const auto* widestPrice = prices.getSecurity().isIndex() ? "00000.00" : "0000.00";
     const auto priceWidth = getExactTextWidth (numberFont, widestPrice);
-
-    // Each price, which is called a level, has a row. If there are too many for the panel, it shows only some of them.
     const auto& levels = prices.getLevels();
     auto area = getListArea();
     for (int i = prices.shownRows.getFirst(); i < prices.shownRows.getEnd(); ++i)
         drawLevel (g, area.removeFromTop (rowHeight), priceWidth, levels[static_cast<size_t> (i)]);
 }
 
-// Draws a row of a list that says how many shares were traded today at each price. It has the price, the volume traded
-// at this price, two bars for what was bought and sold, and the volume in percent of the day's volume.
+// One row of the narrow list: a price, the volume traded at it, two bars for what was bought and sold, and the volume in percent of the day's volume.
 void CFenJia::drawLevel (juce::Graphics& g, juce::Rectangle<float> row, float priceWidth, const PriceLevel& level) const
 {
     constexpr float marginAtLeft = 9, volumeWidth = 90, widthOfPercent = 57;
@@ -73,8 +68,6 @@ void CFenJia::drawLevel (juce::Graphics& g, juce::Rectangle<float> row, float pr
     drawText (g, formatFixed (level.price, prices.getDecimals()), priceCell, juce::Justification::centredLeft);
     drawNumber (g, prices.formatLots (level.total), skin::priceVolume::volume, volumeCell);
     drawNumber (g, formatPercent (prices.getPercentOfDay (level)), skin::stockPage::secondaryText, percentCell);
-
-    // The bars get the room that is left in the row.
     drawBars (g, row, marginOfBars, level);
 }
 
@@ -106,40 +99,30 @@ int CFenJiaDetail::getNumRowsThatFit() const
     return std::max (0, static_cast<int> (heightOfRows / pageRowHeight));
 }
 
-// Draws a page with a table that says how many shares were traded today at each price.
+// The full page of the day's prices: the names of the columns, and below them a row for each price.
 void CFenJiaDetail::paint (juce::Graphics& g)
 {
     auto area = drawPageTitle (g);
     drawColumnTitles (g, area.removeFromTop (headerHeight));
     g.setFont (numberFont);
-
-    // Each price has a row, which begins with its number. If there are too many, the page shows only some of them.
     for (int i = prices.shownRows.getFirst(); i < prices.shownRows.getEnd(); ++i)
-    {
-        const int rowNumber = i + 1;
-        drawRow (g, area.removeFromTop (pageRowHeight), rowNumber, prices.getLevels()[static_cast<size_t> (i)]);
-    }
+        drawRow (g, area.removeFromTop (pageRowHeight), i + 1, prices.getLevels()[static_cast<size_t> (i)]);
 }
 
-// Draws the titles of the columns of a table, which has a row for each price at which a share was traded today.
+// The names of the columns: the row's number, four figures, the bars (成交分布), and the part of the day's volume at the right end (占比率).
 void CFenJiaDetail::drawColumnTitles (juce::Graphics& g, juce::Rectangle<float> header)
 {
     const auto lineBelow = header.withTop (header.getBottom() - 1);
     g.setFont (makeYaHeiFont (18.0f));
-
-    // The number of the row comes first, and then four figures. A line divides each column from the one before.
     drawColumnTitle (g, "序号"_s, header.removeFromLeft (numberWidth), cellMargin, juce::Justification::centred);
     for (const auto& column : { priceColumn, volumeColumn, buyColumn, sellColumn })
     {
-        header.removeFromLeft (lineWidth);
+        header.removeFromLeft (lineWidth);               // the line between two columns
         drawColumnTitle (g, column.title, header.removeFromLeft (column.width), cellMargin, juce::Justification::centredRight);
     }
-
-    // The part of the day's volume (占比率) stands at the right end. The room between is for bars (成交分布).
     drawColumnTitle (g, "占比率"_s, header.removeFromRight (percentWidth), cellMargin, juce::Justification::centredRight);
     drawColumnTitle (g, "成交分布"_s, header.reduced (lineWidth, 0), cellMargin, juce::Justification::centred);
 
-    // The line comes last, as the titles have a background that would cover it.
     g.setColour (getSkinColour (skin::stockPage::headerLine));
     g.fillRect (lineBelow);
 }

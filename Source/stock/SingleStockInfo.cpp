@@ -67,28 +67,20 @@ void SingleVarietyInformation::commandArrived (const ComponentCommand& command)
     showFiguresOf (command.getText ("Code"));
 }
 
-// Shows another security, such as a share, in the column beside a chart. An empty code means the one on show.
 void SingleVarietyInformation::setStockCode (const juce::String& code)
 {
-    const auto codeToShow = code.isNotEmpty() ? code : params.code;
+    const auto codeToShow = code.isNotEmpty() ? code : params.code;              // An empty code means the security on show.
     showFiguresOf (codeToShow);
-
-    // Below the figures, there is another panel, which the user chooses by a tab. It is
-    // missing while the column is hidden.
     if (tabPanel)
         tabPanel->setStockCode (codeToShow);
 }
 
-// The column beside a chart shows the orders of buyers and sellers, and figures such as the highest price of the day.
-// This shows those of another security.
+// Shows the order book and the figures of this security. An index has no order book, and fewer tabs than a share.
 void SingleVarietyInformation::showFiguresOf (const juce::String& code)
 {
     if (code.isEmpty() || code == params.code)
         return;
     params.code = code;
-
-    // An index stands for many shares. It has no orders of its own, and lacks those tabs
-    // that are about a single company.
     const bool isIndex = findSecurity (code).isIndex();
     if (isIndex != showsIndex)
     {
@@ -98,20 +90,14 @@ void SingleVarietyInformation::showFiguresOf (const juce::String& code)
     }
     orders.setStockCode (code);
     figures.setStockCode (code);
-
-    // The new figures may need more room than the former ones, or less.
     resized();
 }
 
-// This column stands beside a chart, and has tabs with more about the same share. The tabs are loaded again when the
-// chart changes from a share to an index, which sums up the prices of many shares, or back.
+// Loads the tabs for a share or for an index. An index has only the first tabs, as the others are about a company.
 void SingleVarietyInformation::loadTabs()
 {
     if (tabBar == nullptr)
         return;
-
-    // An index has only the first tabs, as the others are about a company. They are removed from a copy of the
-    // description, because the next share needs them again. removeRange() stops at the last tab.
     const auto description = tabDescription.clone();
     auto* tabs = description["item"].getArray();
     if (showsIndex && tabs != nullptr)
@@ -121,11 +107,9 @@ void SingleVarietyInformation::loadTabs()
     showPanelOfCurrentTab();
 }
 
-// Below the figures of a share, the column beside a chart has another panel, which the user chooses by a tab. This
-// shows the panel of the selected tab, or of the first one if none is selected.
+// Shows the panel of the tab that is selected, or of the first tab if none is.
 void SingleVarietyInformation::showPanelOfCurrentTab()
 {
-    // In a hidden column, this panel would go on working for nothing. So it is made only when the column is shown.
     if (! isVisible())
         return;
     const int selectedTab = tabBar != nullptr ? tabBar->getCurrentIndex() : noTab;
@@ -191,13 +175,10 @@ void SingleVarietyInformation::reloadData()
     figures.reloadData();
 }
 
-// This column stands beside a chart, and has three panels: the orders that are waiting, figures, and the panel of the
-// open tab. They are shown and hidden together with the column.
+// While the column is hidden, the panel of the open tab doesn't exist: a chart or web page there would go on working.
 void SingleVarietyInformation::setVisible (bool shouldBeVisible)
 {
     BaseComponent::setVisible (shouldBeVisible);
-
-    // There are no orders for an index, which sums up the prices of many shares.
     orders.setVisible (shouldBeVisible && ! showsIndex);
     figures.setVisible (shouldBeVisible);
     if (shouldBeVisible)
@@ -205,8 +186,6 @@ void SingleVarietyInformation::setVisible (bool shouldBeVisible)
         showPanelOfCurrentTab();
         return;
     }
-
-    // A chart or web page would go on working while it is hidden. So the panel of the tab is deleted.
     tabPanel.clear();
     shownTab = noTab;
 }

@@ -14,17 +14,14 @@ namespace
 constexpr int sidebarWidth = 22, buttonWidth = 10, buttonHeight = 80, lineWidth = 1;
 const juce::Identifier chartNames[] { "MinuteView", "KChart" };
 
-// Whoever opens the page of a share can name an article, which opens in the analysis panel. All other panels of the
-// page get the options without the article, because they would open it, too.
+// A copy of the options, without those that open the analysis panel and an article in it. Other panels would open this article, too.
 juce::var withoutAnalysisOptions (const juce::var& openingOptions)
 {
-    const auto otherOptions = openingOptions.clone();
-
-    // "ex_URL" is the address of the article, and "ex_button" opens the analysis panel.
-    if (auto* object = otherOptions.getDynamicObject())
+    const auto rest = openingOptions.clone();
+    if (auto* object = rest.getDynamicObject())
         for (const auto* analysisOption : { "ex_URL", "ex_button" })
             object->removeProperty (analysisOption);
-    return otherOptions;
+    return rest;
 }
 
 // A copy of the command, without the options that open the analysis panel and an article in it.
@@ -47,11 +44,9 @@ void askToSignIn() { requestLoginDialog ("周期共振"_s); }
 bool hasRightTo (const juce::String& functionId) { return Function_Mgr::getInstance()->checkPermission (functionId) != FunctionRight::notUsable; }
 auto withAddress (const juce::String& address) { return [address] (juce::String& usualAddress) { usualAddress = address; }; }
 
-// The page of one share has several views, such as charts, which are numbered from 0. This decides which one opens
-// first: the wanted one, or view 0 if that one doesn't exist or needs a login.
+// Returns the wanted view, or else 0, the first one. If the user must sign in for the wanted view, he is asked to.
 int chooseView (const juce::var& sidebarSettings, int wantedView)
 {
-    // A view that doesn't exist has no name.
     const auto viewName = readText (readElements (sidebarSettings, "FUNCLIST")[wantedView], "function");
     if (needsLogin (viewName))
         askToSignIn();
@@ -124,11 +119,9 @@ void Stock_Detail::applyLayoutParams (const juce::var& settings)
     openingRequest = {};
 }
 
-// Reads those settings of the stock page that all panels have, such as whether there is a tab bar.
+// Reads the settings that all panels have. They don't change which security the page shows, and from which list.
 void Stock_Detail::readCommonSettings (const juce::var& settings)
 {
-    // `params` names the share that the user has chosen, and the list in which he found it. The
-    // settings would replace the list.
     const auto securityAndList = params;
     BaseComponent::applyLayoutParams (settings);
     params = securityAndList;
@@ -173,12 +166,9 @@ StockView Stock_Detail::getDetailType() const
     return static_cast<StockView> (std::max (0, viewIndex));
 }
 
-// The stock page has several views of a share, such as its charts, and the user has chosen one of them. Returns false
-// if he has to sign in first, so that the former view stays.
+// Shows the view that the user has chosen. Returns false if he has to sign in first.
 bool Stock_Detail::viewChosen (const juce::String& viewName, const juce::String& functionId)
 {
-    // Some views belong to a function of the program that only certain accounts may use.
-    // Other users see an advertisement.
     const bool mustSignIn = needsLogin (viewName);
     if (mustSignIn)
         askToSignIn();
@@ -189,11 +179,9 @@ bool Stock_Detail::viewChosen (const juce::String& viewName, const juce::String&
     return ! mustSignIn;
 }
 
-// The user has chosen a view, such as a chart, that he has no right to use. An advertisement for it opens in its place,
-// or if there is none, a notice that he has no right.
+// Shows the advertisement for a function that the user has no right to. If there is none, a notice says that he has no right.
 void Stock_Detail::showAdvertisement (const juce::String& functionId)
 {
-    // For some functions, there is only a phone number in place of the advertisement's address.
     const auto function = Function_Mgr::getInstance()->getFunction (functionId);
     if (function.clickAction == ClickAction::address)
         loadView ("advert_page", withAddress (function.addressOrPhone));
@@ -235,25 +223,19 @@ juce::var Stock_Detail::makeOptionsWith (const juce::var& chartStates) const
     return options;
 }
 
-// The page of one share has a view, such as a chart, and other panels beside it. If the user chooses another share in
-// the view, its main panel sends the command stockChosen. This lets a panel beside the view receive the command.
+// Lets a panel beside the view know when the user chooses another security in the view. The panel may not exist yet.
 void Stock_Detail::tellWhenSecurityChanges (BaseComponent* panelBeside)
 {
-    // Either panel may not have been made yet.
     const auto* mainPanel = getMainInnerPanel();
     if (mainPanel != nullptr && panelBeside != nullptr)
         panelBeside->subscribe (HubCommand::stockChosen, mainPanel->getComponentName());
 }
 
-// The stock page has several views of a share, such as its charts. Another part of the program asks for one of them,
-// and may also want another share.
+// Opens the view of a security that another part of the program asks for. selectItem() leads to loadView(), which reads the request.
 void Stock_Detail::switchView (const ComponentCommand& command)
 {
     if (sidebar == nullptr)
         return;
-
-    // Selecting the view in the sidebar leads to loadView(), which reads the request. A view that is open already is
-    // loaded again, because the share may be another one.
     constexpr bool evenIfOpen = true;
     openingRequest = { .options = command.get ("extend"), .code = command.getText ("stock") };
     sidebar->selectItem (command.getInt ("DetailType"), evenIfOpen);
@@ -281,17 +263,14 @@ void Stock_Detail::commandArrived (const ComponentCommand& command)
     passOn (withoutAnalysisOptions (command).toJson(), getMainInnerPanel());
 }
 
-// The page of one share can show a panel with analyses and lists beside its view. This opens or closes the panel.
+// Opens or closes the analysis panel at the left of the view. The panel is made when it is opened for the first time.
 void Stock_Detail::setAnalysisOpen (bool shouldBeOpen)
 {
-    // The panel is made when it is opened for the first time.
     isAnalysisOpen = shouldBeOpen;
     if (isAnalysisOpen && analysis == nullptr)
         createAnalysis();
     if (analysis != nullptr)
         analysis->setVisible (isAnalysisOpen);
-
-    // The button that opens and closes the panel gets another arrow, and the view another width.
     updateAnalysisButton();
     resized();
 }
@@ -319,30 +298,23 @@ void Stock_Detail::createAnalysis()
         analysis->postCommand (choice);
 }
 
-// A button opens and closes the analysis panel to the left of it. Its arrow points to the left if a click closes the
-// panel, and to the right if a click opens it.
+// The arrow on the button shows whether it opens or closes the panel at the left.
 void Stock_Detail::updateAnalysisButton()
 {
-    constexpr bool resizesButton = false, scalesImages = true, keepsProportions = true;
+    constexpr bool resizesButton = false, fillsButton = true, keepsShape = true;
     constexpr float opaque = 1.0f;
     const juce::Colour noTint;
     const juce::String name (isAnalysisOpen ? "extend_btn_left" : "extend_btn_right");
-    const auto usualImage = loadImageFile (name), imageUnderMouse = loadImageFile (name + "_hover");
-
-    // While the button is pressed, it has its usual image.
-    const auto& imageWhenPressed = usualImage;
-    analysisButton.setImages (resizesButton, scalesImages, keepsProportions,
-                              usualImage, opaque, noTint, imageUnderMouse, opaque, noTint, imageWhenPressed, opaque, noTint);
+    const auto image = loadImageFile (name), imageUnderMouse = loadImageFile (name + "_hover");
+    analysisButton.setImages (resizesButton, fillsButton, keepsShape, image, opaque, noTint, imageUnderMouse, opaque, noTint, image, opaque, noTint);
 }
 
 // The analysis panel at the left wants another width.
 void Stock_Detail::onPanelWidthChanged (int width) { analysisWidth = width; resized(); }
 
-// Another user has signed in, or the present one may use other functions now. All parts of the page are told.
+// Another user has signed in. The analysis panel opens if he had it open last time. An open panel stays open: he may have signed in from there.
 void Stock_Detail::onLoginChanged()
 {
-    // The analysis panel opens if this user had it open last time. If it is open already, it always stays open, because
-    // he may have signed in from there.
     const bool hadAnalysisOpen = readBool (UserSettings::getInstance()->getValue (archiveName), "isExtended");
     if (hadAnalysisOpen)
         setAnalysisOpen (true);
@@ -364,47 +336,38 @@ juce::String Stock_Detail::getStockCode() const
     return panel != nullptr ? panel->getStockCode() : params.code;
 }
 
-// Returns which share the stock page shows, and the list in which the user has chosen it.
+// The security on show, or else the one with which the page was opened.
 const ComponentParams& Stock_Detail::getComponentParams()
 {
-    // The main panel, such as a chart, knows this best. As long as it has no share, the one for
-    // which the page was opened counts.
-    auto* mainPanel = getMainInnerPanel();
-    if (mainPanel == nullptr)
+    auto* panel = getMainInnerPanel();
+    if (panel == nullptr)
         return params;
-    const auto& shown = mainPanel->getComponentParams();
+    const auto& shown = panel->getComponentParams();
     return shown.code.isNotEmpty() ? shown : params;
 }
 
-// The page of one share has two charts: its price minute by minute ("MinuteView"), and the history of its price
-// ("KChart"). This tells how the user has set them, for instance their period, so that they look the same next time.
+// The states of the minute chart and the K-lines, for instance their period. A chart that isn't on show has the state in which the user left it.
 juce::var Stock_Detail::getChartStates() const
 {
-    const auto statesOnShow = view.getContent().getPageState()["Panels"];
+    const auto shownPanels = view.getContent().getPageState()["Panels"];
     juce::NamedValueSet states;
-
-    // A chart has the state in which the user left it. If it is on show, its present state replaces that.
-    for (const auto& statesOfPanels : { lastChartStates, statesOnShow })
+    for (const auto& panels : { lastChartStates, shownPanels })                  // a chart on show replaces its former state
         for (const auto& chartName : chartNames)
-            if (statesOfPanels[chartName].isObject())
-                states.set (chartName, statesOfPanels[chartName]);
+            if (panels[chartName].isObject())
+                states.set (chartName, panels[chartName]);
     return makeObject (states);
 }
 
-// When the user comes back to the stock page, it looks the same as before. This returns what the page needs for that.
+// What the page needs in order to look the same when the user comes back to it.
 juce::var Stock_Detail::getPageState() const
 {
-    // The analysis panel at the left has a state of its own, unless it is closed.
     const auto state = isAnalysisOpen ? analysis->getPageState() : makeObject ({});
-
-    // The page has several views of a share. The type says which one is on show, and the panels are the charts in them.
     state.getDynamicObject()->setProperty ("DetailType", static_cast<int> (getDetailType()));
     state.getDynamicObject()->setProperty ("Panels", getChartStates());
     return state;
 }
 
-// A click on an empty place gives the keyboard to this page. The user's keys are meant for the main panel of the page,
-// such as a chart, so the keyboard is handed on.
+// A click on an empty place of the page gives the page the keyboard. The page hands the keyboard on to the main panel of the view.
 void Stock_Detail::focusGained (FocusChangeType)
 {
     auto* mainPanel = getMainInnerPanel();
@@ -412,8 +375,7 @@ void Stock_Detail::focusGained (FocusChangeType)
         mainPanel->grabKeyboardFocus();
 }
 
-// The stock page has several views of a share, such as its charts. Escape leads back to the view that was open before,
-// and all other keys are for the one on show.
+// Escape leads back to the view that was open before. All other keys are for the view.
 bool Stock_Detail::keyPressed (const juce::KeyPress& key)
 {
     if (sidebar != nullptr && key == juce::KeyPress (juce::KeyPress::escapeKey))
@@ -435,8 +397,7 @@ void Stock_Detail::paint (juce::Graphics& g)
     paintFoldStrip (g, analysisButton);
 }
 
-// Places the parts of the page from left to right: a strip that leads to its views, the analysis panel if it is open,
-// the button that opens and closes this panel, and the view.
+// From left to right: the strip that leads to the views, the analysis panel if it is open, the button that opens it, and the view.
 void Stock_Detail::resized()
 {
     auto area = getLocalBounds();
@@ -444,7 +405,6 @@ void Stock_Detail::resized()
         sidebar->setBounds (area.removeFromLeft (sidebarWidth));
     if (isAnalysisOpen)
     {
-        // A line stays free between the strip and the panel.
         area.removeFromLeft (lineWidth);
         analysis->setBounds (area.removeFromLeft (analysisWidth));
     }

@@ -75,12 +75,9 @@ juce::String formatWithoutSign (double value)
     return formatFixed (amount, 2);
 }
 
-// Writes a figure of a share, such as its price or its volume, in the form that is usual for it. Most figures have as
-// many decimals as the price. Volumes are given in lots, the units in which shares are traded.
+// Writes one figure of a live quote in its usual form. Most figures have as many decimals as the security's price.
 juce::String format (double value, Form form, int decimals, double sharesPerLot)
 {
-    // formatAmount() writes numbers below 10,000 without decimals. Only the average volume of a trade keeps them.
-    constexpr bool keepsDecimals = true;
     const juce::String plusSign (value > 0 ? "+" : "");
     switch (form)
     {
@@ -91,30 +88,23 @@ juce::String format (double value, Form form, int decimals, double sharesPerLot)
         case Form::signedPercent: return plusSign + formatFixed (value, 2) + "%";
         case Form::amount: return formatAmount (value, decimals);
         case Form::lots: return formatAmount (std::trunc (value / sharesPerLot), decimals);
-        case Form::lotsPerTrade: return formatAmount (value / sharesPerLot, decimals, keepsDecimals);
+        case Form::lotsPerTrade: return formatAmount (value / sharesPerLot, decimals, /*hasDecimalsBelowTenThousand*/ true);
         case Form::unsignedAmount: return formatWithoutSign (value);
         case Form::unsignedLots: return formatWithoutSign (value / sharesPerLot);
     }
     return {};
 }
 
-// Chooses the colour for a figure about a share, such as the highest price of the day. The result is the id of a
-// colour in the program's skin.
+// Chooses the colour of a figure. Some figures always have the same colour. A price is coloured by how it differs from yesterday's close.
 int getColour (double value, Colouring colouring, const v1::Dyna& quote)
 {
     switch (colouring)
     {
-        // These figures always have the same colour.
         case Colouring::flat: return skin::window::flat;
         case Colouring::rise: return skin::window::rise;
         case Colouring::fall: return skin::window::fall;
         case Colouring::amount: return skin::stockInfo::amount;
-
-        // The colour of a price tells whether it is higher or lower than the last one of the
-        // day before (`previousClose`).
         case Colouring::price: return getColourOfChange (value - quote.previousClose);
-
-        // Other figures say how much the price has changed since then.
         case Colouring::change: return getColourOfChange (quote.change);
     }
     return skin::window::flat;
@@ -138,21 +128,16 @@ int getSharesPerLot (const v1::ObjInfo& security) { return std::max (1, security
 // Stands in place of a figure that the exchange doesn't give.
 juce::String getTextForMissingValue() { return "一"_s; }
 
-// Panels show figures of a share, each with a label, such as 最高, the day's highest price. This gives the text and the
-// colour of a figure. It is taken from the quote, which is the exchange's latest report on the share.
+// The text and colour of a figure by its label, such as 最高, the day's highest price. Without figures of today, only yesterday's close (昨收) is known.
 StockFigure getStockFigure (const juce::String& label, const v1::Dyna& quote, const v1::ObjInfo& security, bool hasFiguresOfToday)
 {
     const auto* figure = findRow (figures, &Figure::label, label);
     if (figure == nullptr)
         return {};
 
-    // Before the first trade of a day, only yesterday's last price (昨收) is known. A value that isn't finite is missing.
     const double value = figure->value (quote);
     const bool isKnown = std::isfinite (value) && (hasFiguresOfToday || label == "昨收"_s);
     if (! isKnown)
         return { getTextForMissingValue() };
-
-    // Some figures are counted in lots, the units in which shares are traded.
-    const auto text = format (value, figure->form, getPriceDecimals (security), getSharesPerLot (security));
-    return { text, getColour (value, figure->colouring, quote) };
+    return { format (value, figure->form, getPriceDecimals (security), getSharesPerLot (security)), getColour (value, figure->colouring, quote) };
 }

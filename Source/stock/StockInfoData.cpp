@@ -27,11 +27,9 @@ void CStockInfoData::setCode (const juce::String& code)
         subscription = std::make_unique<LiveObject<IFullQuoteStock>> (newCode, [this] (const auto& message) { arrived (message); });
 }
 
-// Looks up in the company's latest report how many shares it has, and how many of them circulate, which means that they
-// can be traded.
+// Looks up how many shares the company has, by its latest report. A number that the company hasn't published is NaN.
 void CStockInfoData::readShareCapital()
 {
-    // Only a company has a report. A number that it hasn't published is NaN, as are all numbers without a report.
     const auto reports = v1::QZdata_getFin ({ security.code });
     const auto latestReport = reports.empty() ? v1::Financial() : *reports.front();
     totalShares = latestReport.totalShares;
@@ -45,18 +43,15 @@ void CStockInfoData::arrived (const norvek::GluedQuote& message)
     listener->quoteChanged();
 }
 
-// Returns the latest quote of a share, which is the exchange's report on its price and its trades. Some numbers in it
-// are replaced or added.
+// The latest quote, with the company's own numbers of shares if it has published them. Shanghai tells no trades: what depends on their number is -1.
 v1::Dyna CStockInfoData::getLatestQuote() const
 {
-    // If the company has published how many shares it has, its own numbers count.
     auto values = quote ? IFullQuoteStock::to_dyna (*quote) : v1::Dyna();
     if (totalShares > 0)
         values.totalShares = totalShares;
     if (circulatingShares > 0)
         values.circulatingShares = circulatingShares;
 
-    // The exchange in Shanghai doesn't tell the number of trades. -1 means that a number isn't known.
     const bool isFromShanghai = juce::String (security.code).startsWithIgnoreCase ("SH");
     if (isFromShanghai)
         values.tradeCount = values.sharesPerTrade = -1;

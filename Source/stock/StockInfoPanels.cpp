@@ -11,27 +11,22 @@
 
 StockInfoPanel::StockInfoPanel (const PanelContext& context) : StockPanel (context) { data.listener = this; }
 
-// This panel shows figures of a share. The program calls this function when they may be outdated, for instance because
-// another day has begun.
+// Looks up the security's name and the company's number of shares again, as they may have changed.
 void StockInfoPanel::reloadData()
 {
-    // This looks up the share's name and the company's number of shares again. A hidden panel does so when it is shown.
     if (isVisible())
-        showSecurity();
+        showSecurity();                                  // also looks up name and number of shares
     repaint();
 }
 
 //======================================================================================================================
 CStockInfoDetail::CStockInfoDetail (const PanelContext& context) : StockInfoPanel (context), labels (readLabels()) {}
 
-// A panel shows figures of a share, each with a label. A file in the program's folder lists the labels, and so decides
-// which figures there are. STAR is a market for companies of science and technology, whose shares have other figures.
+// Reads from a file beside the program which figures the panel shows for each kind of security.
 CStockInfoDetail::Labels CStockInfoDetail::readLabels()
 {
     const auto file = platform::fileInRunFolder ("CommodityProperty/StockInfoDetailLayout.json");
     const auto lists = parseJson (file.loadFileAsString());
-
-    // Without the file, the lists are empty, and so is the panel.
     if (! lists.isObject())
         getLogger().error ("Cannot read {}", file.getFullPathName().toStdString());
     return { .ofIndex = readTexts (lists["0"]), .ofShare = readTexts (lists["1"]), .ofStarShare = readTexts (lists["2"]) };
@@ -39,31 +34,25 @@ CStockInfoDetail::Labels CStockInfoDetail::readLabels()
 
 int CStockInfoDetail::getPreferredHeight() const { return findSecurity (params.code).isIndex() ? 170 : 270; }
 
-// A panel shows figures, each with a label. Which ones there are depends on what the panel is about: a share, or an
-// index, which sums up the prices of many shares.
+// The labels of the figures that this kind of security has.
 const juce::StringArray& CStockInfoDetail::getLabels() const
 {
     const auto& security = data.getSecurity();
     if (security.isIndex())
         return labels.ofIndex;
-
-    // STAR is a market for companies of science and technology. Its shares have some other figures.
-    return security.isSciTechInno() ? labels.ofStarShare : labels.ofShare;
+    return security.isSciTechInno() ? labels.ofStarShare : labels.ofShare;       // STAR is the market for companies of science and technology
 }
 
-// Draws figures of a share in two columns, for instance its highest price today. The first two figures stand in the
-// first row, the next two in the second, and so on.
+// The figures of the security in two columns: the first two stand in the first row, and so on. The margin is that of the order book above.
 void CStockInfoDetail::paint (juce::Graphics& g)
 {
     drawFrame (g, skin::stockInfo::frame);
 
-    // There are no labels if the file that lists them couldn't be read.
     const auto& figureLabels = getLabels();
     const int numRows = figureLabels.size() / 2;
     if (numRows == 0)
         return;
 
-    // The margin is the same as in the panel above this one.
     constexpr float margin = 15;
     const auto quote = data.getLatestQuote();
     const auto area = getLocalBounds().toFloat().reduced (margin, 0);
@@ -72,19 +61,16 @@ void CStockInfoDetail::paint (juce::Graphics& g)
     for (int i = 0; i < figureLabels.size(); ++i)
     {
         const bool isInFirstColumn = i % 2 == 0;
-        const int rowIndex = i / 2;
-        const auto row = area.withHeight (rowHeight).withY (area.getY() + static_cast<float> (rowIndex) * rowHeight);
+        const auto row = area.withHeight (rowHeight).withY (area.getY() + static_cast<float> (i / 2) * rowHeight);
         drawFigure (g, figureLabels[i], quote, row, isInFirstColumn);
     }
 }
 
-// A panel shows figures of a share in two columns, for instance its highest price today. This draws one of them: its
-// label at the left of the column, and its value at the right.
+// One figure in its column: the label at the left, the value at the right. A long value of the first column may reach towards the second column.
 void CStockInfoDetail::drawFigure (juce::Graphics& g, const juce::String& label, const v1::Dyna& quote, juce::Rectangle<float> row,
                                    bool isInFirstColumn) const
 {
-    // Both are parts of the row's width. The room between them stays free, except for long values.
-    constexpr float endOfFirstColumn = 0.39f, startOfSecondColumn = 0.54f;
+    constexpr float endOfFirstColumn = 0.39f, startOfSecondColumn = 0.54f;       // parts of the row's width
     auto cell = isInFirstColumn ? row.withWidth (row.getWidth() * endOfFirstColumn)
                                 : row.withTrimmedLeft (row.getWidth() * startOfSecondColumn);
 
@@ -94,7 +80,6 @@ void CStockInfoDetail::drawFigure (juce::Graphics& g, const juce::String& label,
     g.setColour (getSkinColour (skin::stockInfo::label));
     drawText (g, label, cell.removeFromLeft (labelWidth), juce::Justification::centredLeft);
 
-    // A long value of the first column may reach towards the second column.
     const auto value = getStockFigure (label, quote, data.getSecurity(), data.hasFiguresOfToday());
     if (isInFirstColumn)
     {

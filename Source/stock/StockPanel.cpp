@@ -11,17 +11,14 @@ StockPanel::StockPanel (const PanelContext& context) : BaseComponent (context)
     params.stockList = context.params.stockList;
 }
 
-// The user has chosen a security, such as a share, in another panel of the page. This panel shows it, too.
+// The user has chosen another security elsewhere on the page. This panel shows the security, and remembers the list from which it was chosen.
 void StockPanel::commandArrived (const ComponentCommand& command)
 {
     if (! command.is (HubCommand::stockChosen))
         return;
 
-    // With the list from which he has chosen it, Page Down can lead to the next security.
     rememberSourceList (command);
     setStockCode (command.getText ("Code"));
-
-    // If this is the main panel of the page, all others follow it.
     tellPageOfSecurity();
 }
 
@@ -57,11 +54,9 @@ void StockPanel::showNeighbouringSecurity (int step)
     tellPageOfSecurity();
 }
 
-// A page has one main panel, and its other panels show the same share. If this is the main panel, it tells the others
-// which share it shows now.
+// If this is the main panel of its page, the other panels follow it: they show the same security.
 void StockPanel::tellPageOfSecurity()
 {
-    // The command also names the list from which the share was chosen, so that the user can step through this list.
     if (isMainModule && params.code.isNotEmpty())
         postOpenStockCommand ({ .sender = getComponentName(), .code = params.code,
                                 .nameOfList = params.sourceLinkage, .kindOfList = params.typeLinkage });

@@ -10,8 +10,7 @@ namespace
 {
 juce::Font makeDigitFont (float height = 18.0f) { return { "Arial", height, juce::Font::plain }; }
 
-// The name and the price of a share stand on a glow, which shows how the price has changed since yesterday. This
-// chooses the colour of the glow.
+// The colour of the glow behind the texts, for a price that has risen or fallen by this much since yesterday.
 int getColourOfGlow (double change)
 {
     if (change > 0)
@@ -34,8 +33,7 @@ void drawGlow (juce::Graphics& g, juce::Colour colour, juce::Rectangle<int> area
     g.fillRect (area.reduced (1));
 }
 
-// Draws the text that says how much the price of a share has changed. If it has risen, a plus sign stands before the
-// text. If it has fallen, the text itself begins with a minus sign.
+// Draws the text that says how much the price has changed. A rise gets a plus sign, which is smaller than the digits and of another font.
 void drawChange (juce::Graphics& g, double change, const juce::String& text, juce::Rectangle<float> area)
 {
     const auto digitFont = makeDigitFont();
@@ -45,9 +43,7 @@ void drawChange (juce::Graphics& g, double change, const juce::String& text, juc
         const auto signFont = makeYaHeiFont (16.0f);
         const auto halfHeightDifference = (digitFont.getHeight() - signFont.getHeight()) / 2;
         const TextRun plusSign ("+", signFont, area.getWidth());
-
-        // The font of the sign is smaller. This lifts the sign to the top of the digits.
-        plusSign.draw (g, area.translated (0, -halfHeightDifference), juce::Justification::centredLeft);
+        plusSign.draw (g, area.translated (0, -halfHeightDifference), juce::Justification::centredLeft);    // lifts the sign to the digits' top
         area.removeFromLeft (plusSign.getWidth());
     }
     TextRun (text, digitFont, area.getWidth()).draw (g, area, juce::Justification::centredLeft);

@@ -29,17 +29,13 @@ juce::String formatTime (int64_t time)
     return text;
 }
 
-// Draws an arrow, which shows whether the price of a share has risen or fallen. It is made of bars, because a path
-// would take much longer to paint.
+// An arrow nearly as high as the cell. It is made of bars, because a path would take much longer to paint.
 void drawArrow (juce::Graphics& g, juce::Rectangle<float> cell, bool pointsUp)
 {
-    // Whole pixels give the bars sharp edges.
     constexpr float margin = 3;
     const auto centre = std::round (cell.getCentreX());
     const auto top = std::round (cell.getY()) + margin;
     const auto bottom = std::round (cell.getBottom()) - margin;
-
-    // The tip of the arrow is at the top or at the bottom, and the bars are placed from there.
     const auto drawBar = [&] (float distanceFromTip, float width, float height)
     {
         const auto barTop = pointsUp ? top + distanceFromTip : bottom - distanceFromTip - height;
@@ -62,14 +58,12 @@ void drawDashes (juce::Graphics& g, juce::Rectangle<float> line)
         g.fillRect (juce::Rectangle<float> (x, line.getY(), std::min (dashLength, line.getRight() - x), line.getHeight()));
 }
 
-// In the list of the day's trades in a share, a dashed line stands above the first trade of each hour. A thicker one
-// stands above the first trade after the opening auction, in which the exchange finds the first price of the day.
-void drawLineAbove (juce::Graphics& g, juce::Rectangle<float> row, const v1::Tick& trade, const v1::Tick& previousTrade)
+// Draws a dashed line above the first trade of each hour, and a thicker line above the first trade after the opening auction.
+void drawLineAbove (juce::Graphics& g, juce::Rectangle<float> row, const v1::Tick& tick, const v1::Tick& previous)
 {
-    // Times are seconds since 1970 in UTC. Hours in Beijing begin at the same moments.
     constexpr int secondsPerHour = 3600;
-    const bool beginsHour = previousTrade.time / secondsPerHour != trade.time / secondsPerHour;
-    const bool isFirstAfterAuction = previousTrade.auction && ! trade.auction;
+    const bool beginsHour = previous.time / secondsPerHour != tick.time / secondsPerHour;
+    const bool isFirstAfterAuction = previous.auction && ! tick.auction;
 
     g.setColour (getSkinColour (skin::ticks::separator));
     if (beginsHour)
@@ -98,8 +92,7 @@ bool CFenBi::showsTradeCount() const
     return ! isFromShanghai && ! ticks.getSecurity().isIndex();
 }
 
-// Draws a list of today's trades of a share, with a row for each trade. Only some of them have room, and the
-// user can scroll to the others.
+// The narrow list of the day's trades, a row each.
 void CFenBi::paint (juce::Graphics& g)
 {
     drawFrame (g, skin::ticks::frame);
@@ -110,14 +103,10 @@ void CFenBi::paint (juce::Graphics& g)
     auto area = getListArea();
     for (auto i = first; i < end; ++i)
     {
-        // Between some trades, such as those of two different hours, there is a line.
         const auto row = area.removeFromTop (rowHeight);
         if (i > first)
             drawLineAbove (g, row, trades[i], trades[i - 1]);
-
-        // An arrow shows whether the price is higher or lower than in the row above.
-        const auto places = placeValues (row.withTrimmedLeft (rowMargin), timeWidth);
-        drawTrade (g, places, trades[i], getPriceInRowAbove (i));
+        drawTrade (g, placeValues (row.withTrimmedLeft (rowMargin), timeWidth), trades[i], getPriceInRowAbove (i));
     }
 }
 
@@ -128,53 +117,41 @@ double CFenBi::getPriceInRowAbove (size_t row) const
     return row > firstShownRow ? ticks.getTrades()[row - 1].price : 0;
 }
 
-// A list shows today's trades of a share, with a row for each. This divides a row into the places for its values.
+// Where the values of a trade stand in the narrow list. The number of trades gets as much room as the time.
 CFenBi::Places CFenBi::placeValues (juce::Rectangle<float> row, float timeWidth) const
 {
+    constexpr float arrowLeftOfMiddle = 5;
     Places places;
     places.time = row.removeFromLeft (timeWidth);
-
-    // A row may sum up several trades of the same moment. Some exchanges tell how many, and this number
-    // gets as much room as the time.
     if (showsTradeCount())
         places.tradeCount = row.removeFromRight (timeWidth);
-
-    // An arrow shows whether the price has risen or fallen. It begins a little to the left of the middle, between the
-    // price and the number of traded shares (the volume).
-    constexpr float arrowLeftOfMiddle = 5;
     places.price = row.removeFromLeft (row.getWidth() / 2 - arrowLeftOfMiddle);
     places.arrow = row.removeFromLeft (arrowWidth);
     places.volume = row;
     return places;
 }
 
-// Draws one row in the list of the day's trades in a share: time, price and volume. An arrow shows whether the price
-// has risen or fallen since the row above. For the first row on show, previousPrice is 0.
-void CFenBi::drawTrade (juce::Graphics& g, const Places& places, const v1::Tick& trade, double previousPrice) const
+// Draws the time, price and volume of a trade, with an arrow if the price has risen or fallen.
+void CFenBi::drawTrade (juce::Graphics& g, const Places& places, const v1::Tick& tick, double previousPrice) const
 {
     g.setFont (numberFont);
     g.setColour (getSkinColour (skin::ticks::time));
-    drawText (g, formatTime (trade.time), places.time, places.timeJustification);
+    drawText (g, formatTime (tick.time), places.time, places.timeJustification);
 
-    // A row can stand for several trades. If the exchange doesn't tell how many, the place for their number is empty.
     if (! places.tradeCount.isEmpty())
-        drawNumber (g, juce::String (trade.tradeCount), skin::ticks::tradeCount, places.tradeCount);
+        drawNumber (g, juce::String (tick.tradeCount), skin::ticks::tradeCount, places.tradeCount);
 
-    // The colour of the price shows how it differs from yesterday's last price.
-    const int priceColour = getColourOfChange (trade.price - ticks.getPreviousClose());
-    drawNumber (g, formatFixed (trade.price, ticks.getDecimals()), priceColour, places.price);
+    const int priceColour = getColourOfChange (tick.price - ticks.getPreviousClose());
+    drawNumber (g, formatFixed (tick.price, ticks.getDecimals()), priceColour, places.price);
 
-    // Arrow and volume have the same colour. The volume has that of a fall unless the price is known to have risen.
     const bool isPreviousPriceKnown = previousPrice > 0;
-    const bool hasRisen = isPreviousPriceKnown && trade.price > previousPrice;
-    const bool hasFallen = isPreviousPriceKnown && trade.price < previousPrice;
-    const int volumeColour = hasRisen ? skin::window::rise : skin::window::fall;
+    const bool hasRisen = isPreviousPriceKnown && tick.price > previousPrice;
+    const bool hasFallen = isPreviousPriceKnown && tick.price < previousPrice;
+    const int volumeColour = hasRisen ? skin::window::rise : skin::window::fall; // fall unless the price is known to have risen
     g.setColour (getSkinColour (volumeColour));
     if (hasRisen || hasFallen)
         drawArrow (g, places.arrow, hasRisen);
-
-    // The volume is given in lots, the units in which shares are traded.
-    drawNumber (g, ticks.formatLots (trade.volume), volumeColour, places.volume);
+    drawNumber (g, ticks.formatLots (tick.volume), volumeColour, places.volume);
 }
 
 //======================================================================================================================
@@ -224,32 +201,26 @@ bool CFenBiDetail::isOnShow (int64_t time) const
     return first != end && time >= ticks.getTrades()[first].time && time <= ticks.getTrades()[end - 1].time;
 }
 
-// A page lists the day's trades in a share, in several columns. This draws one column: its header, and below it as many
-// trades as there is room for, beginning with firstTrade.
+// One column of the full page: its header, and below it as many trades as there is room for, beginning with firstTrade.
 void CFenBiDetail::drawColumn (juce::Graphics& g, juce::Rectangle<float> area, size_t firstTrade)
 {
-    // A line stands at the right of the column.
     const int rowsPerColumn = getRowsPerColumn();
     const auto columnHeight = headerHeight + rowHeight * static_cast<float> (rowsPerColumn);
     g.setColour (getSkinColour (skin::stockPage::columnLine));
-    g.fillRect (area.getRight(), area.getY(), 1.0f, columnHeight);
+    g.fillRect (area.getRight(), area.getY(), 1.0f, columnHeight);               // the line at the right
     drawColumnHeader (g, area.removeFromTop (headerHeight));
 
-    // The last column may have more rows than trades. Each row shows whether the price has risen since the row above.
     const auto endOfPage = static_cast<size_t> (ticks.shownRows.getEnd());
     const auto endOfColumn = std::min (firstTrade + static_cast<size_t> (rowsPerColumn), endOfPage);
     for (auto i = firstTrade; i < endOfColumn; ++i)
         drawCachedRow (g, area.removeFromTop (rowHeight), ticks.getTrades()[i], getPriceInRowAbove (i));
 }
 
-// A page lists the day's trades in a share, in several columns. This writes above a column what its rows show: time
-// (时间), price (成交价), volume (成交手数) and, if the exchange tells it, of how many trades a row consists (笔数).
+// The names above one column of trades: time, price, volume and, where it is known, the number of trades.
 void CFenBiDetail::drawColumnHeader (juce::Graphics& g, juce::Rectangle<float> header) const
 {
     const auto lineBelow = header.withTop (header.getBottom() - 1);
     g.setFont (makeYaHeiFont (18.0f));
-
-    // Each title is as wide as the values below it, which are written in numberFont.
     const auto timeCell = header.removeFromLeft (getExactTextWidth (numberFont, widestTime));
     drawColumnTitle (g, "时间"_s, timeCell, noMargin, juce::Justification::centred);
     if (showsTradeCount())
@@ -257,34 +228,26 @@ void CFenBiDetail::drawColumnHeader (juce::Graphics& g, juce::Rectangle<float> h
         const auto tradeCountCell = header.removeFromRight (getExactTextWidth (numberFont, widestTradeCount));
         drawColumnTitle (g, "笔数"_s, tradeCountCell, tradeCountMargin, juce::Justification::centredRight);
     }
-
-    // Price and volume share the rest.
     const auto priceCell = header.removeFromLeft (getPriceWidth (header.getWidth()));
     drawColumnTitle (g, "成交价"_s, priceCell, cellMargin, juce::Justification::centredRight);
     drawColumnTitle (g, "成交手数"_s, header, cellMargin, juce::Justification::centredRight);
 
-    // The line comes last, as the titles' background would cover it.
     g.setColour (getSkinColour (skin::stockPage::headerLine));
     g.fillRect (lineBelow);
 }
 
-// A page lists the day's trades in a share. Each new trade moves all rows, so the page keeps a picture of each row:
-// copying it takes half as long as drawing the row anew.
-void CFenBiDetail::drawCachedRow (juce::Graphics& g, juce::Rectangle<float> row, const v1::Tick& trade, double previousPrice)
+// Draws the row of a trade, by copying the kept picture of it where that looks as good.
+void CFenBiDetail::drawCachedRow (juce::Graphics& g, juce::Rectangle<float> row, const v1::Tick& tick, double previousPrice)
 {
-    // On a screen with a scale, such as 1.25, a picture would be blurred.
     const bool isScreenScaled = g.getInternalContext().getPhysicalPixelScaleFactor() != 1.0f;
     if (isScreenScaled)
     {
-        drawRow (g, row, trade, previousPrice);
+        drawRow (g, row, tick, previousPrice);
         return;
     }
-
     const auto place = row.toNearestInt();
-    const auto& picture = getPicture (place.withZeroOrigin(), trade, previousPrice);
-
-    // The toolkit draws a picture as translucent as the colour that was set last.
-    g.setOpacity (1.0f);
+    const auto& picture = getPicture (place.withZeroOrigin(), tick, previousPrice);
+    g.setOpacity (1.0f);                                 // pictures are drawn as translucent as the last colour was
     g.drawImageAt (picture, place.getX(), place.getY());
 }
 
@@ -302,20 +265,15 @@ const juce::Image& CFenBiDetail::getPicture (juce::Rectangle<int> bounds, const 
     return picture.image;
 }
 
-// A page lists the day's trades in a share. It keeps a picture of each row, as copying it is faster than drawing the
-// row anew. This makes the picture of one row.
-juce::Image CFenBiDetail::makePicture (juce::Rectangle<int> bounds, const v1::Tick& trade, double previousPrice) const
+// Draws a trade's row into a new picture, with the renderer that also draws the program's windows.
+juce::Image CFenBiDetail::makePicture (juce::Rectangle<int> bounds, const v1::Tick& tick, double previousPrice) const
 {
-    // The picture needn't be cleared first, as the background fills it. Its pixels lie in memory, where the renderer
-    // writes them.
     constexpr bool isClearedFirst = false;
     juce::Image picture (juce::Image::RGB, bounds.getWidth(), bounds.getHeight(), isClearedFirst, juce::SoftwareImageType());
-
-    // The program's windows are drawn with the same renderer, so the picture looks like a row that is drawn directly.
     const auto renderer = makeRenderer (picture, juce::Point (0, 0), picture.getBounds());
     juce::Graphics g (*renderer);
     g.fillAll (getSkinColour (skin::window::background));
-    drawRow (g, picture.getBounds().toFloat(), trade, previousPrice);
+    drawRow (g, picture.getBounds().toFloat(), tick, previousPrice);
     return picture;
 }
 

@@ -29,15 +29,13 @@ constexpr auto windowOpened = "HWND", loadingStarted = "OnLoadStart", fileNeeded
                textFieldClicked = "qzTyping", otherPlaceClicked = "qzClicked", videoFilledOrLeftScreen = "qzFilm", pageScrolled = "qzPlace",
                textCopied = "qzCopied", unusedKeyPressed = "qzKey";
 
-// Only web pages of the program's own servers may call its functions. This lists the servers, with commas between.
+// The program's own web servers, with commas between them. Only their pages may call functions of the program.
 juce::String listTrustedServers()
 {
     juce::StringArray names;
     for (const auto host : { ServerHost::web, ServerHost::account, ServerHost::news, ServerHost::live,
                              ServerHost::liveapi, ServerHost::f10, ServerHost::home, ServerHost::company })
         names.addIfNotAlreadyThere (getServerHost (host));
-
-    // A server that isn't configured has an empty name.
     names.removeEmptyStrings();
     return names.joinIntoString (",");
 }
@@ -49,11 +47,9 @@ bool isSeenThrough (juce::Component& component, const juce::Component& browser, 
     return ! component.isOpaque() && ! component.hitTest (centre.x, centre.y);
 }
 
-// Finds the part of a web page that lies behind another component, such as a menu. `browser` shows the page.
-// The page has a window of its own, which would cover the menu. So a hole is cut into that window there.
+// The part of the browser that can't be seen because of a component in front of it.
 juce::Rectangle<int> findPartCoveredBy (juce::Component& component, const juce::Component& browser)
 {
-    // Both areas are measured from the upper left corner of the browser.
     const auto componentArea = browser.getLocalArea (&component, component.getLocalBounds());
     const auto sharedArea = componentArea.getIntersection (browser.getLocalBounds());
     if (sharedArea.isEmpty() || ! component.isVisible() || isSeenThrough (component, browser, sharedArea))
@@ -61,13 +57,10 @@ juce::Rectangle<int> findPartCoveredBy (juce::Component& component, const juce::
     return sharedArea;
 }
 
-// Finds all components that are drawn in front of this one, such as an open menu. If this one shows a web page, the
-// window of the page must not cover them.
+// All components that are drawn in front of this one.
 std::vector<juce::Component*> findComponentsInFrontOf (const juce::Component& component)
 {
     std::vector<juce::Component*> inFront;
-
-    // Goes from the component outwards, parent by parent. Of a parent's children, the later ones are drawn in front.
     const auto* child = &component;
     for (const auto* parent = child->getParentComponent(); parent != nullptr; parent = parent->getParentComponent())
     {
@@ -78,22 +71,18 @@ std::vector<juce::Component*> findComponentsInFrontOf (const juce::Component& co
     return inFront;
 }
 
-// Finds the parts of a web page that mustn't be seen, because they lie outside of the components around its browser, as
-// in a column that was scrolled. The page has a window of its own, from which these parts are then cut out.
+// The parts of the browser that lie outside of the components around it, as in a column that was scrolled.
 juce::RectangleList<int> findPartsScrolledAway (const juce::Component& browser)
 {
-    // Only what lies within all components around the browser is in sight.
     auto inSight = browser.getLocalBounds();
     for (const auto* outer = browser.getParentComponent(); outer != nullptr; outer = outer->getParentComponent())
         inSight = inSight.getIntersection (browser.getLocalArea (outer, outer->getLocalBounds()));
-
     juce::RectangleList<int> scrolledAway (browser.getLocalBounds());
     scrolledAway.subtract (inSight);
     return scrolledAway;
 }
 
-// Finds the parts of a web page that mustn't be seen, as they are scrolled away or behind an open menu, for example.
-// The page has a window of its own, which would cover the menu. So holes are cut into that window there.
+// The parts of the browser that can't be seen, because they are scrolled away or behind an open menu, for example.
 juce::Array<juce::Rectangle<int>> findHiddenParts (const juce::Component& browser)
 {
     juce::Array<juce::Rectangle<int>> parts;
@@ -153,29 +142,23 @@ CCefBrowser::~CCefBrowser()
         pool->removeBrowser (*this);
 }
 
-// Starts the host, unless it runs already. This is a program of its own that shows the web page. So a page that crashes
-// does no harm to the main program. False: the host can't be started.
+// Starts the program that shows the page, unless it runs already. The result is false if it can't be started.
 bool CCefBrowser::launchHost()
 {
     if (host != nullptr)
         return true;
-
-    // The host puts the first argument into its messages, so that they reach this browser.
-    // Only pages from the servers in the second argument may call functions of the main program.
     const auto program = platform::fileInRunFolder ("QZ_Browser").getFullPathName();
-    const std::vector<std::string> arguments { "--msgWindowID=" + std::to_string (getBrowserId()),
-                                               "--hosts=" + listTrustedServers().toStdString(),
-                                               "--style=" + CLookAndFeelMgr::getInstance()->getStyleName().toStdString(),
-                                               "--version=" + juce::String (ProgramVersion).toStdString(),
-                                               "--scale=" + std::to_string (getDesktopScaleFactor()) };
-    auto process = platform::HelperProcess::start (program.toStdString(), arguments);
+    auto process = platform::HelperProcess::start (program.toStdString(),
+                                                   { "--msgWindowID=" + std::to_string (getBrowserId()),
+                                                     "--hosts=" + listTrustedServers().toStdString(),
+                                                     "--style=" + CLookAndFeelMgr::getInstance()->getStyleName().toStdString(),
+                                                     "--version=" + juce::String (ProgramVersion).toStdString(),
+                                                     "--scale=" + std::to_string (getDesktopScaleFactor()) });
     if (process == nullptr)
     {
         getLogger().error ("The browser host doesn't start");
         return false;
     }
-
-    // readHostMessages() is called whenever the host has sent something.
     host = std::make_unique<Host> (std::move (process), [this] { readHostMessages(); });
     return true;
 }
@@ -216,34 +199,25 @@ void CCefBrowser::keepCopiedText()
     copiedText = {};
 }
 
-// Ends the host, the program of its own that shows the web page.
+// Ends the program that shows the page.
 void CCefBrowser::endHost()
 {
-    // When a program ends, the clipboard loses the text that was copied in it. So this program copies it again.
-    keepCopiedText();
-
-    // The host ends when the pointer to it becomes null. The component that holds its window goes first.
+    keepCopiedText();                                    // When a program ends, the clipboard loses the text that was copied in it.
     embeddedPage = nullptr;
     pageWindow = 0;
-    host = nullptr;
-
+    host = nullptr;                                      // ends the program
     stopWaitingForPage();
     setVideoFillsScreen (false);
 }
 
-// The host, the program of its own that shows the web page, has ended or hangs. Another one takes its place and shows
-// the same page, unless this page has made it crash twice within a minute.
+// Restarts the program that shows the page, unless the page has made it crash twice within a minute.
 void CCefBrowser::replaceHost()
 {
     endHost();
-
-    // Without a page to show, no host is needed. The next page starts one.
     const bool hasPage = ! hidden && pageCommand.isNotEmpty();
     if (! hasPage)
         return;
     getLogger().warn ("A browser host has ended");
-
-    // If the page can't be shown again, the panel or window around the browser gets a message, and tells the user.
     const bool isSecondCrashWithinMinute = hasCrashedWithinMinute();
     latestCrash = juce::Time::getMillisecondCounter();
     if (! isSecondCrashWithinMinute && launchHost())
@@ -260,22 +234,16 @@ void CCefBrowser::restorePage()
     show (pageCommand);
 }
 
-// Reacts to what has happened in the web page. The host, a separate program that shows the page, reports it as the name
-// of an event, often with a value: "qzPlace=700".
+// Reacts to what has happened in the web page.
 void CCefBrowser::handleHostMessage (const HostMessage& message)
 {
-    // Any message about the present page shows that the host doesn't hang.
-    stopWaitingFor (message.pageId);
-
+    stopWaitingFor (message.pageId);                     // Any message shows that the program which shows the page doesn't hang.
     const auto event = message.text.upToFirstOccurrenceOf ("=", false, false);
     const auto value = message.text.fromFirstOccurrenceOf ("=", false, false);
     if (event == windowOpened)
         embedPageWindow (message.window);
     else if (event == loadingStarted)
-    {
-        // These are files that the former page has asked for in vain.
-        missingFiles.clear();
-    }
+        missingFiles.clear();                            // The former page had asked for them.
     else if (event == fileNeeded)
         fetchFile (value);
     else
@@ -320,17 +288,13 @@ void CCefBrowser::embedPageWindow (uint64_t window)
     placePage();
 }
 
-// A video of the web page begins or ends to fill the screen.
+// A video of the page begins or ends to fill the screen. The window that contains the page mustn't cover it, even if it usually stays on top.
 void CCefBrowser::setVideoFillsScreen (bool fillsScreen)
 {
     videoFillsScreen = fillsScreen;
-
-    // The window around the page may be one that stays in front of all others. It mustn't cover the video.
     platform::DesktopWindows::letVideoCoverWindow (*this, fillsScreen);
-
-    // The page is shown by a separate program, which now brings the video to the front.
     if (fillsScreen)
-        send ("qzFilmInFront");
+        send ("qzFilmInFront");                          // The program that shows the page brings the video to the front.
 }
 
 // The path that a server gets. What follows a # in an address is for the page only.
@@ -370,10 +334,8 @@ void CCefBrowser::fetchFile (const juce::String& request)
 }
 
 // Sends the web page a file that it has asked for, or tells it that there is no such file.
-// `number` is that of the page's request, by which it recognises the answer.
 void CCefBrowser::sendFile (const juce::String& url, const std::string& number, const std::string& content, bool exists)
 {
-    // As long as a file is missing, the page counts as incomplete.
     if (exists)
         missingFiles.erase (url);
     else
@@ -412,11 +374,9 @@ void CCefBrowser::show (const juce::String& newPageCommand)
     sendPageCommand (pageCommand);
 }
 
-// Asks the program that shows the web page for another page. Each page has a number, so that its messages can be told
-// from those of the former page.
+// Asks the program that shows web pages for another page. Each page has a number, so that its messages can be told from those of the former page.
 void CCefBrowser::sendPageCommand (const juce::String& command)
 {
-    // If that program stays silent for too long from now on, it counts as hanging.
     startWaitingForPage();
     pageId = getNextPageId (pageId);
     send ("qzBrowserId=" + juce::String (pageId));
@@ -425,8 +385,7 @@ void CCefBrowser::sendPageCommand (const juce::String& command)
 
 bool CCefBrowser::isHostHanging() const { return waitingForPageSince && juce::Time::getMillisecondCounter() - *waitingForPageSince > longestSilence; }
 
-// Loads the web page again. It is shown by another program, the host. If the host has ended or hangs, show() starts a
-// new one and sends it pageCommand, the command that has opened the page.
+// Loads the page again. If the program that shows it has ended or hangs, another one is started for the page.
 void CCefBrowser::reload()
 {
     if (host != nullptr && ! isHostHanging())
@@ -435,18 +394,15 @@ void CCefBrowser::reload()
         show (pageCommand);
 }
 
-// Sets how far down the next web page is scrolled when it opens, so that the user finds his place there again.
+// Sets how far down the next page is scrolled when it opens.
 void CCefBrowser::setScrollPositionOfNextPage (int pixels)
 {
     scrollPosition = pixels;
-
-    // The host, the program that shows the page, has to know the position before it loads the page. So it must run now.
-    launchHost();
+    launchHost();                                        // The program that shows the page has to know the position before it loads the page.
     send ("qzPlace=" + juce::String (pixels));
 }
 
-// A browser whose panel has closed is hidden: it forgets its page and waits for the next panel, which makes it visible
-// again. So this panel needn't wait until a new browser has started.
+// A browser whose panel has closed is hidden: it forgets its page and waits for the next panel, which makes it visible again.
 void CCefBrowser::setHidden (bool shouldBeHidden)
 {
     hidden = shouldBeHidden;
@@ -456,17 +412,13 @@ void CCefBrowser::setHidden (bool shouldBeHidden)
         pageCommand = {};
         scrollPosition = 0;
     }
-
-    // The page has a window of its own, which has to appear or disappear with the browser.
     placePage();
 }
 
-// Tells the web page who uses it: a signed-in user, or a visitor without an account. As long as the program doesn't
-// know this itself, `json` is empty.
+// Tells the page who uses it: a signed-in user or a visitor. As long as the program doesn't know this, the text is empty, and isn't sent.
 void CCefBrowser::sendUserInfo (const juce::String& json)
 {
-    // If the page crashes, it is opened again, and gets the same text.
-    userInfo = json;
+    userInfo = json;                                     // kept in case that the page crashes and is opened again
     if (json.isNotEmpty())
         send ("qzUserInfo=" + json);
 }
@@ -497,50 +449,38 @@ void CCefBrowser::placePage()
         removePageFromSight();
 }
 
-// The web page has a window of its own, which belongs to another program. This lets it fill this component, but not
-// cover the menus in front of it.
+// Lets the web page fill this component, but not cover the menus in front of it.
 void CCefBrowser::showEmbeddedPage()
 {
     embeddedPage->setBounds (getLocalBounds());
     if (! isPageInSight())
         addAndMakeVisible (*embeddedPage);
-
-    // So far, only the toolkit's component has changed. Now the window of the page follows it.
     embeddedPage->updateEmbeddedBounds();
     keepMenusUncovered();
 }
 
 void CCefBrowser::keepMenusUncovered() { uncoverMenus(); if (! isTimerRunning()) startTimer (timeUntilNextSearchForMenus); }
 
-// Hides the web page, because this component, which contains it, can't be seen any more.
+// Hides the web page, and paints what lay behind it, which the toolkit doesn't do by itself.
 void CCefBrowser::removePageFromSight()
 {
     if (! isPageInSight())
         return;
     removeChildComponent (embeddedPage.get());
-
-    // Paints what lay behind the page. The toolkit doesn't do this by itself.
     auto& window = *getTopLevelComponent();
-    const auto uncoveredArea = window.getLocalArea (this, getLocalBounds());
-    window.repaint (uncoveredArea);
+    window.repaint (window.getLocalArea (this, getLocalBounds()));
 }
 
 bool CCefBrowser::isPageInSight() const { return embeddedPage != nullptr && embeddedPage->getParentComponent() == this; }
 bool CCefBrowser::hasUnsentMessages() const { return host != nullptr && host->process->channel.hasUnsent(); }
 
-// The web page is shown by another program, in a window of its own. This is called again and again while there are
-// messages to send to that program, or while the page is in sight.
+// Sends messages that had to wait, and lets menus appear that have opened in front of the web page.
 void CCefBrowser::timerCallback()
 {
-    // Sends what the other program couldn't take before.
     if (hasUnsentMessages())
         host->process->channel.flush();
-
-    // The window of the page would cover a menu that has opened in front of it.
     if (isPageInSight())
         uncoverMenus();
-
-    // Messages are urgent, so the next call comes sooner if some are left.
     if (hasUnsentMessages())
         startTimer (timeUntilSendingAgain);
     else if (isPageInSight())
@@ -549,16 +489,13 @@ void CCefBrowser::timerCallback()
         stopTimer();
 }
 
-// The web page has a window of its own, which covers everything that the program draws there.
-// Cuts holes into this window, so that menus and other components in front of the page can be seen.
+// Cuts holes into the window of the web page, so that menus and other components in front of it can be seen.
 void CCefBrowser::uncoverMenus()
 {
     const auto hiddenParts = findHiddenParts (*this);
     if (hiddenParts == partsCutOut)
         return;
     partsCutOut = hiddenParts;
-
-    // The toolkit's units can be larger than the pixels in which windows are measured.
     std::vector<platform::WindowPart> holes;
     for (const auto& part : hiddenParts)
     {

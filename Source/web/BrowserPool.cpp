@@ -55,8 +55,7 @@ void CWebComponentMgr::setParent (juce::Component& mainWindowContent)
 
 MainContent* CWebComponentMgr::getMainContent() const { return dynamic_cast<MainContent*> (parent.getComponent()); }
 
-// Adds a browser, which shows web pages, to those that are used in turn. Browser 1000000 is followed by 1000010: the
-// numbers from 1000000 to 1000009 are the ids of its pages.
+// Adds a browser to the pool. Browser 1000000 is followed by 1000010: the numbers between them are the ids of its pages.
 CCefBrowser& CWebComponentMgr::addBrowserToPool()
 {
     pool.push_back (std::make_unique<CCefBrowser> (nextBrowserId));
@@ -64,11 +63,9 @@ CCefBrowser& CWebComponentMgr::addBrowserToPool()
     return *pool.back();
 }
 
-// Finds a browser for a panel that shows a web page. Starting one takes time, so the `pool` keeps browsers that panels
-// have used before, and some that were started in advance. If none of them is free, a new one is made.
+// A browser for a panel: a free one, preferably with a host that is ready to load a page. If none is free, a new one is made.
 BaseBrowser* CWebComponentMgr::acquireBrowser()
 {
-    // Chooses the first free browser that is ready to load a page. If none is ready, the first free one is chosen.
     CCefBrowser* chosen = nullptr;
     for (const auto& browser : pool)
     {
@@ -79,8 +76,6 @@ BaseBrowser* CWebComponentMgr::acquireBrowser()
     }
     if (chosen == nullptr)
         chosen = &addBrowserToPool();
-
-    // From now on, it isn't free any more.
     chosen->setHidden (false);
     return chosen;
 }
@@ -92,10 +87,9 @@ void CWebComponentMgr::releaseBrowser (BaseBrowser& browser)
     browser.setHidden (true);
 }
 
-// Finds the browser to which a web page belongs, even if it shows another page by now. Null: the browser is gone.
+// Finds the browser to which a page belongs, also if the browser shows another page by now.
 BaseBrowser* CWebComponentMgr::findBrowser (uint32_t pageId)
 {
-    // The id of a page tells the id of its browser: page 1000003 belongs to browser 1000000.
     const auto browserId = toBrowserId (pageId);
     for (auto* browser : browsers)
         if (browser->getBrowserId() == browserId)
@@ -124,17 +118,14 @@ void CWebComponentMgr::deliver (const HostMessage& message)
 void CWebComponentMgr::addBrowser (BaseBrowser& browser) { browsers.push_back (&browser); }
 void CWebComponentMgr::removeBrowser (BaseBrowser& browser) { std::erase (browsers, &browser); }
 
-// The user has pressed a key for which the web page has no use. If the page is in the main window, the key goes there.
+// Gives a key that has no effect in the web page to the main window around the page.
 void CWebComponentMgr::giveKeyToMainWindow (int keyNumber, const BaseBrowser& browser)
 {
     const bool isInMainWindow = parent != nullptr && parent->isParentOf (&browser);
     auto* window = isInMainWindow ? parent->getPeer() : nullptr;
     if (window == nullptr)
         return;
-
-    // The window gives the key to the component with the keyboard, which mustn't be the page again. While the page has
-    // the keyboard, the toolkit may know of no such component (null).
-    const auto* focused = juce::Component::getCurrentlyFocusedComponent();
+    const auto* focused = juce::Component::getCurrentlyFocusedComponent();       // may be null while the page has the keyboard
     const bool isKeyboardInPage = focused == nullptr || browser.isParentOf (focused);
     if (isKeyboardInPage)
         parent->grabKeyboardFocus();

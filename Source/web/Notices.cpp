@@ -22,13 +22,10 @@ constexpr ConstantText agreement = "补充协议", announcement = "公告", mark
 juce::Rectangle<int> placeNoticeAt (int top) { return { platform::getWorkArea().getRight() - width, top, width, height }; }
 int getTopOutOfSight() { return platform::getWorkArea().getBottom() - 1; }
 
-// The user has clicked a link in a notice, and goes on in the main window. It may be minimised, or behind other
-// programs, so it comes to the front and gets the keyboard.
+// The main window may be minimised, or behind other programs. It stays there while a dialog blocks it.
 void bringMainWindowToFront()
 {
     auto* mainWindow = platform::getMainWindow();
-
-    // While a dialog blocks the main window, it stays where it is.
     if (mainWindow != nullptr && ! mainWindow->isCurrentlyBlockedByAnotherModalComponent())
         mainWindow->toFront (true);
 }
@@ -75,14 +72,11 @@ MessagePostDialog::~MessagePostDialog()
     clearSingletonInstance();
 }
 
-// Shows a notice in a small window, which slides in at the lower right of the screen. A former notice disappears.
-// With closesWhenUserLeaves, the notice closes at once when another user signs in.
+// Shows a notice in place of the former one. With closesWhenUserLeaves, the notice closes at once when another user signs in.
 void MessagePostDialog::showMessage (const juce::String& title, const juce::String& html, bool closesWhenUserLeaves)
 {
     if (html.isEmpty())
         return;
-
-    // The window begins out of sight, so that it can slide in.
     if (! isVisible())
     {
         setUpWindow ({ .width = width, .height = height });
@@ -90,16 +84,11 @@ void MessagePostDialog::showMessage (const juce::String& title, const juce::Stri
     }
     if (title.isNotEmpty())
         setName (title);
-
-    // If the former notice is just sliding out, the window comes back.
     isSlidingOut = false;
     shownHtml = html;
-
-    // The former notice may have been one that closes when another user signs in. This no longer counts.
     userChangeCallback.reset();
     if (closesWhenUserLeaves)
         userChangeCallback = subscribeToUserChange (UserChangeStep::userLeaves, [this] { closeAtOnce(); });
-
     loadText (html);
     bringIntoView();
 }
@@ -109,8 +98,7 @@ int MessagePostDialog::getDesktopWindowStyleFlags() const
     return WebWindow::getDesktopWindowStyleFlags() | juce::ComponentPeer::windowIsTemporary | juce::ComponentPeer::windowIgnoresKeyPresses;
 }
 
-// This window shows notices, and never becomes active. The toolkit disables the close button of such a window, but the
-// user must be able to close a notice.
+// The toolkit disables the close button of a window that isn't active. This window never becomes active, but can be closed.
 void MessagePostDialog::activeWindowStatusChanged()
 {
     WebWindow::activeWindowStatusChanged();
@@ -138,8 +126,7 @@ void MessagePostDialog::closeWindow()
     slideTo (getTopOutOfSight());
 }
 
-// A notice slides out of the screen, and then its window closes. The toolkit calls this function whenever any component
-// begins or ends to move.
+// Closes the window of the notice once it has slid out of the screen.
 void MessagePostDialog::changeListenerCallback (juce::ChangeBroadcaster*)
 {
     if (! isSlidingOut || juce::Desktop::getInstance().getAnimator().isAnimating (this))
@@ -156,25 +143,20 @@ void MessagePostDialog::mouseEnter (const juce::MouseEvent&)
 
 void MessagePostDialog::toMessageCenter() { openWebPage ({ .url = MessagePageTemplate, .title = "消息中心"_s, .sender = "PushMessage" }); }
 
-// Does what the web page in a notice asks for, mostly because the user has clicked a link there. Such a click also
-// closes the notice, unless the link leads to the live room, where lessons are given.
+// Does what the page of a notice asks for. A click on a link also closes the notice, unless the link leads to the live room.
 void MessagePostDialog::requestArrived (const juce::String& text)
 {
-    // Without any click, the page only tells its title.
     const auto request = PageRequest::parse (text);
     const bool isLinkClicked = request && request->action != "setBrowserTitle";
     const bool endsNotice = isLinkClicked && request->action != "toLiveRoom";
-
-    // The notice only begins to slide out here. Its page is still there for the request.
     if (endsNotice)
-        closeWindow();
+        closeWindow();                                   // The notice begins to slide out. Its page is still there for the request.
     if (isLinkClicked)
         bringMainWindowToFront();
     handlePageRequest (text);
 }
 
-// The message centre, a server, sends notices to all users of one type. Tells the type of the users whose account has
-// this level, which says what they may use and have paid for.
+// The number that the message centre gives to readers with this level of account. For a paid level, it is the number of the paid edition.
 int messageCentreType (int level)
 {
     constexpr int forVisitors = 0, forRegisteredUsers = 1, forTrialUsers = 2;
@@ -182,14 +164,11 @@ int messageCentreType (int level)
         return forVisitors;
     if (level == account_levels::trial)
         return forTrialUsers;
-
-    // The type of paying users is the number of their edition.
     const int paidEdition = editionOfLevel (level);
     return paidEdition > 0 ? paidEdition : forRegisteredUsers;
 }
 
-// Builds the web page that shows a notice. A link below the text runs the script, if there is one.
-// The texts come from outside. escapeMarkup makes sure that they can't bring scripts or anything else into the page.
+// The page of a notice. A link below the text runs the script, if there is one.
 juce::String buildNoticeHtml (const juce::String& title, const juce::String& content, const juce::String& script)
 {
     juce::String link;
@@ -221,24 +200,19 @@ void PushedNotices::subscribeForCurrentUser()
     });
 }
 
-// Tells whether the user may open what the notice is about.
-// Only articles on what moves the stock market are reserved for some accounts.
+// Whether the user may open what the notice is about. Only articles on what moves the market are reserved for some accounts.
 static bool mayUserOpen (const juce::var& notice)
 {
     constexpr auto rightToMarketArticles = "10129";
-    const bool isMarketArticle = marketArticle == readText (notice, "type");
-    return ! isMarketArticle || Function_Mgr::getInstance()->checkPermission (rightToMarketArticles) == FunctionRight::usable;
+    return marketArticle != readText (notice, "type")
+        || Function_Mgr::getInstance()->checkPermission (rightToMarketArticles) == FunctionRight::usable;
 }
 
-// Builds the script that opens an article in a window of its own. It runs when the user clicks the link in a notice.
-// Through qzClient, web pages call functions of the program.
+// The script that opens an article in a window of its own. The last argument is required, but has no meaning.
 static juce::String buildScriptForArticle (const juce::var& notice)
 {
-    // The texts come from outside. scriptText puts them in quotation marks, so that they can't change the script.
     const auto title = scriptText (readText (notice, "title"));
     const auto address = scriptText (WebPageBaseUrl.toString() + "/hot_detail/" + readText (notice, "id"));
-
-    // The `false` at the end has no effect.
     const juce::String widthHeightAndStyle = "900,830,1";
     return "qzClient.toPopupWindow2(" + title + "," + address + "," + widthHeightAndStyle + ",false)";
 }

@@ -75,8 +75,7 @@ void PageView::startWaiting()
     startTimer (waitingStep);
 }
 
-// Is called again and again while a web page loads. After a moment, the user sees a spinner, unless the page is on show
-// already and only loads again. If the page doesn't come at all, he is told so.
+// Shows a spinner while the user has to wait for a page, and a notice if the page doesn't come.
 void PageView::timerCallback()
 {
     waitingTime += waitingStep;
@@ -86,8 +85,7 @@ void PageView::timerCallback()
         showSpinner();
 }
 
-// Reacts when the web page has appeared or failed. This is reported by the host, the separate program that shows the
-// page, or by the browser if the host has ended.
+// The browser tells what has become of the page, or of its host, the program that shows the page.
 void PageView::hostMessageArrived (const HostMessage& message)
 {
     if (message.text == page_events::visible || message.text == page_events::complete)
@@ -98,16 +96,14 @@ void PageView::hostMessageArrived (const HostMessage& message)
     }
     else if (message.text == "OnLoadError")
     {
-        // The host shows a page that reports the error. After a pause, the wanted page is tried again.
-        showPage();
+        showPage();                                      // The host shows a page that reports the error.
         failed = true;
         retry.schedule();
     }
     else if (message.text == "OnHostEnded")
     {
-        // The browser has given up on this page. showFailure() plans another try, but only the user may start one now.
-        showFailure();
-        retry.cancel();
+        showFailure();                                   // sets failed, too
+        retry.cancel();                                  // The browser has given up on this page. Only the user can load it again.
     }
 }
 

@@ -14,29 +14,22 @@ bool isOwnServer (const juce::String& text)
     return (address.scheme == "http" || address.scheme == "https") && isConfiguredHost (address.host);
 }
 
-// Adds the program's skin, "black" or "white", to the address of a web page, so that the page appears in these colours.
+// Tells a web server in which skin its page is to appear. An address with a "#" stays as it is: no server gets what follows there.
 static juce::String addSkinIfMissing (const juce::String& url)
 {
-    // Servers don't get what follows a "#" in an address, so the skin would be of no use there.
     const bool hasSkin = url.contains ("style=");
     if (hasSkin || url.containsChar ('#'))
         return url;
-
-    // The first value in an address follows a "?", and each further one an "&".
-    const auto* divider = url.containsChar ('?') ? "&" : "?";
-    return url + divider + "style=" + CLookAndFeelMgr::getInstance()->getStyleName();
+    return url + (url.containsChar ('?') ? "&" : "?") + "style=" + CLookAndFeelMgr::getInstance()->getStyleName();
 }
 
-// In the program, most addresses of web pages begin with a placeholder for the server, such as "#addr#", because the
-// names of the servers are settings. Puts the real beginning in its place.
+// Most addresses begin with a placeholder for a server, or for the pages that are files beside the program.
 static juce::String fillInServer (const juce::String& address)
 {
-    // Some pages are files beside the program.
     const juce::String localPages = "#localfile#";
     auto url = address;
     if (address.startsWith (localPages))
         url = juce::URL (platform::fileInRunFolder ("Page/html")).toString (false) + address.substring (localPages.length());
-
     return url.replace ("#addr#", WebPageBaseUrl.toString())
               .replace ("#reportAddr#", WebPageBaseUrlHttp.toString())
               .replace ("#newsAddr#", NewsApiBaseUrl.toString())

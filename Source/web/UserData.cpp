@@ -13,14 +13,12 @@ namespace
 constexpr const char* functionsOfPages[] { "20001", "20002", "20003", "20004", "20005", "20006", "20007", "20008", "20074", "20075", "20076", "20077",
                                            "10125", "10126", "10127", "10129", "10162", "10164" };
 
-// Tells web pages which functions of the program the user may use ("enable"), of those that appear in pages.
-// Each function also has the web page or, with "isService", the phone number where he can get it ("urlorphone").
+// Lists the functions that appear in web pages, each with whether the user may use it. An unknown function is left out.
 juce::var listPermissions()
 {
     juce::Array<juce::var> permissions;
     for (const auto* code : functionsOfPages)
     {
-        // The record is empty if the server hasn't listed the function for this user.
         const auto function = Function_Mgr::getInstance()->getFunction (code);
         if (function.code.isNotEmpty())
             permissions.add (makeObject ({ { "id", code }, { "name", function.name }, { "type", function.type },
@@ -32,8 +30,7 @@ juce::var listPermissions()
 }
 }
 
-// Writes as JSON what the program's own web pages learn about the user: who he is, and what he may do. The result is
-// empty if there is no user yet, not even a visitor without an account.
+// Tells the program's own pages, as JSON, who uses them and what he may do. Empty: nobody is signed in.
 juce::String buildUserInfoText()
 {
     auto& users = *CUserMgr::getInstance();
@@ -43,15 +40,11 @@ juce::String buildUserInfoText()
 
     const auto product = makeObject ({ { "productName", juce::String (ProductDisplayName) }, { "version", juce::String (ProgramVersion) },
                                        { "channel", readChannel().id }, { "macAddr", users.getDeviceId() } });
-
-    // In the usage statistics, a visitor is known by his computer.
     const auto idForAnalytics = users.isVisitor() ? users.getDeviceId() : user->userId;
     const auto userDetails = makeObject ({ { "userName", user->userName }, { "unionid", user->unionId }, { "userId", user->userId },
                                            { "nickName", user->nickName }, { "portrait", user->portrait }, { "token", users.getToken() },
                                            { "isVisitor", users.isVisitor() }, { "distinctId", idForAnalytics } });
     const auto info = makeObject ({ { "product", product }, { "user", userDetails } });
-
-    // The list is empty as long as the user's rights aren't known. Then it is left out.
     const auto permissions = listPermissions();
     if (permissions.size() > 0)
         info.getDynamicObject()->setProperty ("permissions", permissions);

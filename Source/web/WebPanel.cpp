@@ -26,8 +26,7 @@ juce::String nameOfPage (const juce::String& url, const juce::String& code) { re
 // Whether a page was left with choices that another user has made in it.
 bool hasChoicesOfOtherUser (const juce::var& visit) { return visit["WebState"] != "" && visit["WebUser"] != CUserMgr::getInstance()->getUserName(); }
 
-// The program gives a web page those keys that mean something to any page, such as Page Down, alone or with Shift. This
-// finds the number of such a key in the window system X11, by which the browser knows it. 0 stands for any other key.
+// The number by which a browser knows a key that means something to any web page, such as Page Down, alone or with Shift. 0: another key.
 int findX11KeySymbol (const juce::KeyPress& key)
 {
     static const std::map<int, int> numbers {
@@ -114,48 +113,35 @@ void Web_Component::showPage (Loading loading)
     userOfPage = CUserMgr::getInstance()->getUserName();
 }
 
-// Loads the web page with this address, scrolled to where the user left it last time.
-// The page may have left a text about its state, such as what he had chosen there. It gets this text in its address.
+// Loads the page with this address, scrolled to where the user left it last time. The state in which he left it is added to the address.
 void Web_Component::loadPage (const juce::String& address, Loading loading)
 {
     const auto lastVisit = findLastVisit();
     browser->setScrollPositionOfNextPage (lastVisit["WebPlace"]);
     stateKeptByPage = lastVisit["WebState"].toString();
-
-    // The page may need to know who uses it as soon as it loads.
     sendUserData (*browser);
     view.load (addState (address, stateKeptByPage), loading);
-
-    // These tell later whether the page has to be loaded again.
     dayOfPage = getBeijingDayNumber (dvex::marketTime());
     shownAddress = address;
 }
 
-// The panel shows a web page. A user who comes back to this page finds it as he left it, for instance scrolled as far.
-// This returns what is known of his last visit. If the result is empty, the page begins anew.
+// How the user left this page last time. Empty if the panel shows a page already, if he left another page, or if another user made choices there.
 juce::var Web_Component::findLastVisit() const
 {
-    // `stateToRestore` describes only the web page that the user saw last in this panel.
     const bool isSamePage = stateToRestore["WebPage"] == nameOfPage (urlTemplate, params.code);
-
-    // While a page is open, the user doesn't come back to one, but goes on from there.
     if (isPageOpen() || ! isSamePage || hasChoicesOfOtherUser (stateToRestore))
         return {};
     return stateToRestore;
 }
 
-// A web page with figures of the day, such as prices, loads again when another day has begun at the exchange.
+// Pages with figures of the day load again when another day has begun.
 void Web_Component::reloadData()
 {
     const auto today = getBeijingDayNumber (dvex::marketTime());
-
-    // The addresses of such pages have this mark.
     const bool hasFiguresOfDay = urlTemplate.contains ("#newEachDay#");
     if (! hasFiguresOfDay || ! isPageOpen() || dayOfPage == today)
         return;
     dayOfPage = today;
-
-    // If the user has gone on to an article from there, the article stays.
     browser->reloadForNewDay();
 }
 
@@ -166,18 +152,12 @@ void Web_Component::lookAndFeelChanged()
     shownAddress = shownAddress.replace ("style=black", style).replace ("style=white", style);
 }
 
-// The web page in this panel runs in a program of its own. That program sends messages: they tell how far the page has
-// loaded (page_events), or pass on what the page asks for, such as to open a chart.
+// Reacts to what happens in the browser, or does what the web page asks for, unless the user is leaving this panel.
 void Web_Component::hostMessageArrived (const HostMessage& message)
 {
-    // The panel is about to close, so nothing of this matters any more.
     if (isUserLeaving)
         return;
-
-    // `view` shows the page as soon as there is something to see, or else a notice that it has failed.
     view.hostMessageArrived (message);
-
-    // closeRequested comes, for instance, when the user presses Escape and there is no earlier web page to go back to.
     if (message.text == page_events::loading)
         forgetFormerPage();
     else if (message.text == page_events::visible)
@@ -200,14 +180,10 @@ void Web_Component::forgetFormerPage()
     marketData.cancelRequests();
 }
 
-// The user has clicked into the web page, at a place where he can't type. This panel, which contains the page, gets the
-// keyboard, and passes the arrow keys, for example, on to the page.
+// After a click into the page, no link is marked there. The panel gets the keyboard, unless the click has opened another window.
 void Web_Component::pageClicked()
 {
-    // The user can mark a link in the page by the Tab key. The click has ended that.
     isLinkMarked = false;
-
-    // If the click has opened another window, that window keeps the keyboard.
     const bool isWindowActive = getPeer() != nullptr && getPeer()->isFocused();
     if (isWindowActive)
         grabKeyboardFocus();
@@ -222,19 +198,13 @@ void Web_Component::focusLost (FocusChangeType)
     browser->unmarkLink();
 }
 
-// The user wants to leave the web page in this panel, or the web page itself asks to be closed. The main window then
-// goes back to what it showed before.
+// Leads the user back to where he came from. A page beside the main one can do this only if he has pressed Escape in it.
 void Web_Component::leave()
 {
-    // This closes all panels that the main window shows now. A web page may cause that by itself only in the main one
-    // of them (isMainModule). In any other panel, the user must have pressed Escape.
     const bool mayLeave = isMainModule || hasPressedEscape;
     hasPressedEscape = false;
     if (! mayLeave || findMainContentComponent (*this) == nullptr)
         return;
-
-    // Going back destroys this panel, so it must wait until the panel's own code has ended. Meanwhile, isUserLeaving
-    // makes the panel ignore its web page.
     isUserLeaving = true;
     callLater (*this, [this] { goBackInMainWindow(); });
 }
@@ -260,13 +230,10 @@ void Web_Component::commandArrived (const ComponentCommand& command)
         userChanged();
 }
 
-// The user has chosen a security, such as a share, in another panel. This panel shows a web page about it.
+// The user has chosen a security in another panel. The command may also hold the address of a page about this security.
 void Web_Component::showChosenStock (const ComponentCommand& command)
 {
-    // With the list from which he has chosen it, Page Down can lead to the next security.
     rememberSourceList (command);
-
-    // The command may name another web page than the panel has shown so far.
     const auto givenUrl = command.get ("extend")["ex_URL"].toString();
     if (givenUrl.isNotEmpty())
         urlTemplate = givenUrl;
@@ -310,7 +277,7 @@ void Web_Component::watchListChanged()
         showPage();
 }
 
-// Shows the web page about another share. If this is the main panel on the screen, those beside it show the share, too.
+// Shows the page about another security. If this is the main panel of its page, the other panels follow.
 void Web_Component::setStockCode (const juce::String& code)
 {
     if (code.isEmpty() || code == params.code)
@@ -387,14 +354,11 @@ bool Web_Component::showNeighbourStock (int step)
     return true;
 }
 
-// Gives a key to the web page. The Tab key marks the next link there, and with Shift the previous one.
+// Gives a key to the web page. Tab marks the next link there, and Shift with Tab the previous one.
 void Web_Component::sendToPage (const juce::KeyPress& key)
 {
-    // While a link is marked, the Return key is for the page, too: it opens the link.
     if (key.isKeyCode (juce::KeyPress::tabKey))
         isLinkMarked = true;
-
-    // The program that shows the page knows each key by its number in X11, the window system of the desktop.
     browser->pressKey (findX11KeySymbol (key), key.getModifiers().isShiftDown());
 }
 
@@ -447,16 +411,13 @@ void Web_Component::showInOtherPanels (const juce::String& code)
     postOpenStockCommand ({ .sender = getComponentName(), .code = code, .nameOfList = params.sourceLinkage, .kindOfList = params.typeLinkage });
 }
 
-// The web page of this panel has switched to another share by itself. The panel notes which one it shows now.
+// Remembers that the page has switched to another share by itself.
 void Web_Component::rememberPageSwitchTo (const juce::String& code)
 {
-    // Page Down leads through a list of shares. Without the new share in it, the list is of no more use.
     if (! params.stockList.contains (code))
-        params = {};
+        params = {};                                     // Page Down can't go on in a list without this share.
     params.code = code;
-
-    // By this address, showPage() knows that it needn't load the page again.
-    shownAddress = expandUrl (urlTemplate, code);
+    shownAddress = expandUrl (urlTemplate, code);        // so that showPage doesn't load the page again
 }
 
 // Whether the user has chosen another share in the page. While the panel is hidden, its page may still be about the former share.
@@ -465,17 +426,14 @@ bool Web_Component::hasPageSwitchedTo (const juce::String& code) const
     return isMainModule && urlTemplate.contains ("#stock#") && code != params.code && ! mustShowPageLater;
 }
 
-// A web page can stand beside a chart. If this one does, the chart shows the share or sector with this code, and the
-// page stays open. The result is false if there is no chart beside the page.
+// Shows the share or sector in the chart beside the page, so that the page stays open. False: there is no chart beside the page.
 bool Web_Component::showInChartBeside (StockView chart, const juce::String& code)
 {
     const bool isBesideChart = findParentComponentOfClass<AnalysisComponent>() != nullptr;
     if (code.isEmpty() || ! isBesideChart)
         return false;
-
-    // Tell the other panels which share was chosen, and then switch to the wanted kind of chart.
-    setStockLinkage (code);
-    openStockDetail (chart, code);
+    setStockLinkage (code);                              // tells the other panels which share was chosen
+    openStockDetail (chart, code);                       // switches the chart, and leaves this page open
     return true;
 }
 
@@ -491,12 +449,11 @@ void Web_Component::toTimePage (const juce::String& code, const juce::StringArra
         openStockMinute ({ .sender = "Web_Component", .params = { .code = code, .stockList = codes }, .openedFrom = { getPageTitle() } });
 }
 
-// The web page in this panel has told its title. A page of the main window may consist of several panels: the title of
-// the main one (isMainModule) also appears on the tab of the page.
+// The page tells its title. The title of a page's main panel is also that of the tab in the main window.
 void Web_Component::setBrowserTitle (const juce::String& title)
 {
     pageTitle = title;
-    auto* mainContent = findMainContentComponent (*this);
-    if (mainContent != nullptr && isMainModule)
-        mainContent->setCurrentTabTitle (title);
+    auto* main = findMainContentComponent (*this);
+    if (main != nullptr && isMainModule)
+        main->setCurrentTabTitle (title);
 }

@@ -29,21 +29,17 @@ void setMessageCount (const char* flag, const juce::String& count)
     post (toMainContent (HubCommand::unreadMessages).set ("MessageFlag", flag).set ("MessageCount", count));
 }
 
-// The user has changed his personal data on a web page. This tells the main window his new name, his new photo, and the
-// new token, by which servers recognise him.
+// The user has changed his personal data on the page. Values that the page leaves empty stay as they are.
 void updatePersonalInfo (const juce::String& nickName, const juce::String& photo, const juce::String& token)
 {
     auto command = toMainContent (HubCommand::userDataChanged);
-
-    // What the web page leaves empty stays as it is.
     for (const auto& [key, value] : { std::pair ("NickName", nickName), { "Photo", photo }, { "token", token } })
         if (value.isNotEmpty())
             command.set (key, value);
     post (command);
 }
 
-// The user has bought a product on a web page. This finds the level that his account gets for it: the level decides
-// what he may use in the program. An unknown product gives no level (0).
+// The level that an account gets with a product of the shop. Paid levels are named by their numbers. An unknown product leaves no level, which is 0.
 int levelOfProduct (const juce::String& productId)
 {
     struct Product { ConstantText id; int level; };
@@ -53,8 +49,7 @@ int levelOfProduct (const juce::String& productId)
     return product != nullptr ? product->level : 0;
 }
 
-// The user has bought a product on a web page. His account gets another level, which says what he may use, and a new
-// token, which proves to the servers who he is.
+// The user has bought a product on the page. His account gets another level and a new token.
 void updateUserLevel (const juce::String& productId, const juce::String& token)
 {
     auto& users = *CUserMgr::getInstance();
@@ -64,15 +59,12 @@ void updateUserLevel (const juce::String& productId, const juce::String& token)
     users.setUserLevel (levelOfProduct (productId));
 }
 
-// A web page reports an event, such as a click of the user. This passes it on to the analytics, which collect how the
-// program is used. `json` holds the properties of the event: details, each with a name.
+// An event of the page for the usage analytics, with its properties as JSON. Only texts, whole numbers and yes or no are taken.
 void recordEvent (const juce::String& event, const juce::String& json)
 {
     const auto record = parseJson (json);
     if (event.isEmpty() || record.getDynamicObject() == nullptr)
         return;
-
-    // Only texts, whole numbers, and true or false are passed on.
     Analytics::Properties properties;
     for (const auto& [name, value] : record.getDynamicObject()->getProperties())
         if (value.isString() || value.isBool() || value.isInt() || value.isInt64())
@@ -80,24 +72,19 @@ void recordEvent (const juce::String& event, const juce::String& json)
     Analytics::getInstance()->track (event, properties);
 }
 
-// Opens one of the pages on 龙虎榜, the published list of shares with unusual trade and of those who bought and sold most
-// of them. A web page asks for it by its number, counted from 0.
+// Opens one of the pages of 龙虎榜 (lh), which are numbered from 0.
 void openDragonTigerPage (const juce::String& number)
 {
     constexpr const char* pages[] { "lh_list.json", "lh_lhmm.json", "lh_yztp.json", "lh_jgzc.json" };
-
-    // getIntValue() also returns 0 for a text that is no number, so the digits are checked, too.
     const int index = number.getIntValue();
     const bool isPage = number.containsOnly ("0123456789") && juce::isPositiveAndBelow (index, std::size (pages));
     if (isPage)
         postOpenPageCommand ({ .sender = "Web_Component", .page = pages[index], .params = { .code = DefaultStockCode } });
 }
 
-// A web page asks for a page of the main window, such as "home.json". The argument is usually the code of the security
-// (a share, for instance) with which that page opens, such as "SH600000".
+// Opens a page of the program. The argument is the code of a security. Only for 策略精选 (teacher_selector), it is the number of a tab.
 void openPage (const juce::String& page, const juce::String& argument)
 {
-    // teacher_selector.json has several parts. For this page, the argument is the number of the part to show.
     if (page == "teacher_selector.json")
         postOpenPageCommand ({ .sender = "Web_Component", .page = page, .params = { .code = DefaultStockCode },
                                .openingOptions = makeObject ({ { "curPageType", argument.getIntValue() } }) });
@@ -105,12 +92,10 @@ void openPage (const juce::String& page, const juce::String& argument)
         postOpenPageCommand ({ .sender = "Web_Component", .page = page, .params = { .code = argument } });
 }
 
-// Opens a web page on which the user can chat with an adviser. The adviser is known there by his number.
+// Opens a chat with the adviser who has this number in the chat program.
 void openChat (const juce::String& adviserNumber)
 {
     const auto host = getServerHost (ServerHost::chat);
-
-    // A web page gives this number. Only digits are accepted, so that it can't change the rest of the address.
     const bool isNumber = adviserNumber.isNotEmpty() && adviserNumber.containsOnly ("0123456789");
     if (isNumber && host.isNotEmpty())
         openInBrowserOrDialog ("http://" + host + "/msgrd?v=3&site=qq&menu=yes&uin=" + adviserNumber);
@@ -232,19 +217,15 @@ static juce::StringArray splitArguments (const juce::String& text)
     return arguments;
 }
 
-// Web pages ask the program for something by texts such as "messageId=toPage@;home.json;SH600000;". This one asks for
-// the action "toPage" with two arguments. If the text is no such request, there is no result.
+// "messageId=toPage@;home.json;SH600000;" asks for the action "toPage" with two arguments. Nothing: the text is no request.
 std::optional<PageRequest> PageRequest::parse (const juce::String& text)
 {
     constexpr const char* start = "messageId=";
     constexpr const char* divider = "@;";
     if (! text.startsWith (start) || ! text.contains (divider))
         return {};
-
-    constexpr bool inclusive = false, ignoreCase = false;
-    const auto action = text.fromFirstOccurrenceOf (start, inclusive, ignoreCase).upToFirstOccurrenceOf (divider, inclusive, ignoreCase);
-    const auto arguments = text.fromFirstOccurrenceOf (divider, inclusive, ignoreCase);
-    return PageRequest { action, splitArguments (arguments) };
+    const auto action = text.fromFirstOccurrenceOf (start, false, false).upToFirstOccurrenceOf (divider, false, false);
+    return PageRequest { action, splitArguments (text.fromFirstOccurrenceOf (divider, false, false)) };
 }
 
 // An argument such as "SH600000@SZ000001".
@@ -373,15 +354,12 @@ void Web_Base::toRegister()
 
 void Web_Base::toLogin() { requestLoginDialog ("网页"_s); }
 
-// Begins a usage record, which measures how long a web page is read. Web pages call such a record "buried".
+// Begins a usage record, which web pages call "buried". It measures how long the page is read.
 void Web_Base::createBuried (const juce::String& page, const juce::String& details)
 {
-    // Ends the record of the page before.
     endUsageRecord();
     recordedPage = page;
     UsageRecords::getInstance()->enterPage (page);
-
-    // Adds what else the page wants to note, a JSON object.
     UsageRecords::getInstance()->updatePage (page, details);
 }
 
@@ -393,8 +371,7 @@ void Web_Base::endUsageRecord()
     recordedPage = {};
 }
 
-// Opens a web address in the user's own browser. Simulated servers exist only within this program, and no other browser
-// can reach them. So their pages open in a window of the program.
+// Opens an address in the user's own browser. Only the program can reach simulated servers, so their pages open in a window of the program.
 void openInBrowserOrDialog (const juce::String& address)
 {
     const auto server = browser_host::parseAddress (address.toStdString()).host;

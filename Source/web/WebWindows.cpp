@@ -33,27 +33,19 @@ WebWindow::~WebWindow()
     setLookAndFeel (nullptr);
 }
 
-// Prepares this window for the web page that it is going to show. Pages need different sizes and title bars.
 void WebWindow::setUpWindow (const WebDialogParam& param)
 {
-    // By the pin, a button in the title bar, the user keeps the window in front of all others.
     setPinVisible (param.pinButton);
-
-    constexpr bool onlyAtCorner = false;
-    setResizable (param.resizable, onlyAtCorner);
+    setResizable (param.resizable, false);
     setTitleBarHeight (param.titleBarHeight);
     setSizeWithinScreen (param.width, param.height);
-
-    // A "look" says how the window is drawn. The toolkit forbids to destroy a look that is in use, so the window gives
-    // up the former one first.
-    setLookAndFeel (nullptr);
+    setLookAndFeel (nullptr);                            // The toolkit forbids to destroy a look that is in use.
     ownLook = param.style == WebDialogParam::standAloneLook ? std::make_unique<LookAndFeel_S3>() : nullptr;
     setLookAndFeel (ownLook.get());
     setName (param.title.isNotEmpty() ? param.title : juce::String (ProductDisplayName));
 }
 
-// Gives the window of a web page the wanted size, as far as it fits on the screen, and puts it into the middle. An open
-// window that has the right size already stays where the user has put it.
+// A page may want any size, but its window must fit on the screen. An open window that has the right size stays where the user has put it.
 void WebWindow::setSizeWithinScreen (int wantedWidth, int wantedHeight)
 {
     const auto screen = platform::getWorkArea();
@@ -63,16 +55,11 @@ void WebWindow::setSizeWithinScreen (int wantedWidth, int wantedHeight)
     if (isVisible() && hasRightSize)
         return;
     centreWithSize (width, height);
-
-    // The title bar must be within reach, so it never lies above the upper edge of the screen.
-    setTopLeftPosition (getX(), juce::jmax (0, getY()));
-
-    // If there are several screens, the window belongs on the one with the program's main window.
+    setTopLeftPosition (getX(), juce::jmax (0, getY())); // The title bar must be within reach.
     platform::moveToMainScreen (*this);
 }
 
-// The browser is the part of this window that shows the web page. If the window has none, one is made. Then it is
-// started, and told who the user is.
+// Makes a browser if the window has none, starts it, and tells it who the user is.
 void WebWindow::makeBrowser()
 {
     if (browser == nullptr)
@@ -80,21 +67,15 @@ void WebWindow::makeBrowser()
         browser = std::make_unique<CCefBrowser> (browserId);
         browser->listener = this;
         view.setBrowser (browser.get());
-
-        // Live prices for which the page asks will reach it through the browser.
         marketData.browser = browser.get();
     }
-
-    // Starts the program that shows the page, unless it runs already.
     if (browser->launchHost())
         sendUserData (*browser);
 }
 
-// Opens this window with a web page, in front of other windows and with the keyboard. Its address may contain #token#,
-// which stands for the proof that the user has signed in.
+// Opens the window with a page, in front of others. A page that is only for signed-in users has no address for others, and nothing happens.
 void WebWindow::showPage (const juce::String& urlTemplate)
 {
-    // expandUrl() fills in the token. If the page needs one, but nobody has signed in, there is no address.
     if (expandUrl (urlTemplate).isEmpty())
         return;
     setVisible (true);
@@ -117,10 +98,9 @@ void WebWindow::loadText (const juce::String& html)
     view.loadString (html);
 }
 
-// Opens this window with a web page. Its address may contain placeholders, for instance for the server (urlTemplate).
+// Opens the window with a page. If the page is open already, it isn't loaded again, so that a video there goes on.
 void WebWindow::openOrRaise (const juce::String& urlTemplate, const WebDialogParam& options)
 {
-    // If the page is open already, the window only comes to the front. Loading the page again would stop a video there.
     if (isOpenWith (urlTemplate))
         return toFront (true);
     setUpWindow (options);
@@ -134,21 +114,16 @@ void WebWindow::reloadForCurrentUser()
         loadPage (pageUrl);
 }
 
-// Whether the window may close or show another web page. If the user has typed something into the page and not sent it
-// (`hasUnsentText`), he is asked whether he gives it up.
+// Whether the window may close, or show another page. If the user has typed something that would be lost, he is asked.
 bool WebWindow::mayLeavePage()
 {
     if (! isVisible() || ! hasUnsentText)
         return true;
-
-    // The question is open already, perhaps behind other windows. This brings it to the front.
     if (isAskingToLeave)
     {
-        juce::ModalComponentManager::getInstance()->bringModalComponentsToFront();
+        juce::ModalComponentManager::getInstance()->bringModalComponentsToFront();       // among them the question that is open
         return false;
     }
-
-    // While the question waits for its answer, the program goes on, and may destroy this window.
     isAskingToLeave = true;
     const SafePointer self (this);
     const bool isTextGivenUp = askOkOrCancel ("提示"_s, getName() + "的内容还没有提交，确定要放弃吗？"_s) == dialogOk;
@@ -170,7 +145,7 @@ void WebWindow::closeWindow()
     windowClosed();
 }
 
-// Ends the web page a moment after the window has closed, and gives the window its usual size for the next time.
+// Ends the page of a closed window, and gives the window its usual size for the next time.
 void WebWindow::resetClosedWindow()
 {
     const bool wasOpenedAgain = isVisible();
@@ -216,14 +191,12 @@ static void giveKeyboardToPage (juce::Component& page)
         });
 }
 
-// The user has turned to this window, or away from it. If he is in it now, he can type into its web page.
+// When the user turns to this window, its video stops filling the screen, and he can type into the page.
 void WebWindow::activeWindowStatusChanged()
 {
     DocumentTopWindow::activeWindowStatusChanged();
     if (browser == nullptr || ! isActiveWindow())
         return;
-
-    // A video of the page may fill the screen. It would cover this window, so it goes back to its place in the page.
     browser->returnVideoToPage();
     giveKeyboardToPage (*browser);
 }
@@ -235,13 +208,10 @@ bool WebWindow::keyPressed (const juce::KeyPress& key)
     return true;                                         // After false, the toolkit would let Tab move the keyboard out of the page.
 }
 
-// The web page is shown by another program. Its messages tell what happens to the page, or what the page asks this
-// program to do.
+// Reacts to what happens in the browser, or does what the web page asks for.
 void WebWindow::hostMessageArrived (const HostMessage& message)
 {
     view.hostMessageArrived (message);
-
-    // When another page begins to load, the live prices for which the former one has asked are no longer needed.
     if (message.text == page_events::loading)
         marketData.cancelRequests();
     else if (message.text == page_events::visible)
@@ -254,16 +224,13 @@ void WebWindow::hostMessageArrived (const HostMessage& message)
         requestArrived (message.text);
 }
 
-// The web page has been loaded. If the user is in this window, he can type into the page now.
+// Lets the user type into the new page, if he is in this window.
 void WebWindow::pageCompleted()
 {
-    constexpr bool orOneOfItsParts = true;
-    if (! hasKeyboardFocus (orOneOfItsParts))
+    if (! hasKeyboardFocus (true))
         return;
     browser->grabKeyboardFocus();
-
-    // Otherwise, X11, the window system of the desktop, sends keys to the page under the mouse.
-    platform::DesktopWindows::sendKeysToFocusedPart (*browser);
+    platform::DesktopWindows::sendKeysToFocusedPart (*browser);                  // Otherwise, X11 sends keys to the page under the mouse.
 }
 
 JUCE_IMPLEMENT_SINGLETON (WebDialog)
@@ -284,11 +251,9 @@ WebDialog::~WebDialog()
     clearSingletonInstance();
 }
 
-// Opens a web page in this window. A piece of news, or an announcement of a company, is shown within a page that is
-// made for such articles.
+// Opens an address. News and announcements open in a page of the news server that shows articles.
 void WebDialog::showUrl (const juce::String& url, BaseAddress base, const juce::String& title)
 {
-    // The address of that page ends with "?url=", so the address of the article can follow it.
     juce::String articlePage;
     if (base == BaseAddress::news)
         articlePage = NewsArticlePageUrl;
@@ -321,11 +286,9 @@ void WebDialog::open (const juce::String& urlTemplate, const WebDialogParam& opt
     showPage (urlTemplate);
 }
 
-// The user has signed in by WeChat on the web page in this window, or has failed to. The window closes, and whoever
-// opened it for that is told. After a success, `data` is a code that proves to the account server who he is.
+// The user has signed in by WeChat on the page, or failed to. The window closes, and whoever has opened the page for that is told.
 void WebDialog::SSO_WeChat (bool success, const juce::String& data)
 {
-    // This must be a copy, because closing the window clears onWeChatLogin.
     const auto tellOpener = onWeChatLogin;
     if (tellOpener == nullptr)
         return;

@@ -16,11 +16,9 @@ public:
     QZBubble() : font (makeYaHeiFont (22.0f)) { setWantsKeyboardFocus (false); }
     ~QZBubble() override { clearSingletonInstance(); }
 
-    // Tells the user something for two seconds, in a small window around a point of the screen. The window takes
-    // neither his clicks nor his keys.
+    // Shows a text for two seconds, in a small window around a point of the screen.
     void showMessage (const juce::String& newText, BubbleIcon newIcon, juce::Point<int> point)
     {
-        // Around its round corners, the window is transparent if the desktop can show that.
         setOpaque (! juce::Desktop::canUseSemiTransparentWindows());
         addToDesktop (juce::ComponentPeer::windowIsTemporary | juce::ComponentPeer::windowIgnoresMouseClicks);
         setAlwaysOnTop (true);
@@ -33,8 +31,6 @@ public:
         constexpr bool takesKeyboard = false;
         toFront (takesKeyboard);
         repaint();
-
-        // The timer hides the window.
         startTimer (displayTime);
     }
 

@@ -10,16 +10,12 @@ namespace
 constexpr uint32_t orange = 0xffff6600;
 }
 
-// A button with a text. In the style `verticalText`, the characters stand below each other.
 CHvButton::CHvButton (const juce::String& caption, int newStyle) : juce::TextButton (caption), style (newStyle)
 {
-    // Each character then has a line of its own, and fills it.
     if (style == verticalText)
         font.setHeight ((float) lineHeight);
-
-    // From now on, valueChanged() is called when the button is switched on or off.
     toggleState.referTo (getToggleStateValue());
-    toggleState.addListener (this);
+    toggleState.addListener (this);                      // calls valueChanged when the button is switched on or off
 }
 
 // The usage statistics count its clicks, together with the way that leads to the button: page, panel, tab.
@@ -164,16 +160,12 @@ juce::Colour CHvButtonEx::getTextColour (bool over, bool down) const
     return findColour (over ? skin::button::textHover : skin::button::text);
 }
 
-// Makes this the most important button of a window: it is large, and its colour runs from red at the left to orange at
-// the right.
+// For the most important button of a window: large, from red at the left to orange at the right, darker under the mouse and when pressed.
 void GradientHvButton::styleAsMainButton()
 {
-    // Both colours are darker under the mouse, and even more so while the button is pressed.
-    const juce::Colour leftRed (0xfffc2b05), rightOrange (0xfffe733c), black = juce::Colours::black;
-    const std::array normal { leftRed, rightOrange };
-    const std::array underMouse { leftRed.interpolatedWith (black, 0.2f), rightOrange.interpolatedWith (black, 0.2f) };
-    const std::array pressed { leftRed.darker (0.4f), rightOrange.darker (0.4f) };
-    setGradientColours (normal, underMouse, pressed);
+    const juce::Colour left (0xfffc2b05), right (0xfffe733c), black = juce::Colours::black;
+    setGradientColours ({ left, right }, { left.interpolatedWith (black, 0.2f), right.interpolatedWith (black, 0.2f) },
+                        { left.darker (0.4f), right.darker (0.4f) });
     setFont (makeYaHeiFont (22.0f, juce::Font::bold));
     setCornerSize (3.0f);
     setColour (skin::button::disabledFill, juce::Colour (0xff999999));
@@ -220,11 +212,10 @@ void SubHvButton::setImages (const juce::Image& normal, const juce::Image& over,
 
 int SubHvButton::getPreferredWidth() const { return getTextWidth (getFont(), getButtonText()) + 15 + normalImage.getWidth(); }
 
-// The line around a button. For shapes without such a line, the path is empty.
+// The line around a button, or an empty path for the shapes without a line around them.
 static juce::Path makeOutline (int shape, juce::Rectangle<float> buttonArea)
 {
-    // The line is one pixel wide. Half a pixel further inside, it covers whole pixels, and is sharp.
-    const auto area = buttonArea.reduced (0.5f);
+    const auto area = buttonArea.reduced (0.5f);         // so that the line lies on whole pixels
     juce::Path outline;
     if (shape == SubHvButton::rectangle)
         outline.addRectangle (area);
@@ -240,26 +231,22 @@ static juce::Path makeOutline (int shape, juce::Rectangle<float> buttonArea)
     return outline;
 }
 
-// Paints a button that can have an image to the left or to the right of its text.
-void SubHvButton::paintButton (juce::Graphics& g, bool isUnderMouse, bool isHeldDown)
+void SubHvButton::paintButton (juce::Graphics& g, bool over, bool down)
 {
     constexpr int margin = 6, gapBeforeText = 3, gapAfterText = 2, imageBelowMiddle = 1;
     const auto area = getLocalBounds().reduced (margin, 0);
     const int imageWidth = normalImage.getWidth();
     const bool hasImage = normalImage.isValid(), isImageLeft = imagePlacement == leftOfText;
-    paintShape (g, isUnderMouse, isHeldDown);
+    paintShape (g, over, down);
     if (hasImage)
     {
-        // Some buttons have another image for the time while the mouse is over them.
-        const bool isLit = isUnderMouse || isHeldDown;
-        const auto& image = isLit && overImage.isValid() ? overImage : normalImage;
+        const auto& image = (over || down) && overImage.isValid() ? overImage : normalImage;
         const int imageX = isImageLeft ? area.getX() : area.getRight() - imageWidth;
         g.setOpacity (1.0f);
         g.drawImageAt (image, imageX, (getHeight() - normalImage.getHeight()) / 2 + imageBelowMiddle);
     }
 
-    // The text of a disabled button has the usual colour, too.
-    const int usualTextColour = isUnderMouse ? skin::button::textHover : skin::button::text;
+    const int usualTextColour = over ? skin::button::textHover : skin::button::text;             // also of a disabled button
     g.setColour (findColour (getToggleState() ? skin::button::textOn : usualTextColour));
     g.setFont (getFont());
     if (! hasImage)
@@ -343,8 +330,7 @@ void titleButton::paintButton (juce::Graphics& g, bool over, bool down)
     g.drawRect (getLocalBounds());
 }
 
-// Draws the button that adds a share to the user's watch list, or removes it. Behind the word "自选" (watch list) stands
-// a plus sign if a click adds the share, or a minus sign if a click removes it.
+// "自选" with a plus sign while a click adds the share to the watch list, or a minus sign while a click removes it.
 void titleButton::paintWatchListButton (juce::Graphics& g, bool isLit)
 {
     g.fillAll (findColour (isLit ? skin::chartButton::myStockFillHover : skin::chartButton::myStockFill));
@@ -353,24 +339,18 @@ void titleButton::paintWatchListButton (juce::Graphics& g, bool isLit)
     const auto signArea = textArea.removeFromRight (textArea.getWidth() / 3);
     drawText (g, "自选"_s, textArea, juce::Justification::centredLeft);
 
-    // Both signs have a horizontal line.
     constexpr int signSize = 9;
     const auto centre = signArea.withLeft (signArea.getRight() - signSize).getCentre();
     g.fillRect (centre.x - signSize / 2, centre.y, signSize, 1);
-
-    // The plus sign also has a vertical one. "加自选" means "add to the watch list".
     const bool isPlus = text == "加自选"_s;
     if (isPlus)
         g.fillRect (centre.x, centre.y - signSize / 2, 1, signSize);
 }
 
-// Paints the inside of a small button that belongs to a chart. `isLit` is true while the mouse is over the button. Some
-// buttons turn orange when they are switched on: then `isOrange` is true.
+// Draws the button's text. The texts "+" and "-" are drawn as pictures.
 void titleButton::paintContent (juce::Graphics& g, bool isLit, bool isOrange)
 {
     g.fillAll (findColour (isLit ? skin::chartButton::fillHover : skin::chartButton::fill));
-
-    // In place of the texts "+" and "-", there are pictures.
     if (text == "+" || text == "-")
     {
         constexpr int plusPicture = 17, litPlusPicture = 18, minusPicture = 19, litMinusPicture = 20;
@@ -385,7 +365,6 @@ void titleButton::paintContent (juce::Graphics& g, bool isLit, bool isOrange)
     drawText (g, text, getLocalBounds(), juce::Justification::centred);
 }
 
-// A row of small buttons with short texts, such as 1, 2 and 3. The user chooses one of them, which is then orange.
 NumberButton::NumberButton (const juce::StringArray& texts, const juce::String& chosenText)
 {
     for (auto& text : texts)
@@ -395,15 +374,12 @@ NumberButton::NumberButton (const juce::StringArray& texts, const juce::String& 
         button.setText (text);
         button.style = titleButton::orangeWhenOn;
         button.setToggleState (text == chosenText, juce::dontSendNotification);
-
-        // A click only tells the owner of the row. He then calls refreshToggles(), which changes the colours.
         button.onClick = [this, text] { runCallback (onChosen, text); };
         addAndMakeVisible (button);
     }
 }
 
-// In this row of buttons, only the one with the chosen text is on. The owner of the row knows which text that is, and
-// tells it through getChosenText().
+// Switches on the button with the chosen text, and the others off. The owner of the buttons knows which text is chosen.
 void NumberButton::refreshToggles()
 {
     if (getChosenText == nullptr)
@@ -441,8 +417,7 @@ void CImageButton::showImageOfState()
     setPictures (*this, image, image);
 }
 
-// This button can be switched on and off, and has an image for each state. The toolkit calls this when that happens,
-// but also when the mouse comes, leaves or presses the button, which doesn't matter here.
+// The toolkit calls this also when the mouse comes, leaves or presses the button. Only switching on or off is reported.
 void CImageButton::buttonStateChanged()
 {
     const bool isSwitchedOn = getToggleState();

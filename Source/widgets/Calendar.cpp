@@ -19,13 +19,11 @@ const juce::Colour backgroundColour (0xffffffff), textColour (0xff333333), weekd
 Day getFirstOfMonth (Day day) { return { day.year(), day.month(), 1 }; }
 }
 
-// Finds the day of a time, which is given in seconds since 1970. A time of 0 or less is unknown, and gives no day.
+// The day of a time in seconds since 1970, or no day if the time is unknown, which is 0 or less.
 Day toDay (int64_t seconds)
 {
     if (seconds <= 0)
         return {};
-
-    // The toolkit counts milliseconds, and it counts the months from 0.
     const juce::Time time (seconds * 1000);
     return { static_cast<unsigned short> (time.getYear()), static_cast<unsigned short> (time.getMonth() + 1),
              static_cast<unsigned short> (time.getDayOfMonth()) };
@@ -46,15 +44,12 @@ public:
         setMouseCursor (juce::MouseCursor::PointingHandCursor);
     }
 
-    // Draws a button that turns the pages of a calendar. An arrow leads to the next or previous month, and two arrows
-    // side by side lead to another year.
+    // Draws an arrow of two lines, or two such arrows side by side.
     void paintButton (juce::Graphics& g, bool, bool) override
     {
         constexpr float distanceOfTwoArrows = 4.0f;
         const float centreX = (float) getWidth() * 0.5f, centreY = (float) getHeight() * 0.5f, armLength = centreX;
         juce::Path path;
-
-        // An arrow consists of two lines, which meet at its tip.
         const auto addArrowToLeft = [&] (float tipX)
         {
             path.startNewSubPath (tipX + armLength, centreY - armLength);
@@ -65,7 +60,6 @@ public:
         if (isDouble)
             addArrowToLeft (centreX - distanceOfTwoArrows);
 
-        // An arrow to the right is the mirror image of one to the left.
         const bool isMirrored = direction == right;
         if (isMirrored)
             path.applyTransform (juce::AffineTransform::scale (-1.0f, 1.0f, centreX, centreY));
@@ -95,31 +89,25 @@ public:
 
     Day getMonth() const { return firstOfMonth; }
 
-    // Finds the day that a calendar shows at a position. The result is no day if there is none.
+    // The day that is shown at a position, or no day if none is shown there.
     Day getDayAt (juce::Point<int> position) const
     {
-        // The first row has the names of the weekdays. The weeks follow below it.
         const int column = position.x / columnWidth, week = position.y / rowHeight - 1;
         const bool isInGrid = position.x >= 0 && column < numColumns && position.y >= rowHeight && week < numWeeks;
         if (! isInGrid)
             return {};
-
-        // In the first and the last weeks, some cells are empty, because the month begins later or is over.
         const int dayOfMonth = week * numColumns + column - getColumnOfFirstDay() + 1;
         const bool isInMonth = dayOfMonth >= 1 && dayOfMonth <= getNumDays();
         return isInMonth ? getDay (dayOfMonth) : Day();
     }
 
-    // Tells whether the user can choose this day in the calendar.
+    // The owner of the calendar lists either the days that can be chosen, or the days that can't.
     bool canChoose (Day day) const
     {
-        // Where the calendar shows no day under the mouse, `day` isn't set.
         const bool isTooEarly = isSet (limits.earliest) && day < limits.earliest;
         const bool isTooLate = isSet (limits.latest) && day > limits.latest;
         if (! isSet (day) || isTooEarly || isTooLate)
             return false;
-
-        // There may be a list of the only days that can be chosen, or else one of days that can't.
         if (! allowedDays.empty())
             return allowedDays.count (day) > 0;
         return excludedDays.count (day) == 0;
@@ -173,13 +161,11 @@ private:
     Day getDay (int dayOfMonth) const { return firstOfMonth + boost::gregorian::days (dayOfMonth - 1); }
     int getColumnOfFirstDay() const { return (firstOfMonth.day_of_week() + 6) % 7; }             // boost counts from Sunday
 
-    // Draws a day of a calendar. The selected day stands on a filled circle, and days that can't be chosen are pale.
+    // The chosen day stands on a filled circle. Days that can't be chosen are pale.
     void drawDay (juce::Graphics& g, int dayOfMonth) const
     {
-        // The first row has the names of the weekdays. The weeks follow below it.
         const int cellIndex = getColumnOfFirstDay() + dayOfMonth - 1, column = cellIndex % numColumns, week = cellIndex / numColumns;
         const juce::Rectangle<int> cell (column * columnWidth, (week + 1) * rowHeight, columnWidth, rowHeight);
-
         const Day day = getDay (dayOfMonth);
         const bool isEnabledDay = canChoose (day), isSelected = isEnabledDay && day == selectedDay;
         if (isSelected)
@@ -262,8 +248,7 @@ void CCalendar::showMonth (Day dayInMonth)
 void CCalendar::turnPages (int months) { showMonth (grid->getMonth() + boost::gregorian::months (months)); }
 Day CCalendar::getShownMonth() const { return grid->getMonth(); }
 
-// A calendar shows one month, and has arrows that lead to other months and years. This limits them to some months
-// before and after the month on show. A negative number of months is no limit.
+// Limits paging to some months before and after the month on show. A negative number of months is no limit.
 void CCalendar::setMonthRange (MonthRange months)
 {
     const auto shownMonth = grid->getMonth();
@@ -272,16 +257,13 @@ void CCalendar::setMonthRange (MonthRange months)
     if (months.forward >= 0)
         latestMonth = juce::jmin (latestMonth, shownMonth + boost::gregorian::months (months.forward));
 
-    // Arrows that could never lead anywhere are hidden.
     const bool hasSeveralMonths = earliestMonth < latestMonth;
     const bool hasSeveralYears = earliestMonth.year() < latestMonth.year();
     previousMonth->setVisible (hasSeveralMonths);
     nextMonth->setVisible (hasSeveralMonths);
     previousYear->setVisible (hasSeveralYears);
     nextYear->setVisible (hasSeveralYears);
-
-    // This disables the arrows that would lead out of the range from here.
-    showMonth (shownMonth);
+    showMonth (shownMonth);                              // disables the arrows that would lead out of the range
 }
 
 void CCalendar::setAllowedDays (const std::set<Day>& days)

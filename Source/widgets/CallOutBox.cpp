@@ -63,8 +63,7 @@ CallOut::Placement choosePlacement (CallOut::Placement wanted, juce::Rectangle<i
     return ! fits && fitsOpposite ? opposite : wanted;
 }
 
-// A box opens beside its target, such as a button, and has an arrow that points there. This adds the room for the arrow
-// to the area of the box. `side` says on which side of the target the box lies.
+// The area of a box together with the arrow that leads from the box towards its target.
 juce::Rectangle<int> addRoomForArrow (juce::Rectangle<int> box, BoxSide side, int arrowLength)
 {
     switch (side)
@@ -117,8 +116,7 @@ juce::Path makeOutline (juce::Rectangle<float> box, BoxSide side, juce::Rectangl
 }
 }
 
-// Opens a box beside a button, for instance with a calendar. The box closes and deletes itself when the user turns to
-// something else. The pointer that is returned then becomes null.
+// Opens a box that closes by itself when the user turns to something else.
 juce::Component::SafePointer<CFixDockCallOutBox> CFixDockCallOutBox::launch (std::unique_ptr<juce::Component> content, const CallOut& options)
 {
     const juce::Component::SafePointer<CFixDockCallOutBox> box (new CFixDockCallOutBox (std::move (content), options));
@@ -126,23 +124,16 @@ juce::Component::SafePointer<CFixDockCallOutBox> CFixDockCallOutBox::launch (std
     return box;
 }
 
-// Shows the box, such as the calendar of a date field. As long as it is open, the user can't use the rest
-// of the program. A click there closes the box.
+// Opens the box. If it is on the screen, it takes the keyboard, and for a second takes it back from any other window of the program.
 void CFixDockCallOutBox::open()
 {
     setVisible (true);
-
-    // A box that can't be seen, as its parent is hidden, must not take the keyboard.
-    const bool takesKeyboard = isShowing();
     constexpr bool isDeletedWhenClosed = true;
-    enterModalState (takesKeyboard, nullptr, isDeletedWhenClosed);
-
-    // The desktop may still give the keyboard to the window that the user has clicked. The timer takes it back.
-    if (takesKeyboard)
+    const bool isOnScreen = isShowing();
+    enterModalState (isOnScreen, nullptr, isDeletedWhenClosed);
+    if (isOnScreen)
         keyboardTicksLeft = ticksToKeepKeyboard;
-
-    // The timer also closes the box when the user turns to another program.
-    startTimer (tickInterval);
+    startTimer (tickInterval);                           // the timer also closes the box when the user turns to another program
 }
 
 CFixDockCallOutBox::CFixDockCallOutBox (std::unique_ptr<juce::Component> newContent, const CallOut& newOptions)
@@ -161,15 +152,12 @@ CFixDockCallOutBox::CFixDockCallOutBox (std::unique_ptr<juce::Component> newCont
     updatePosition();
 }
 
-// Finds the area that the box must not leave: that of its parent or, if the box is a window of its own, the screen on
-// which its target lies. The target is what the box points at.
+// What the box must not leave: its parent, or the screen on which the target lies.
 juce::Rectangle<int> CFixDockCallOutBox::getRoom() const
 {
     if (options.parent != nullptr)
         return options.parent->getLocalBounds();
     const auto* display = juce::Desktop::getInstance().getDisplays().getDisplayForRect (options.target);
-
-    // If no screen is known, a common size has to do.
     return display != nullptr ? display->userArea : juce::Rectangle<int> (0, 0, 1920, 1080);
 }
 
@@ -268,13 +256,12 @@ bool CFixDockCallOutBox::keyPressed (const juce::KeyPress& key)
     return true;
 }
 
-// The toolkit calls this when the user clicks outside the box. The box closes then.
+// Closes the box after a click outside it.
 void CFixDockCallOutBox::inputAttemptWhenModal()
 {
-    // If the box closed at once, the button that has opened it would get this click, and open it again.
     const bool isOnOpeningButton = options.target.contains (juce::Desktop::getMousePosition());
     if (isOnOpeningButton)
-        closeWhenClickEnds();
+        closeWhenClickEnds();                            // If the box closed at once, the button would get this click, and open it again.
     else
         close();
 }

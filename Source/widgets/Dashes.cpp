@@ -1,15 +1,11 @@
 #include "widgets/Dashes.h"
 
-// Draws a dashed line, which is given as a rectangle one pixel wide or one pixel high. The toolkit can draw dashes,
-// too, but takes a hundred times longer.
+// Draws a dashed line, which is given as a rectangle one pixel wide or one pixel high. The toolkit's own dashes take a hundred times longer.
 void drawDashes (juce::Graphics& g, juce::Rectangle<int> line, int dashLength, int gap)
 {
-    // The first dash lies at the beginning of the line.
     const bool isUpright = line.getHeight() > line.getWidth();
     auto dash = isUpright ? line.withHeight (dashLength) : line.withWidth (dashLength);
     const auto toNextDash = isUpright ? juce::Point (0, dashLength + gap) : juce::Point (dashLength + gap, 0);
-
-    // The last dash may reach beyond the end of the line, and is cut off there.
     for (; dash.intersects (line); dash += toNextDash)
         g.fillRect (dash.getIntersection (line));
 }
@@ -33,11 +29,9 @@ static std::vector<juce::Path> splitIntoLines (const juce::Path& path)
     return lines;
 }
 
-// Draws a path, which can consist of several separate lines, with dashes. `lengths` are those of a dash, of the gap
-// after it, and so on in turn.
+// Draws the lines of a path dashed. Each line is dashed by itself, as the toolkit would connect the end of a line with the start of the next one.
 void strokeDashes (juce::Graphics& g, const juce::Path& path, const juce::PathStrokeType& stroke, std::initializer_list<float> lengths)
 {
-    // Each line is dashed by itself, as the toolkit would connect the end of a line with the start of the next one.
     juce::Path dashes;
     for (const auto& line : splitIntoLines (path))
     {

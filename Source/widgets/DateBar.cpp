@@ -88,27 +88,21 @@ juce::Image CDateBar::getIcon (bool isLit) const
 void CDateBar::mouseEnter (const juce::MouseEvent&) { repaint(); }
 void CDateBar::mouseExit (const juce::MouseEvent&)  { repaint(); }
 
-// The date bar is a field that shows a date. A click on it opens a calendar, in which the user can choose another one.
+// Opens the calendar, or leaves that to the listener.
 void CDateBar::mouseUp (const juce::MouseEvent& event)
 {
-    // Nothing happens if he moves the mouse out of the bar before he releases it, or uses the right button.
     const bool isClick = getLocalBounds().contains (event.getPosition()) && ! event.mods.isPopupMenu();
     if (! isClick)
         return;
 
-    // The timer notices when the calendar has closed.
-    startTimer (calendarCheckInterval);
-
-    // If there is a listener, it opens the calendar itself.
+    startTimer (calendarCheckInterval);                  // notices when the calendar has closed
     if (listener != nullptr)
         listener->dateBarClicked (*this);
     else
         openCalendar();
 }
 
-// The date bar looks different while the mouse is over it. But while its calendar is open, the toolkit doesn't report
-// that the mouse has left the bar. So a timer calls this again and again until the calendar has closed, and the bar is
-// painted anew.
+// While the calendar is open, the toolkit doesn't report that the mouse has left the bar. So the bar is painted anew when the calendar has closed.
 void CDateBar::timerCallback()
 {
     const bool isCalendarOpen = isCurrentlyBlockedByAnotherModalComponent();
@@ -118,22 +112,16 @@ void CDateBar::timerCallback()
     repaint();
 }
 
-// Opens a calendar below the date bar, in which the user can choose another date.
 void CDateBar::openCalendar()
 {
-    // The owner of the bar can still change which days are allowed.
     if (onOpening)
         onOpening();
     auto newCalendar = makeCalendar();
     calendar = newCalendar.get();
-
-    // The calendar stands in a box, a little below the bar.
     const auto target = getScreenBounds().translated (0, gapBelowBar);
     calendarBox = CFixDockCallOutBox::launch (std::move (newCalendar), { .target = target, .placement = CallOut::belowFromLeft,
                                                                          .fill = boxFill, .outline = boxOutline });
-
-    // Usually, an arrow leads from such a box to its target. This one has none, and needs no further gap.
-    calendarBox->arrowLength = calendarBox->targetGap = 0;
+    calendarBox->arrowLength = calendarBox->targetGap = 0;       // The target already lies a little below the bar.
     calendarBox->updatePosition();
 }
 
@@ -145,11 +133,9 @@ Day CDateBar::getChosenOrLatestDay() const
     return isSet (limits.latest) ? limits.latest : boost::gregorian::day_clock::local_day();
 }
 
-// In a calendar, the user can turn the pages from one month to another. This tells how many months he can go back and
-// forward from the month on show. Without a result, there is no limit.
+// How many months the user can turn back and forward in the calendar, if that is limited.
 std::optional<MonthRange> CDateBar::getMonthRange (Day shownMonth) const
 {
-    // Whoever owns this date field can set the numbers himself. Otherwise they follow from the days that can be chosen.
     if (monthRangeOfOwner)
         return monthRangeOfOwner;
     if (! isSet (limits.earliest) || ! isSet (limits.latest))

@@ -23,11 +23,9 @@ bool isAnyWindowOnTop() { return isAnyDesktopWindow (isKeptOnTop); }
 
 static bool canBeUsedBesideDialogs (const juce::Component& window) { return dynamic_cast<const WindowBesideDialogs*> (&window) != nullptr; }
 
-// Tells whether a window is a notice: a small window that comes by itself, for instance with news. Notices are opened
-// as temporary windows, and can be used while a dialog is open.
+// Notices are the temporary windows that can be used while a dialog is open.
 static bool isNotice (const juce::Component& window)
 {
-    // A "peer" is the toolkit's object for a window on the desktop. Its flags say how the window was opened.
     const auto* peer = window.getPeer();
     const bool isTemporary = peer != nullptr && (peer->getStyleFlags() & juce::ComponentPeer::windowIsTemporary) != 0;
     return isTemporary && canBeUsedBesideDialogs (window);
@@ -37,32 +35,21 @@ static bool isNotice (const juce::Component& window)
 static bool wouldDialogBeCovered() { return isAnyDesktopWindow ([] (auto& window) { return isKeptOnTop (window) && ! isNotice (window); }); }
 static bool isAnotherDialogOpen() { return juce::Component::getCurrentlyModalComponent() != nullptr; }
 
-// The usual dialog of the program: a window with a title bar around some content, which the dialog doesn't own. It
-// isn't on the desktop until it is shown.
 CQZCommonDialog::CQZCommonDialog (const juce::String& title, juce::Component* newContent, const DialogOptions& options)
     : juce::DocumentWindow (title, juce::Colour(), options.buttons, false),
       content (newContent), belongsOnDesktop (options.addToDesktop), border (options.border)
 {
     setTitleBarHeight (30);
-    constexpr bool takesSizeOfContent = true;
-    setContentNonOwned (newContent, takesSizeOfContent);
+    setContentNonOwned (newContent, true);
     setDropShadowEnabled (false);
     setTitleBarTextCentred (false);
-
-    // The keyboard is for the first control of the content.
-    setWantsKeyboardFocus (false);
-
-    // Some dialogs can be dragged by their content, so the dialog also has to know of the mouse there.
+    setWantsKeyboardFocus (false);                       // the content's first control takes the keyboard
     constexpr bool alsoForContent = true;
     addMouseListener (this, alsoForContent);
-
-    // Even if the dialog is higher than the screen, the user must be able to reach its title bar.
     centreWithSize (getWidth(), getHeight());
     const bool isTitleBarOffScreen = getY() < 0;
     if (isTitleBarOffScreen)
         setTopLeftPosition (getX(), 0);
-
-    // The dialog draws a frame around the button that has the keyboard, and so must know when that changes.
     juce::Desktop::getInstance().addFocusChangeListener (this);
 }
 
@@ -72,20 +59,16 @@ CQZCommonDialog::~CQZCommonDialog()
     removeMouseListener (this);
 }
 
-// Opens a desktop window for the dialog, unless it has one already or belongs within another window.
+// Opens a desktop window for the dialog, unless the dialog belongs within another window.
 void CQZCommonDialog::joinDesktop()
 {
     if (! belongsOnDesktop || isOnDesktop())
         return;
 
-    // If no control in the dialog can take the keyboard, the dialog itself has to. Otherwise the toolkit would ignore
-    // clicks on the close button.
     const auto* controlForKeyboard = createKeyboardFocusTraverser()->getDefaultComponent (this);
     if (controlForKeyboard == nullptr)
-        setWantsKeyboardFocus (true);
-
-    // Move the dialog before its window opens, as an open window might jump to the upper left corner.
-    platform::moveToMainScreen (*this);
+        setWantsKeyboardFocus (true);                    // Otherwise the toolkit would ignore clicks on the close button.
+    platform::moveToMainScreen (*this);                  // before it opens, as an open window might jump to the upper left corner
     juce::TopLevelWindow::addToDesktop();
 }
 
@@ -158,25 +141,19 @@ void CQZCommonDialog::closeButtonPressed()
     runCallback (onClose);
 }
 
-// Draws a frame around the button that has the keyboard, so that the user sees which button the space key would press.
-// The content may scroll: if the button is partly out of sight, the frame encloses only the visible part.
+// Draws a frame around the button that has the keyboard. If the button is partly scrolled out of sight, the frame encloses the visible part.
 void CQZCommonDialog::paintOverChildren (juce::Graphics& g)
 {
-    // The keyboard may also belong to something else, even in another window.
     const auto* button = dynamic_cast<juce::Button*> (getCurrentlyFocusedComponent());
     if (button == nullptr || ! isParentOf (button))
         return;
-
-    // Each component between the dialog and the button may hide a part of the button.
     auto visiblePart = getLocalArea (button, button->getLocalBounds());
     for (const auto* parent = button->getParentComponent(); parent != this; parent = parent->getParentComponent())
         visiblePart = visiblePart.getIntersection (getLocalArea (parent, parent->getLocalBounds()));
     if (visiblePart.isEmpty())
         return;
-
-    constexpr float distanceFromButton = 1.5f, cornerSize = 4.0f, lineThickness = 1.5f;
     g.setColour (juce::Colour (focusColour));
-    g.drawRoundedRectangle (visiblePart.toFloat().expanded (distanceFromButton), cornerSize, lineThickness);
+    g.drawRoundedRectangle (visiblePart.toFloat().expanded (1.5f), 4.0f, 1.5f);
 }
 
 // In a dialog, the space bar presses the button that has the keyboard, and Escape closes the dialog.
@@ -196,21 +173,17 @@ bool CQZCommonDialog::keyPressed (const juce::KeyPress& key)
     return true;
 }
 
-// While a dialog waits for its answer, keys and clicks for other windows don't reach these, but go to the dialog.
-// This returns true if `target` lies in a window that is an exception.
+// Whether a window still gets its own keys and clicks while the dialog is open. Those of other windows go to the dialog.
 bool CQZCommonDialog::canModalEventBeSentToComponent (const juce::Component* target)
 {
     if (target == nullptr)
         return false;
     const auto* window = target->getTopLevelComponent();
-
-    // The last key or click in a window that is closing isn't meant for the dialog.
-    const bool isClosing = ! window->isVisible();
+    const bool isClosing = ! window->isVisible();        // the last click in a closing window isn't meant for the dialog
     return isClosing || canBeUsedBesideDialogs (*window);
 }
 
-// The user can drag the dialog by its frame. If `dragFromContent` is true, he can also drag it by its content, except
-// where a control stands.
+// The user moves the dialog by its frame. With dragFromContent, the content moves the dialog as well, except where a control stands.
 void CQZCommonDialog::mouseDown (const juce::MouseEvent& event)
 {
     const bool isOnFrame = event.eventComponent == this;
@@ -241,26 +214,21 @@ ShadowDialogEx::~ShadowDialogEx() { setLookAndFeel (nullptr); }
 
 juce::BorderSize<int> ShadowDialogEx::getBorderThickness() CONST_SINCE_JUCE_8 { return juce::BorderSize<int> (5); }
 
-// JUCE calls this when the look of the dialog changes, also when the user chooses the other skin (dark or light). This
-// dialog has a look of its own for its shadow, `shadowLook`, which must be given the colours of the new skin.
+// Called when the skin changes, too: the dialog's own look then takes the colours of the new skin.
 void ShadowDialogEx::lookAndFeelChanged()
 {
-    // The manager, which knows the current skin, is gone when the program ends.
     if (auto* manager = CLookAndFeelMgr::getInstance(); manager != nullptr && shadowLook != nullptr)
         shadowLook->setSkin (manager->getStyle());
     CQZCommonDialog::lookAndFeelChanged();
 }
 
-// A window that has a button with a pin in its title bar. While the window is pinned, it stays above all others.
 DocumentTopWindow::DocumentTopWindow (const juce::String& name, juce::Colour background, int buttons, bool addToDesktop)
     : juce::DocumentWindow (name, background, buttons, addToDesktop)
 {
     constexpr int smallestWidth = 370, smallestHeight = 238, noLimit = 32768;
     setResizeLimits (smallestWidth, smallestHeight, noLimit, noLimit);
     pinButton.onClick = [this] { togglePin(); };
-
-    // A window has an addChildComponent() of its own, but that accepts only the window's content.
-    Component::addChildComponent (pinButton);
+    Component::addChildComponent (pinButton);            // The addChildComponent of windows accepts only their content.
     showPinState();
     setAlwaysOnTop (pinned);
 }

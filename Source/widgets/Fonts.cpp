@@ -31,14 +31,11 @@ bool isCollection (const juce::MemoryBlock& fontFile)
     return fontFile.getSize() > 2 * fontHeaderSize && std::equal (bytes, bytes + 4, "ttcf");
 }
 
-// A font file may be a collection of several faces, which are fonts of their own. The toolkit opens only the face that
-// comes first in the file's list of faces. So this exchanges the wanted face with the first one in the list.
+// Puts a face at the top of the list of faces that follows the header of a font file. Only the first face in this list is opened.
 void putFaceFirst (juce::MemoryBlock& fontFile, int index)
 {
-    // The list follows the header of the file. Each entry tells where in the file a face begins.
     constexpr size_t entrySize = 4;
     const auto firstEntry = fontHeaderSize, wantedEntry = firstEntry + (size_t) index * entrySize;
-
     const bool isAlreadyFirst = index == 0, isInFile = wantedEntry + entrySize <= fontFile.getSize();
     auto* bytes = static_cast<char*> (fontFile.getData());
     if (isCollection (fontFile) && isInFile && ! isAlreadyFirst)
@@ -80,8 +77,7 @@ void turnOffKerning (juce::MemoryBlock& fontFile)
         std::ranges::copy (std::string_view ("GPOT"), name);
 }
 
-// Loads a face (the design of a font's letters) from the folders in which the system keeps its fonts. The result is
-// null if the face isn't installed.
+// Loads a face from the folders in which fonts are installed.
 juce::Typeface::Ptr loadFace (const InstalledFace& face)
 {
     for (auto* folder : { "/usr/share/fonts/truetype", "/usr/local/share/fonts", "/usr/share/fonts" })
@@ -89,12 +85,7 @@ juce::Typeface::Ptr loadFace (const InstalledFace& face)
         juce::MemoryBlock fontFile;
         if (! juce::File (folder).getChildFile (face.file).loadFileAsData (fontFile))
             continue;
-
-        // A file may hold several faces, of which JUCE opens only the first.
         putFaceFirst (fontFile, face.index);
-
-        // Kerning moves letters such as "AV" closer together. Only newer releases of JUCE do so, and texts shall look
-        // the same with all releases.
         turnOffKerning (fontFile);
         return juce::Typeface::createSystemTypefaceFor (fontFile.getData(), fontFile.getSize());
     }
@@ -106,14 +97,11 @@ class FaceCache : private juce::DeletedAtShutdown
 public:
     ~FaceCache() override { clearSingletonInstance(); }
 
-    // Finds the typeface with which a font is drawn. The program names its fonts as other systems do, for instance 宋体,
-    // but draws them with typefaces that are installed on this one.
+    // The installed face for the font's name. If its file isn't installed, the sans face takes its place.
     juce::Typeface::Ptr find (const juce::Font& font)
     {
         const juce::ScopedLock lock (access);
         auto typeface = getFace (getInstalledFace (font.getTypefaceName()));
-
-        // If its file is missing, the typeface of most texts has to do, or else whatever the toolkit finds.
         if (typeface == nullptr)
             typeface = getFace (sansFace);
         if (typeface == nullptr)
@@ -190,49 +178,38 @@ void drawLetters (juce::Graphics& g, const MeasuredText& line, juce::Point<float
             drawGlyph (g, line.glyphs[i], start.translated (line.places[i], 0));
 }
 
-// Shortens a line of text that is too wide, and ends it with three dots. These always replace the last letter that
-// would fit, and as many letters before it as they need room for.
-juce::String endWithDots (const MeasuredText& line, int numFittingLetters, float availableWidth, float dotsWidth)
+// Three dots replace the last letter that fits into the width, and as many letters before it as the dots need room for.
+juce::String endWithDots (const MeasuredText& line, int numFittingLetters, float width, float dotsWidth)
 {
     int numShownLetters = numFittingLetters - 1;
-    while (numShownLetters > 0 && line.getWidthOfFirst (numShownLetters) + dotsWidth > availableWidth)
+    while (numShownLetters > 0 && line.getWidthOfFirst (numShownLetters) + dotsWidth > width)
         --numShownLetters;
     return line.text.substring (0, numShownLetters) + "...";
 }
 
-// Returns the whole text if it fits into the width, or else as much of its beginning as fits.
-// With `hasDots`, three dots then show that the text goes on.
+// Returns the whole text if it fits into the width, or else its beginning. With hasDots, three dots show that the text goes on.
 juce::String shorten (const MeasuredText& line, const juce::Font& font, float width, bool hasDots)
 {
-    // The last letter may reach a little beyond the width.
-    constexpr float overhang = 1.0f;
-
-    // A glyph is the shape of a letter, so there are as many glyphs as letters.
+    constexpr float overhang = 1.0f;                     // the last letter may reach so far beyond the width
     int numFittingLetters = line.glyphs.size();
     while (numFittingLetters > 0 && line.getWidthOfFirst (numFittingLetters) > width + overhang)
         --numFittingLetters;
+
     if (numFittingLetters == line.glyphs.size())
         return line.text;
-
-    // The dots replace some of the letters that fit. If only one or two fit, these say more than dots.
     constexpr int fewestLettersForDots = 3;
     if (hasDots && numFittingLetters >= fewestLettersForDots)
         return endWithDots (line, numFittingLetters, width, getExactTextWidth (font, "..."));
     return line.text.substring (0, numFittingLetters);
 }
 
-// Finds where to begin drawing a line of text, which may stand at the left of an area, for instance, or in its middle.
-// The result is the left end of the base line, on which the letters stand.
-juce::Point<float> findStart (float textWidth, const juce::Font& font, juce::Rectangle<float> area, juce::Justification justification)
+// Where the base line of a text begins. Unless the text shall stand at the top or bottom of the area, it stands halfway up.
+juce::Point<float> findStart (float width, const juce::Font& font, juce::Rectangle<float> area, juce::Justification justification)
 {
-    // Unless the text shall stand at the top or bottom of the area, it stands halfway up.
     if (justification.getOnlyVerticalFlags() == 0)
         justification = justification.getFlags() | juce::Justification::verticallyCentred;
-
-    const juce::Rectangle<float> textSize (textWidth, font.getHeight());
+    const juce::Rectangle<float> textSize (width, font.getHeight());
     const auto textArea = justification.appliedToRectangle (textSize, area);
-
-    // The ascent is the height of the letters above the base line.
     return textArea.getPosition().translated (0, font.getAscent());
 }
 }
@@ -263,13 +240,10 @@ void drawText (juce::Graphics& g, const juce::String& text, juce::Rectangle<floa
     drawLetters (g, line, findStart (line.getWidth(), font, area, justification));
 }
 
-// Draws a line of text. `start` is the left end of the line on which the letters stand.
 void drawText (juce::Graphics& g, const juce::String& text, juce::Point<float> start)
 {
     const MeasuredText line (g.getCurrentFont(), text);
-
-    // If the font lacks some of the letters, the toolkit finds other fonts for them.
-    if (line.needsOtherFonts())
+    if (line.needsOtherFonts())                          // the toolkit finds them
         return g.drawSingleLineText (text, juce::roundToInt (start.x), juce::roundToInt (start.y));
     drawLetters (g, line, start);
 }
@@ -284,8 +258,7 @@ void drawText (juce::Graphics& g, const juce::String& text, int x, int y, int wi
     drawText (g, text, juce::Rectangle<int> (x, y, width, height), justification, hasDots);
 }
 
-// Finds the typeface (the design of the letters) in which the program draws a font. A cache keeps the typefaces that
-// were loaded. When the program ends, the cache is gone, and JUCE's default typeface has to do.
+// The installed face for a font. At the end of the program, when the loaded faces are gone, the toolkit's default has to do.
 juce::Typeface::Ptr findTypeface (const juce::Font& font)
 {
     if (auto* cache = FaceCache::getInstance())
@@ -303,15 +276,12 @@ bool mayStartLine (juce::juce_wchar character)
     return ! closing.containsChar (character);
 }
 
-// Tells whether a line of text may end between two characters, so that the text goes on in the next line. Chinese has
-// no blanks between its words: a line may also end before or after a Chinese character.
+// True if a line may end between two characters: behind a blank, or beside a Chinese character.
 bool mayBreakBetween (juce::juce_wchar before, juce::juce_wchar after)
 {
     static const auto openingMarks = "（《【「『“‘([{"_s;
     if (juce::CharacterFunctions::isWhitespace (before))
         return true;
-
-    // No line starts with a comma or a closing bracket, and none ends with an opening one.
     const bool isBesideChinese = before >= firstEastAsian || after >= firstEastAsian;
     return isBesideChinese && mayStartLine (after) && ! openingMarks.containsChar (before);
 }

@@ -23,8 +23,7 @@ static std::vector<float> getShiftsOfCopies (const juce::Font& font)
     return font.isBold() ? std::vector { -0.02f, 0.02f } : std::vector { 0.0f };
 }
 
-// Finds the outline of a character. The program's Chinese fonts have no bold characters. These are made of two copies
-// of the usual character, which stand a little apart.
+// The outline of a character. A bold character is outlined twice, by two copies that stand a little apart.
 juce::Path getGlyphOutline (const juce::Font& font, int glyph)
 {
     const auto outline = getUnitHeightOutline (font, glyph);
@@ -40,8 +39,7 @@ static KnownFonts::Key makeKey (const juce::Font& font, float scaleX, float scal
     return { font.getTypefacePtr().get(), font.isBold(), font.getHeightInPoints(), font.getHorizontalScale() * scaleX, scaleY };
 }
 
-// Returns the shapes in which a font's characters are drawn on a screen with these scales. A scale of 1.5 means that
-// the screen shows everything one and a half times as large. The shapes are kept, as it takes long to compute them.
+// The shapes of a font's characters on a screen with this scale.
 std::shared_ptr<GlyphShapes> GlyphShapes::of (const juce::Font& font, float scaleX, float scaleY)
 {
     constexpr size_t mostFonts = 200;
@@ -50,22 +48,17 @@ std::shared_ptr<GlyphShapes> GlyphShapes::of (const juce::Font& font, float scal
     if (const auto known = knownFonts.find (key); known != knownFonts.end())
         return known->second;
 
-    // Forget all fonts before they take too much memory.
     if (knownFonts.size() >= mostFonts)
         knownFonts.clear();
-
-    // The outline of a character has the height 1, and is enlarged to its size in pixels.
     const float width = font.getHeight() * font.getHorizontalScale() * scaleX, height = font.getHeight() * scaleY;
     const auto shapes = std::make_shared<GlyphShapes> (font, juce::AffineTransform::scale (width, height));
     knownFonts.emplace (key, shapes);
     return shapes;
 }
 
-// Finds which pixels a character ("glyph") covers. This is measured only when the character is drawn for the first
-// time.
+// The shape of a character, which is measured when the character is drawn for the first time.
 const GlyphShapes::Shape& GlyphShapes::get (int glyph)
 {
-    // There are thousands of Chinese characters. When too many shapes are kept, all are forgotten, to save memory.
     constexpr size_t mostShapes = 2000;
     if (shapes.size() > mostShapes)
         shapes.clear();
@@ -91,11 +84,9 @@ static juce::Image paintSubpixels (const juce::Path& outline, const juce::Affine
     return picture;
 }
 
-// A level tells how much of a pixel a character covers, from 0 to 255. A bold character is painted as two pictures, a
-// little apart. This adds one picture to the levels: where both cover a pixel, the higher level counts.
+// Raises each level to that of the same pixel in the picture, if that is higher.
 static void raiseLevels (std::vector<juce::uint8>& levels, const juce::Image& picture)
 {
-    // The picture has one byte for each pixel, and the levels are in the same order, row by row.
     const juce::Image::BitmapData pixels (picture, juce::Image::BitmapData::readOnly);
     auto level = levels.begin();
     for (int y = 0; y < pixels.height; ++y)

@@ -111,8 +111,7 @@ constexpr RegisteredPicture registeredPictures[]{
 
 bool isPlainName (const juce::String& name) { return name.isNotEmpty() && ! name.startsWithChar ('.') && ! name.containsAnyOf ("/\\:"); }
 
-// Reads a small icon from the program itself, which contains each icon once for each skin (dark or light). The result
-// is invalid if there is no icon with this number.
+// Reads a small icon that is compiled into the program. Only its larger copy, for screens with a scale, is a file.
 juce::Image readEmbeddedIcon (int number)
 {
     const auto* skins = CLookAndFeelMgr::getInstance();
@@ -121,9 +120,6 @@ juce::Image readEmbeddedIcon (int number)
         if (icon.number != number || icon.skin != (int) skins->getStyle())
             continue;
         auto image = juce::ImageFileFormat::loadFrom (icon.bytes, icon.size);
-
-        // On a screen that shows everything larger, a copy of twice the size looks sharper. It is a file in the folder
-        // "large" beside the path given here. At the path itself, there is no file.
         if (image.isValid())
             linkDoubleSizeCopy (image, juce::File (skins->getSkinPath()).getChildFile (juce::String (number) + ".png"));
         return image;
@@ -132,12 +128,10 @@ juce::Image readEmbeddedIcon (int number)
 }
 }
 
-// Reads a picture from a file. The result is invalid if the file is missing.
+// Reads a picture, and links it to its copy of twice the size, which screens with a scale show. The picture is invalid if its file is missing.
 juce::Image readPicture (const juce::File& file)
 {
     auto image = readWebImage (file);
-
-    // On a screen that shows everything larger, a copy of twice the size looks sharper, and is drawn if there is one.
     if (image.isValid())
         linkDoubleSizeCopy (image, file);
     return image;
@@ -151,46 +145,37 @@ void Image_Mgr::reload()
     decodedEmbedded.clear();
 }
 
-// Finds the pictures of a button or another control by their number (id). There is one for each state of the control,
-// such as normal, under the mouse, and pressed. The result is empty if there are no pictures with this id.
+// The pictures of a control: normal, under the mouse, pressed. If there are fewer than three, the last one is repeated.
 std::vector<juce::Image> Image_Mgr::getImages (int id) const
 {
-    const auto* entry = std::find_if (std::begin (registeredPictures), std::end (registeredPictures), [id] (auto& item) { return item.id == id; });
-    if (entry == std::end (registeredPictures))
+    const auto* found = std::find_if (std::begin (registeredPictures), std::end (registeredPictures), [id] (auto& entry) { return entry.id == id; });
+    if (found == std::end (registeredPictures))
         return {};
 
-    // An entry names up to three files.
     std::vector<juce::Image> images;
-    for (const auto* file : entry->files)
+    for (const auto* file : found->files)
     {
         const auto image = file != nullptr ? getFile (file) : juce::Image();
         if (image.isValid())
             images.push_back (image);
     }
-
-    // If there are fewer than three pictures, the last one is repeated.
     if (! images.empty())
         images.resize (stateCount, juce::Image (images.back()));
     return images;
 }
 
-// Finds a picture by its name. Each skin, which is the dark or the light look of the program, has pictures of its own.
-// A file is read only once, even if it is missing.
+// The picture of this name in the current skin. Its file is read only once, even if it is missing.
 juce::Image Image_Mgr::getFile (const juce::String& name) const
 {
     const auto known = decodedFiles.find (name);
     if (known != decodedFiles.end())
         return known->second;
-
-    // A name that isn't plain, such as one with a slash, could lead to a file outside the folder.
     juce::Image image;
     if (isPlainName (name))
     {
         const juce::File skinFolder (CLookAndFeelMgr::getInstance()->getSkinPath());
         image = readPicture (skinFolder.getChildFile (name + ".png"));
-
-        // The light skin may lack a picture. Then it shows that of the dark skin, whose folder is "res".
-        if (! image.isValid())
+        if (! image.isValid())                           // The light skin may lack a picture that the dark skin has.
             image = readPicture (platform::fileInRunFolder ("res/" + name + ".png"));
     }
     if (! image.isValid())
@@ -211,17 +196,15 @@ juce::Image Image_Mgr::getEmbedded (int number) const
     return image;
 }
 
-// Writes the name of a missing picture to the log, but only once, even if the program asks for the picture again.
+// Writes the name of a missing picture to the log, once for each picture.
 void Image_Mgr::reportMissing (const juce::String& picture) const
 {
     const bool isNew = reportedPictures.insert (picture).second;
     if (! isNew)
         return;
     getLogger().error ("Missing picture: {}", picture.toStdString());
-
-    // In debug builds, the developer is told as well. He can draw the picture with tools/pictures.
     DBG ("Missing picture: " << picture);
-    jassertfalse;
+    jassertfalse; // draw it with tools/pictures
 }
 
 juce::Image loadImageFile (const juce::String& name)

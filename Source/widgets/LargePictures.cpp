@@ -17,27 +17,21 @@ static juce::var getPixels (const juce::Image& picture)
 }
 static juce::Image toImage (const juce::var& pixels) { return juce::Image (dynamic_cast<juce::ImagePixelData*> (pixels.getObject())); }
 
-// A picture may have a copy of twice its size, which looks sharper on screens that show the program enlarged.
-// This returns the copy, or an invalid image if there is none.
+// The copy of a picture in twice its size, for screens with a scale. Its file is read when the copy is first needed.
 juce::Image getDoubleSizeCopy (const juce::Image& picture)
 {
     if (picture.isNull())
         return {};
-
-    // A property of the picture holds the path of the copy's file at first, and the copy itself once it has been read.
-    // It is empty if there is no copy.
     auto& properties = *picture.getProperties();
     const auto& pathOrPixels = properties[copyProperty];
     if (! pathOrPixels.isString())
         return toImage (pathOrPixels);
-
     const auto copy = readWebImage (juce::File (pathOrPixels.toString()));
     properties.set (copyProperty, getPixels (copy));
     return copy;
 }
 
-// Cuts out a part of a picture. A picture may have a copy of twice its size, which looks sharper on a screen that shows
-// everything larger. In that case, the part gets such a copy, too.
+// Cuts out a part of a picture. If the picture has a copy of twice the size for screens with a scale, so has the part.
 juce::Image cutPicture (const juce::Image& picture, juce::Rectangle<int> area)
 {
     auto part = picture.getClippedImage (area);

@@ -26,22 +26,18 @@ void CArrowButton::setColour (juce::Colour newColour)
     repaint();
 }
 
-// Draws a button that consists of nothing but a small filled arrow.
-void CArrowButton::paintButton (juce::Graphics& g, bool isMouseOver, bool)
+void CArrowButton::paintButton (juce::Graphics& g, bool over, bool)
 {
-    // The arrow points to the right at first. Its middle is the point 0, 0, around which it can be turned.
     const auto size = std::min (8.0f, (float) std::min (getWidth(), getHeight()) - 2.0f);
-    juce::Path arrow;
+    juce::Path arrow;                                    // points to the right, around the origin
     arrow.addTriangle (-size * 0.3f, -size * 0.5f, size * 0.3f, 0.0f, -size * 0.3f, size * 0.5f);
 
     const bool hasOwnColour = ! colour.isTransparent();
     const auto usualColour = hasOwnColour ? colour : findColour (skin::window::menuText);
-    g.setColour (isMouseOver ? findColour (skin::window::menuHover) : usualColour);
-
-    // The directions right, down, left and up have the numbers 0 to 3: each is a quarter turn further.
-    const auto quarterTurns = (float) direction;
-    const auto turned = juce::AffineTransform::rotation (quarterTurns * juce::MathConstants<float>::halfPi);
-    g.fillPath (arrow, turned.translated ((float) getWidth() * 0.5f, (float) getHeight() * 0.5f));
+    g.setColour (over ? findColour (skin::window::menuHover) : usualColour);
+    const auto quarterTurns = (float) direction;         // right, down, left and up follow each other clockwise
+    g.fillPath (arrow, juce::AffineTransform::rotation (quarterTurns * juce::MathConstants<float>::halfPi)
+                           .translated ((float) getWidth() * 0.5f, (float) getHeight() * 0.5f));
 }
 
 CLinkButton::CLinkButton (const juce::String& caption) : juce::Button (caption), font (makeYaHeiFont (18.0f))
@@ -63,8 +59,7 @@ void CLinkButton::paintButton (juce::Graphics& g, bool over, bool down)
     drawLinkText (g, *this, shownFont, down ? colour.darker (0.2f) : colour, juce::Justification::centred);
 }
 
-// Makes a text that opens a web page when it is clicked. If `entrance` names the way that leads to it in the program
-// (page, panel, tab), the usage statistics count the clicks.
+// If an entrance is given (the way that leads to the button: page, panel, tab), the usage statistics count the clicks.
 CHyperlinkButton::CHyperlinkButton (const juce::String& caption, const juce::URL& address, const juce::StringArray& entrance)
     : juce::HyperlinkButton (caption, address), font (makeYaHeiFont (16.0f))
 {
@@ -97,14 +92,12 @@ void CFormulaHyperlinkButton::setFont (const juce::Font& newFont, juce::Justific
     repaint();
 }
 
-// Paints a button that looks like a link: an underlined text, which turns red under the mouse.
-void CFormulaHyperlinkButton::paintButton (juce::Graphics& g, bool isUnderMouse, bool)
+void CFormulaHyperlinkButton::paintButton (juce::Graphics& g, bool over, bool)
 {
-    constexpr juce::uint32 red = 0xffff1616;
     auto colour = findColour (textColourId);
     if (! isEnabled())
         colour = colour.withMultipliedAlpha (0.4f);
-    else if (isUnderMouse)
-        colour = juce::Colour (red);
+    else if (over)
+        colour = juce::Colour (0xffff1616);              // red
     drawLinkText (g, *this, font, colour, justification);
 }

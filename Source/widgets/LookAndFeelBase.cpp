@@ -63,7 +63,6 @@ void LookAndFeelBase::drawDocumentWindowTitleBar (juce::DocumentWindow& window, 
 
 juce::Button* LookAndFeelBase::createDocumentWindowButton (int buttonType) { return new LookAndFeelBase_DocumentWindowButton (*this, buttonType); }
 
-// The toolkit calls this to place the buttons in the title bar of a window. They are squares, as high as the bar.
 void LookAndFeelBase::positionDocumentWindowButtons (juce::DocumentWindow&, int titleBarX, int titleBarY, int titleBarWidth,
                                                      int titleBarHeight, juce::Button* minimise, juce::Button* maximise, juce::Button* close,
                                                      bool buttonsOnLeft)
@@ -72,20 +71,15 @@ void LookAndFeelBase::positionDocumentWindowButtons (juce::DocumentWindow&, int 
     placeTitleBarButtons ({ titleBarX, titleBarY, titleBarWidth, titleBarHeight }, buttonSize, { minimise, maximise, close }, buttonsOnLeft);
 }
 
-// Draws the border of a window. If the user can resize the window, the border is a few pixels wide, so that the mouse
-// can grab it. Only the outermost pixel looks like a line: the others have the colour of the title bar.
+// A line around the window. The rest of the border, where the mouse can drag the window's edge, has the colour of the title bar.
 void LookAndFeelBase::drawResizableWindowBorder (juce::Graphics& g, int width, int height, const juce::BorderSize<int>& border,
                                                  juce::ResizableWindow&)
 {
     if (border.isEmpty())
         return;
-
-    // Frames of one pixel, one within the other
     g.setColour (findColour (skin::window::titleBar));
     for (int distance = 1; distance < border.getTop(); ++distance)
         g.drawRect (distance, distance, width - 2 * distance, height - 2 * distance);
-
-    // The line around all of them
     g.setColour (findColour (skin::window::border));
     g.drawRect (0, 0, width, height);
 }
@@ -104,16 +98,13 @@ void LookAndFeelBase::drawToggleButton (juce::Graphics& g, juce::ToggleButton& b
     drawText (g, button.getButtonText(), area.withTrimmedLeft (boxSize + gap), juce::Justification::centredLeft);
 }
 
-// The toolkit calls this to draw a box that the user can tick.
 void LookAndFeelBase::drawTickBox (juce::Graphics& g, juce::Component& component, float x, float y, float width, float height, bool ticked,
-                                   bool enabled, bool isUnderMouse, bool)
+                                   bool enabled, bool over, bool)
 {
     const auto paleColour = component.findColour (juce::ToggleButton::tickDisabledColourId);
     const auto tickColour = enabled ? component.findColour (juce::ToggleButton::tickColourId) : paleColour;
     const auto area = juce::Rectangle<float> (std::round (x), std::round (y), width, height);
-
-    // The frame is pale until the user ticks the box, or moves the mouse there.
-    g.setColour (ticked || isUnderMouse ? tickColour : paleColour);
+    g.setColour (ticked || over ? tickColour : paleColour);
     g.drawRoundedRectangle (area.reduced (0.5f), 2.0f, 1.0f);
     if (ticked)
     {
@@ -132,54 +123,42 @@ void LookAndFeelBase::drawTableHeaderBackground (juce::Graphics& g, juce::TableH
     g.fillRect (area.removeFromBottom (1));
 }
 
-// Draws the title of a table's column. If the table is sorted by this column, the title has an arrow at the right. It
-// points down if the largest value stands first (`sortedForwards`), and up if the smallest does (`sortedBackwards`).
+// The column by which the table is sorted has an arrow: it points down if the largest value stands first, which the toolkit calls "forwards".
 void LookAndFeelBase::drawTableHeaderColumn (juce::Graphics& g, juce::TableHeaderComponent&, const juce::String& title, int, int width,
-                                             int height, bool isMouseOver, bool isPressed, int columnFlags)
+                                             int height, bool over, bool down, int columnFlags)
 {
-    const bool isLargestFirst = (columnFlags & juce::TableHeaderComponent::sortedForwards) != 0;
-    const bool isSmallestFirst = (columnFlags & juce::TableHeaderComponent::sortedBackwards) != 0;
-    g.setColour (findColour (isMouseOver || isPressed ? skin::list::textHover : skin::list::text));
+    const bool isSortedDown = (columnFlags & juce::TableHeaderComponent::sortedForwards) != 0;
+    const bool isSortedUp = (columnFlags & juce::TableHeaderComponent::sortedBackwards) != 0;
+    g.setColour (findColour (over || down ? skin::list::textHover : skin::list::text));
     auto area = juce::Rectangle<int> (width, height).reduced (4, 0);
-
-    // The arrow is a triangle, which leaves the rest of the area to the text.
-    if (isLargestFirst || isSmallestFirst)
+    if (isSortedDown || isSortedUp)
     {
         const auto arrowArea = area.removeFromRight (10).toFloat().withSizeKeepingCentre (7.0f, 5.0f);
         juce::Path arrow;
-        if (isLargestFirst)
+        if (isSortedDown)
             arrow.addTriangle (arrowArea.getTopLeft(), arrowArea.getTopRight(), { arrowArea.getCentreX(), arrowArea.getBottom() });
         else
             arrow.addTriangle (arrowArea.getBottomLeft(), arrowArea.getBottomRight(), { arrowArea.getCentreX(), arrowArea.getY() });
         g.fillPath (arrow);
     }
-
     g.setFont (makeYaHeiFont (16.0f));
     drawText (g, title, area, juce::Justification::centredLeft);
 }
 
-// The toolkit calls this to draw a scroll bar. Its "thumb" is the part that the user drags.
 void LookAndFeelBase::drawScrollbar (juce::Graphics& g, juce::ScrollBar& bar, int x, int y, int width, int height, bool vertical,
-                                     int thumbStart, int thumbSize, bool isUnderMouse, bool isHeldDown)
+                                     int thumbStart, int thumbSize, bool over, bool down)
 {
     g.setColour (bar.findColour (juce::ScrollBar::trackColourId));
     g.fillRect (x, y, width, height);
-
-    // A very short bar has no room for a thumb.
     if (thumbSize <= 0)
         return;
-
-    // The thumb is a little smaller than its place in the bar.
     const bool isThinBar = std::min (width, height) <= 8;
     const float sideMargin = isThinBar ? 0.5f : 2.0f, endMargin = 1.0f;
     const auto thumb = vertical ? juce::Rectangle<int> (x, thumbStart, width, thumbSize).toFloat().reduced (sideMargin, endMargin)
                                 : juce::Rectangle<int> (thumbStart, y, thumbSize, height).toFloat().reduced (endMargin, sideMargin);
     const auto colour = bar.findColour (juce::ScrollBar::thumbColourId);
-    g.setColour (isUnderMouse || isHeldDown ? colour.contrasting (0.15f) : colour);
-
-    // Its ends are round.
-    const float cornerSize = std::min (thumb.getWidth(), thumb.getHeight()) * 0.5f;
-    g.fillRoundedRectangle (thumb, cornerSize);
+    g.setColour (over || down ? colour.contrasting (0.15f) : colour);
+    g.fillRoundedRectangle (thumb, std::min (thumb.getWidth(), thumb.getHeight()) * 0.5f);
 }
 
 void LookAndFeelBase::fillTextEditorBackground (juce::Graphics& g, int, int, juce::TextEditor& editor)
@@ -214,14 +193,11 @@ juce::Label* LookAndFeelBase::createComboBoxTextBox (juce::ComboBox& box)
     return LookAndFeel_V3::createComboBoxTextBox (box);
 }
 
-// Tells the toolkit how to open the list of a combo box: it shall lie below the box.
+// Lets the list of a combo box open below the box. Release 9 of the toolkit covers the box with the list if an item must be visible.
 juce::PopupMenu::Options LookAndFeelBase::getOptionsForComboBoxPopupMenu (juce::ComboBox& box, juce::Label& label)
 {
-    const auto options = LookAndFeel_V3::getOptionsForComboBoxPopupMenu (box, label);
-
-    // These options say that the chosen item must be visible. For this, release 9 of the toolkit would cover the box
-    // with the list.
     constexpr int noItem = 0;
+    const auto options = LookAndFeel_V3::getOptionsForComboBoxPopupMenu (box, label);
     return isToolkitRelease9 ? options.withItemThatMustBeVisible (noItem) : options;
 }
 
@@ -233,20 +209,16 @@ void LookAndFeelBase::positionComboBoxText (juce::ComboBox& box, juce::Label& la
     label.setFont (getComboBoxFont (box));
 }
 
-// Finds the place and size of a tooltip. It lies beside the mouse, towards the middle of the screen.
+// A tooltip lies beside the mouse, towards the middle of the screen.
 juce::Rectangle<int> LookAndFeelBase::getTooltipBounds (const juce::String& text, juce::Point<int> mouse, juce::Rectangle<int> screen)
 {
-    // A long text is broken into lines. The tooltip is as wide as the longest of them needs.
     const auto font = makeYaHeiFont (tooltipHeight);
     const auto lines = wrapText (font, text, tooltipWidth);
     int textWidth = 0;
     for (auto& line : lines)
         textWidth = std::max (textWidth, getTextWidth (font, line));
-    constexpr int lineHeight = 18, horizontalMargins = 16, verticalMargins = 8;
+    constexpr int lineHeight = 18, horizontalMargins = 16, verticalMargins = 8, gapAtLeft = 12, gapAtRight = 24, verticalGap = 6;
     const int width = textWidth + horizontalMargins, height = lines.size() * lineHeight + verticalMargins;
-
-    // The gaps lie between the tooltip and the mouse.
-    constexpr int gapAtLeft = 12, gapAtRight = 24, verticalGap = 6;
     const bool isLeftOfMouse = mouse.x > screen.getCentreX(), isAboveMouse = mouse.y > screen.getCentreY();
     const int x = isLeftOfMouse ? mouse.x - gapAtLeft - width : mouse.x + gapAtRight;
     const int y = isAboveMouse ? mouse.y - verticalGap - height : mouse.y + verticalGap;
@@ -264,21 +236,17 @@ void LookAndFeelBase::drawTooltip (juce::Graphics& g, const juce::String& text, 
     drawLines (g, wrapText (font, text, tooltipWidth), juce::Rectangle<int> (width, height).reduced (7, 4), juce::Justification::centredLeft);
 }
 
-// Draws the mark with which the user opens and closes a group in a tree. Despite the function's name, it is neither a
-// plus nor a minus but a chevron: two lines that meet in a point, like an arrowhead.
-void LookAndFeelBase::drawTreeviewPlusMinusBox (juce::Graphics& g, const juce::Rectangle<float>& area, juce::Colour, bool isOpen, bool isMouseOver)
+// The mark of a group in a tree, which opens and closes it: a chevron that points down while the group is open, and to the right otherwise.
+void LookAndFeelBase::drawTreeviewPlusMinusBox (juce::Graphics& g, const juce::Rectangle<float>& area, juce::Colour, bool open, bool over)
 {
-    // The chevron points down while the group is open, and to the right while it is closed.
     auto chevron = makeChevron (area.withSizeKeepingCentre (9.0f, 4.5f));
-    if (! isOpen)
+    if (! open)
         chevron.applyTransform (juce::AffineTransform::rotation (-juce::MathConstants<float>::halfPi, area.getCentreX(), area.getCentreY()));
-
-    g.setColour (findColour (isMouseOver ? skin::list::textHover : skin::list::text));
+    g.setColour (findColour (over ? skin::list::textHover : skin::list::text));
     g.strokePath (chevron, juce::PathStrokeType (1.5f));
 }
 
-// Draws a bar that fills up while the program is busy. As long as it isn't known how much is done, a short piece
-// travels along the bar again and again instead.
+// While the progress is unknown, a piece travels along the bar again and again.
 void LookAndFeelBase::drawProgressBar (juce::Graphics& g, juce::ProgressBar& bar, int width, int height, double progress, const juce::String& text)
 {
     g.fillAll (bar.findColour (juce::ProgressBar::backgroundColourId));
@@ -288,13 +256,10 @@ void LookAndFeelBase::drawProgressBar (juce::Graphics& g, juce::ProgressBar& bar
         g.fillRect (0.0f, 0.0f, (float) (width * progress), (float) height);
     else
     {
-        // The piece comes in at the left end of the bar, and leaves it at the right end.
-        constexpr int travelMilliseconds = 1500;
-        const float partOfWay = (float) (juce::Time::getMillisecondCounter() % travelMilliseconds) / travelMilliseconds;
-        const float pieceWidth = (float) width * 0.25f, wayLength = (float) width + pieceWidth;
-        g.fillRect (partOfWay * wayLength - pieceWidth, 0.0f, pieceWidth, (float) height);
+        constexpr int travelTime = 1500;                 // milliseconds
+        const float partOfWay = (float) (juce::Time::getMillisecondCounter() % travelTime) / travelTime, pieceWidth = (float) width * 0.25f;
+        g.fillRect (partOfWay * ((float) width + pieceWidth) - pieceWidth, 0.0f, pieceWidth, (float) height);
     }
-
     if (text.isNotEmpty())
     {
         g.setColour (juce::Colours::white);

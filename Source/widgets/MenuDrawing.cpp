@@ -6,17 +6,15 @@
 
 namespace
 {
-// Draws the icon of a menu entry near the left end of the entry's area, and returns the area that remains for the text.
+// Draws the icon of a menu entry at the left, and returns the area beside it.
 juce::Rectangle<int> drawIcon (juce::Graphics& g, const juce::Drawable& icon, juce::Rectangle<int> area)
 {
-    constexpr float gapBeforeText = 6.0f, opacity = 1.0f;
+    constexpr float gap = 6.0f, opacity = 1.0f;
     const auto size = icon.getDrawableBounds();
-
-    // The icon keeps its size, and stands halfway up.
     const float distanceFromMenuEdge = 0.15f * (float) area.getWidth();
-    const float top = (float) area.getY() + ((float) area.getHeight() - size.getHeight()) / 2.0f;
-    icon.drawWithin (g, { distanceFromMenuEdge, top, size.getWidth(), size.getHeight() }, juce::RectanglePlacement::stretchToFit, opacity);
-    return area.withTrimmedLeft ((int) (distanceFromMenuEdge + size.getWidth() + gapBeforeText));
+    const float y = (float) area.getY() + ((float) area.getHeight() - size.getHeight()) / 2.0f;
+    icon.drawWithin (g, { distanceFromMenuEdge, y, size.getWidth(), size.getHeight() }, juce::RectanglePlacement::stretchToFit, opacity);
+    return area.withTrimmedLeft ((int) (distanceFromMenuEdge + size.getWidth() + gap));
 }
 
 juce::Colour getTextColour (const juce::LookAndFeel& look, bool active, bool highlighted, const juce::Colour* ownColour)
@@ -92,13 +90,10 @@ void LookAndFeelBase::drawPopupMenuBackground (juce::Graphics& g, int width, int
     g.drawRect (0, 0, width, height);
 }
 
-// The toolkit calls this to draw an entry of a menu. From left to right, it has an icon or a tick, its text, the keys
-// that have the same effect (`shortcut`), and an arrow if it opens a submenu.
-void LookAndFeelBase::drawPopupMenuItem (juce::Graphics& g, const juce::Rectangle<int>& entryArea, bool separator, bool canBeChosen,
-                                         bool highlighted, bool ticked, bool hasSubMenu, const juce::String& text,
-                                         const juce::String& shortcut, const juce::Drawable* icon, const juce::Colour* textColour)
+void LookAndFeelBase::drawPopupMenuItem (juce::Graphics& g, const juce::Rectangle<int>& entryArea, bool separator, bool active, bool highlighted,
+                                         bool ticked, bool hasSubMenu, const juce::String& text, const juce::String& shortcut,
+                                         const juce::Drawable* icon, const juce::Colour* textColour)
 {
-    // A separator is only a line between two entries.
     if (separator)
     {
         g.setColour (findColour (skin::window::border));
@@ -111,9 +106,7 @@ void LookAndFeelBase::drawPopupMenuItem (juce::Graphics& g, const juce::Rectangl
         g.fillRect (area);
     }
 
-    g.setColour (getTextColour (*this, canBeChosen, highlighted, textColour));
-
-    // Without an icon, there is always room for a tick, so that the texts of such entries begin at the same place.
+    g.setColour (getTextColour (*this, active, highlighted, textColour));
     if (icon != nullptr)
         area = drawIcon (g, *icon, area);
     else
@@ -131,13 +124,10 @@ void LookAndFeelBase::drawPopupMenuItem (juce::Graphics& g, const juce::Rectangl
         const float arrowHeight = 0.6f * font.getAscent();
         drawSubmenuArrow (g, arrowHeight, area.removeFromRight ((int) arrowHeight));
     }
-
-    // In a low entry, the letters are smaller than usual.
     const float largestFontHeight = (float) entryArea.getHeight() / 1.3f;
     g.setFont (font.withHeight (std::min (font.getHeight(), largestFontHeight)));
     area.removeFromRight (3);
-    constexpr int mostLines = 1;
-    g.drawFittedText (text, area, juce::Justification::centredLeft, mostLines);
+    g.drawFittedText (text, area, juce::Justification::centredLeft, 1);
     if (shortcut.isNotEmpty())
         drawText (g, shortcut, area.withTrimmedRight (5), juce::Justification::centredRight);
 }
@@ -155,14 +145,11 @@ void LookAndFeelBase::getIdealPopupMenuItemSize (const juce::String& text, bool 
     height = 28;
 }
 
-// JUCE calls this when a menu is about to open.
+// Prepares a menu that is about to open: it keeps away from the mouse, and gets a Return key.
 void LookAndFeelBase::preparePopupMenuWindow (juce::Component& menuWindow)
 {
-    // Because of where the mouse is, the menu might choose an entry or close right away. Then it moves a little aside.
     const auto place = moveAwayFromMouse (menuWindow.getBounds(), juce::Desktop::getMousePosition());
     menuWindow.setTopLeftPosition (place.getPosition());
-
-    // The Return key chooses the marked entry, or opens its submenu. One listener does this for all menus.
     static ReturnKeyOfMenus returnKeyOfAllMenus;
     menuWindow.addKeyListener (&returnKeyOfAllMenus);
 }

@@ -49,18 +49,13 @@ void endDialog (juce::Component& content, int result)
         dialog->exitModalState (result);
 }
 
-// Shows the content in a dialog and waits for the user's answer, which it returns. The dialog opens in the middle
-// of `over` or, if that is nullptr, of the screen. Without a `dialogSize`, it is as large as its content needs.
+// Shows the content in a dialog and waits for the answer. If no size is given, the dialog is as large as its content needs.
 int runComponentInDialog (juce::Component& content, const juce::String& title, juce::Point<int> dialogSize, juce::Component* over)
 {
-    // The dialog has a line around the content, and a title above it.
     constexpr int borders = 2, bordersAndTitle = 32;
-
-    // Content that has no size yet gets the one that fits into the dialog.
     const bool isSizeGiven = dialogSize.x > 0;
     if (isSizeGiven && content.getLocalBounds().isEmpty())
         content.setSize (dialogSize.x - borders, dialogSize.y - bordersAndTitle);
-
     CQZCommonDialog dialog (title, &content);
     if (! isSizeGiven)
         dialogSize = { content.getWidth() + borders, content.getHeight() + bordersAndTitle };
@@ -71,13 +66,10 @@ int runComponentInDialog (juce::Component& content, const juce::String& title, j
     return dialog.runModal();
 }
 
-// Shows a dialog that the user didn't ask for, and returns his answer. He may be typing or clicking elsewhere when it
-// opens: DialogThatOpensByItself makes sure that such keys and clicks don't answer it by accident.
+// Runs a dialog that the user didn't ask for. Keys and clicks that were meant for another window don't answer it. The caller may arrange its window.
 int runDialogThatOpensByItself (juce::Component& content, const juce::String& title, const std::function<void (CQZCommonDialog&)>& arrange)
 {
     DialogThatOpensByItself dialog (title, content);
-
-    // The caller may give the dialog another size or place.
     if (arrange != nullptr)
         arrange (dialog);
     return dialog.runModal();

@@ -83,17 +83,16 @@ CBaseMessageComponent::CBaseMessageComponent (PanelButtons buttons, bool newCent
 
 void CBaseMessageComponent::paint (juce::Graphics& g) { g.fillAll (juce::Colours::white); }
 
-// Places the buttons of a message at its bottom right. If there is no cancel button, the OK button can also stand in
-// the middle (`centreSingleOk`).
+// The buttons stand at the bottom right. With centreSingleOk, an OK button without a cancel button stands in the middle.
 void CBaseMessageComponent::resized()
 {
     constexpr int width = 70, height = 30, gap = 10;
-    const int rightmostX = getWidth() - gap - width, y = getHeight() - gap - height;
-    cancel.setBounds (rightmostX, y, width, height);
+    const int rightPlace = getWidth() - gap - width, y = getHeight() - gap - height;
+    cancel.setBounds (rightPlace, y, width, height);
     if (cancel.isVisible())
-        ok.setBounds (rightmostX - gap - width, y, width, height);
+        ok.setBounds (rightPlace - gap - width, y, width, height);
     else
-        ok.setBounds (centreSingleOk ? (getWidth() - width) / 2 : rightmostX, y, width, height);
+        ok.setBounds (centreSingleOk ? (getWidth() - width) / 2 : rightPlace, y, width, height);
 }
 
 CInputComponent::CInputComponent (const juce::String& promptText, const juce::String& hintText)
@@ -185,37 +184,30 @@ void CclearMessageBox::paint (juce::Graphics& g)
     drawMessage (g, makeYaHeiFont (18.0f), message, getLocalBounds().withTrimmedBottom (50).reduced (20, 4));
 }
 
-// Prepares the content of a message box: an icon with a heading beside it, a message below, and one or two buttons.
+// Shows a message below its icon and heading. A heading that is too wide to stand beside the icon becomes part of the message.
 CMessageComponent::CMessageComponent (const MessageText& newText)
     : CBaseMessageComponent (newText.cancelText.isEmpty() ? PanelButtons::ok : PanelButtons::okAndCancel, newText.centreSingleOk), text (newText),
       icon (loadSmallIcon (newText.icon)), headingColour (getHeadingColour (newText))
 {
-    // A heading that is too wide to stand beside the icon goes into the message, which can have several lines.
     constexpr int margins = 30;
     const int headingWidth = getTextWidth (makeYaHeiFont (text.textHeight), text.heading), widthBesideIcon = getWidth() - icon.getWidth() - margins;
     if (headingWidth > widthBesideIcon)
         moveHeadingIntoMessage (text);
-
-    // Most Chinese words on buttons have two characters. On these narrow buttons, the two stand apart.
     setOkText (putSpaceBetweenTwoCharacters (text.okText));
     setCancelText (putSpaceBetweenTwoCharacters (text.cancelText));
 }
 
-// Paints what a dialog tells the user: an icon and a heading side by side, and a message below. Any of them may be
-// missing.
+// Icon and heading side by side, and the message below.
 void CMessageComponent::paint (juce::Graphics& g)
 {
     g.fillAll (juce::Colours::white);
     constexpr int gap = 10;
     const bool hasMessage = text.message.isNotEmpty(), hasFirstRow = icon.isValid() || text.heading.isNotEmpty();
-
-    // If there is only one of these two rows, it begins at a third of the height.
-    const int yOfSingleRow = getHeight() / 3;
-    const int firstRowY = hasMessage ? getHeight() / 5 : yOfSingleRow;
+    const int firstRowY = hasMessage ? getHeight() / 5 : getHeight() / 3;
     const int firstRowHeight = icon.isValid() ? icon.getHeight() : (int) text.textHeight;
     paintIconAndHeading (g, firstRowY, firstRowHeight);
     if (hasMessage)
-        paintMessage (g, hasFirstRow ? firstRowY + firstRowHeight + gap : yOfSingleRow);
+        paintMessage (g, hasFirstRow ? firstRowY + firstRowHeight + gap : getHeight() / 3);
 }
 
 void CMessageComponent::paintIconAndHeading (juce::Graphics& g, int y, int height)
@@ -231,14 +223,12 @@ void CMessageComponent::paintIconAndHeading (juce::Graphics& g, int y, int heigh
     drawText (g, text.heading, headingX, y, getWidth() - headingX, height, juce::Justification::centredLeft);
 }
 
-// Paints the message of a dialog in up to three lines. Below it are the buttons.
+// Draws up to three lines. Three lines begin higher than usual if they would reach the buttons otherwise.
 void CMessageComponent::paintMessage (juce::Graphics& g, int usualY)
 {
     constexpr int heightOfThreeLines = 60, margin = 20;
     const auto font = makeYaHeiFont (18.0f);
     const auto lines = wrapText (font, text.message, (float) (getWidth() - 2 * margin));
-
-    // Three lines begin higher than usual if they would reach the buttons otherwise.
     const int lowestY = ok.getY() - heightOfThreeLines;
     const int y = lines.size() > 2 ? std::min (usualY, lowestY) : usualY;
     g.setColour (juce::Colours::black);

@@ -148,14 +148,11 @@ void CPageNumberBar::showCurrentPage (int page)
     rebuildControls();
 }
 
-// Below a long list, the user can type the number of the page that he wants to see. This reads the number, if there is
-// one.
+// The number that the user has typed into the field, if any. The number is then selected, so that typing replaces it.
 std::optional<int> CPageNumberBar::readTypedPage()
 {
     if (pageEditor.isEmpty())
         return {};
-
-    // The next number that he types will replace this one.
     pageEditor.selectAll();
     return pageEditor.getText().getIntValue();
 }

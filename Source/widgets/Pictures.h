@@ -20,8 +20,7 @@ inline juce::Image findPicture (int id)
     return pictures.empty() ? juce::Image() : pictures[0];
 }
 
-// Gives a button its usual picture, one for when the mouse is over it, and one for while it is pressed.
-// All are scaled to the button's size.
+// Gives a button its usual picture, one for the mouse over it, and one for while it is pressed. All are scaled to the button's size.
 inline void setPictures (juce::ImageButton& button, const juce::Image& normal, const juce::Image& underMouse, const juce::Image& pressed)
 {
     constexpr bool resizesButton = false, scalesPictures = true, keepsProportions = true;

@@ -20,8 +20,7 @@ void replaceIfFound (juce::Image& picture, int pictureId)
 
 const juce::String& getFailureText() { static const auto text = "数据获取失败，请稍后重试"_s; return text; }
 
-// Where content couldn't be loaded, writes in its place: "Loading has failed, please try again later". A transparent
-// colour means that the caller has chosen none. Then the text has the usual colour of the skin (dark or light).
+// Writes the notice "Loading has failed, please try again later" into an area. A transparent colour stands for the skin's text colour.
 void drawFailure (juce::Graphics& g, juce::Rectangle<int> area, juce::Colour colour)
 {
     g.setColour (colour.isTransparent() ? getSkinColour (skin::list::text) : colour);
@@ -39,13 +38,11 @@ emptyData_Component::emptyData_Component (int newPictureId)
 
 void emptyData_Component::lookAndFeelChanged() { replaceIfFound (picture, pictureId); }
 
-// Where there is nothing to show, this paints a picture in the middle, and a text below that says so.
+// The text stands below the picture, which is left out where there isn't enough room.
 void emptyData_Component::paint (juce::Graphics& g)
 {
     constexpr int fromCentreToText = 60;
     const auto centre = getLocalBounds().getCentre();
-
-    // A low panel has no room for the picture.
     if (picture.isValid() && picture.getHeight() < getHeight())
         g.drawImageAt (picture, centre.x - picture.getWidth() / 2, centre.y - picture.getHeight() / 2);
     g.setColour (juce::Colour (0xff999999));
@@ -121,20 +118,16 @@ void Loading_Component::paint (juce::Graphics& g)
 
 TipComponent::TipComponent (const juce::String& newText) : text (newText), font (makeYaHeiFont (18.0f)) { setOpaque (true); }
 
-// Shows a short text beside its target, for instance beside a field in which something is wrong. The text stands in a
-// small window, which takes no clicks and soon closes by itself.
+// Shows the text beside the target for a moment, in a small window that takes no clicks.
 void TipComponent::showTip (juce::Component* newTarget, const juce::String& newText)
 {
+    constexpr int height = 25, textMargin = 3, duration = 1500, followingInterval = 25;          // the last two in milliseconds
     if (newTarget == nullptr || newText.isEmpty())
         return;
-
-    // Both times are in milliseconds. The tip follows its target, because the user may move the window with the target.
-    constexpr int duration = 1500, followingInterval = 25;
     target = newTarget;
     text = newText;
     remainingTime = duration;
 
-    constexpr int height = 25, textMargin = 3;
     addToDesktop (juce::ComponentPeer::windowIsTemporary | juce::ComponentPeer::windowIgnoresMouseClicks);
     setAlwaysOnTop (true);
     setSize (getTextWidth (font, text) + 2 * textMargin, height);
@@ -147,15 +140,12 @@ void TipComponent::showTip (juce::Component* newTarget, const juce::String& newT
 // Below the target, over whose lower left corner the tip lies a little.
 void TipComponent::followTarget() { setTopLeftPosition (target->getScreenBounds().getBottomLeft().translated (5, -8)); }
 
-// A tip is a small window with a text, which is shown beside its target for a moment. The user may move the window with
-// the target meanwhile, so a timer calls this again and again to keep the tip there.
+// Keeps the tip beside its target, whose window may be dragged meanwhile. Closes it when its time is over or the target can't be seen any more.
 void TipComponent::timerCallback()
 {
     remainingTime -= getTimerInterval();
     if (remainingTime > 0 && target != nullptr && target->isShowing())
         return followTarget();
-
-    // The time is over, or the target can't be seen any more.
     stopTimer();
     setVisible (false);
     removeFromDesktop();
@@ -193,26 +183,20 @@ void TipComponentEx::setText (const juce::String& text)
     repaint();
 }
 
-// Shows a tip: a short text that explains something in a window. It lies below this part of the window, its anchor,
-// but never beyond the window's edges.
+// Shows the tip below its anchor, but always within the window. A timer hides the tip when the anchor can't be seen any more.
 void TipComponentEx::showTip (juce::Component& newAnchor, const juce::String& text)
 {
+    constexpr int gap = 4, checkInterval = 100;          // the latter in milliseconds
     anchor = &newAnchor;
     setText (text);
 
-    // The tip becomes a part of the whole window. As a part of its anchor, it would be cut off at the anchor's edges.
     auto* window = newAnchor.getTopLevelComponent();
     window->addChildComponent (this);
-
-    constexpr int gap = 4;
     const auto anchorArea = window->getLocalArea (&newAnchor, newAnchor.getLocalBounds());
     const auto belowAnchor = getBounds().withPosition (anchorArea.getX(), anchorArea.getBottom() + gap);
     setBounds (belowAnchor.constrainedWithin (window->getLocalBounds()));
     setVisible (true);
-
-    // The timer hides the tip when the anchor can't be seen any more, as when its page was closed.
-    constexpr int millisecondsBetweenChecks = 100;
-    startTimer (millisecondsBetweenChecks);
+    startTimer (checkInterval);
 }
 
 void TipComponentEx::visibilityChanged()

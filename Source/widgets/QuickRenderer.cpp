@@ -30,29 +30,23 @@ public:
 
     void saveState() override { Toolkit::saveState(); beginState(); }
     void restoreState() override { Toolkit::restoreState(); endState(); }
-    // This class paints windows. It does much of that more quickly than the toolkit, its base class. But what is
-    // painted on a transparent layer goes to a separate picture, which only the toolkit can reach.
+    // Begins a transparent layer. The toolkit keeps the layer in a separate picture, which only the toolkit can paint.
     void beginTransparencyLayer (float opacity) override
     {
         Toolkit::beginTransparencyLayer (opacity);
-
-        // This state lasts until the layer ends.
         beginState();
         state().isPaintedByToolkit = true;
     }
     void endTransparencyLayer() override { Toolkit::endTransparencyLayer(); endState(); }
 
     void setOrigin (juce::Point<int> origin) override { addTransform (juce::AffineTransform::translation (origin)); }
-    // Moves, scales or turns all that is painted from now on. `toPixels` converts the coordinates of whoever paints
-    // into pixels of the picture on which he paints.
+    // Moves, scales or rotates all that is painted from now on.
     void addTransform (const juce::AffineTransform& transform) override
     {
         state().toPixels = transform.followedBy (state().toPixels);
         forgetSizeOfLetters();
-
-        // JUCE was told where the gradient lies in pixels, which has changed.
         if (hasGradient())
-            passGradientToToolkit();
+            passGradientToToolkit();                     // The place of the gradient in pixels has changed.
     }
     float getPhysicalPixelScaleFactor() CONST_SINCE_JUCE_8 override { return std::sqrt (std::abs (state().toPixels.getDeterminant())); }
 
@@ -151,41 +145,32 @@ public:
         fillPath (path, {});
     }
 
-    // Draws an image. On a screen that shows everything larger, a copy of twice the image's size looks sharper, and is
-    // drawn in its place if there is one.
+    // Draws an image. Some images have a copy of twice their size, which looks sharper on a screen with a scale.
     void drawImage (const juce::Image& image, const juce::AffineTransform& transform) override
     {
         const auto toPixels = transform.followedBy (state().toPixels);
         const auto doubleSizeCopy = getPhysicalPixelScaleFactor() > 1 ? getDoubleSizeCopy (image) : juce::Image();
-
-        // The copy is drawn at half its size, so that it takes as much room as the image.
         if (doubleSizeCopy.isValid())
             Toolkit::drawImage (doubleSizeCopy, juce::AffineTransform::scale (0.5f).followedBy (toPixels));
         else
             Toolkit::drawImage (image, toPixels);
     }
 
-    // Draws an image in its own size. `place` is where its upper left corner goes, in pixels.
+    // Draws an image in its own size. The place is given in pixels.
     void drawUnscaled (const juce::Image& image, juce::Point<int> place, bool isImageOpaque)
     {
-        // If nothing shines through, the pixels can usually just be copied, which is quicker than what the toolkit
-        // does.
         if (isImageOpaque && hasFullOpacity() && canWritePixels())
             copyPixels ({ image, juce::Image::BitmapData::readOnly }, place);
         else
             Toolkit::drawImage (image, juce::AffineTransform::translation (place));
     }
 
-    // Draws a character of a text; `glyph` is its number in the font. It takes long to compute the character's shape,
-    // which is therefore kept for the next time.
+    // Draws a character of a text. Its shape is kept for the next time, unless the character is turned or scaled.
     void drawGlyph (int glyph, const juce::AffineTransform& transform) override
     {
-        // A kept shape can't be turned or scaled, and can't be used where only JUCE is able to paint.
         const bool isTurnedOrScaled = ! transform.isOnlyTranslation();
         if (isTurnedOrScaled || ! canDrawTextsWithoutToolkit())
             return fillGlyphOutline (glyph, transform);
-
-        // An emoji has no outline from which a shape could be computed: JUCE draws it.
         const auto& shape = getShapesOfCharacters().get (glyph);
         if (isEmoji (shape))
             drawEmoji (glyph, transform);
@@ -195,16 +180,13 @@ public:
     static bool isEmoji (const GlyphShapes::Shape& shape) { return shape.levels.empty(); }       // or a space
     void drawEmoji (int glyph, const juce::AffineTransform& transform) { GlyphRenderer::drawGlyph (glyph, transform.followedBy (state().toPixels)); }
 
-    // Draws a thin line that consists of straight pieces, as in a chart, much faster than JUCE does. Returns false if
-    // it can't draw this line, which is then left to JUCE.
+    // Draws a line that consists of straight pieces. Returns false if only the toolkit can draw the line.
     bool strokeThinLine (const juce::Path& path, float thickness)
     {
         if (! canWritePixels() || ! isOpenAndWithoutCurves (path))
             return false;
         const float thicknessInPixels = thickness * getPhysicalPixelScaleFactor();
         const auto colour = getColour();
-
-        // Each element of the path leads to a point: with a piece from the last point (`lineTo`), or without one.
         juce::Point<float> lastPoint;
         for (juce::Path::Iterator element (path); element.next();)
         {
@@ -243,13 +225,10 @@ private:
         return transform.mat01 != 0 || transform.mat10 != 0 || transform.mat00 < 0 || transform.mat11 < 0;       // NOLINT: never computed
     }
 
-    // On a screen that shows the program enlarged, such as by 150%, the edges of an area may lie between two pixels.
-    // This finds the whole pixels that the area takes.
+    // Converts an area to pixels of the picture. A line, which is an area of width or height 1, is equally thick wherever it lies.
     juce::Rectangle<int> getWholePixels (juce::Rectangle<int> area) const
     {
         const auto exact = area.toFloat().transformedBy (state().toPixels);
-
-        // An area of width or height 1 is a line. All lines must be equally thick, wherever they lie.
         const bool isVerticalLine = area.getWidth() == 1, isHorizontalLine = area.getHeight() == 1;
         const auto columns = roundToPixels (exact.getX(), exact.getWidth(), isVerticalLine);
         const auto rows = roundToPixels (exact.getY(), exact.getHeight(), isHorizontalLine);
@@ -296,17 +275,14 @@ private:
         fillPath (getGlyphOutline (font, glyph), toSize.followedBy (transform));
     }
 
-    // Fills a rectangle with the present colour.
+    // Fills a rectangle with the present colour. It is quicker to copy a row than to fill it.
     void writeRectangle (juce::Rectangle<int> rectangle) const
     {
-        // At present, painting is limited to these areas.
         for (const auto& clip : state().clipAreas)
         {
             const auto filled = rectangle.getIntersection (clip);
             if (filled.isEmpty())
                 continue;
-
-            // It is quicker to copy a row than to fill it.
             auto* firstRow = pixelAt (filled.getX(), filled.getY());
             std::fill_n (firstRow, filled.getWidth(), getColour());
             for (int y = filled.getY() + 1; y < filled.getBottom(); ++y)
@@ -371,15 +347,12 @@ private:
         return true;
     }
 
-    // Prepares a straight piece of a line, which is drawn one column of pixels after the other. That works only for
-    // flat pieces. In a steep one, x and y are exchanged, which makes it flat: its columns are rows of the picture.
+    // Prepares a straight piece of a line. If it is steep, x and y are exchanged.
     static LinePiece makeLinePiece (juce::Point<float> start, juce::Point<float> end, float thickness)
     {
-        // If one of the coordinates isn't a finite number, their sum isn't either.
         const bool isDrawable = start != end && std::isfinite (start.x + start.y + end.x + end.y);
         if (! isDrawable)
             return {};
-
         const bool isSteep = std::abs (end.y - start.y) > std::abs (end.x - start.x);
         if (! isSteep)
             return makeFlatPiece (start, end, thickness);
@@ -388,20 +361,16 @@ private:
         return piece;
     }
 
-    // Finds out which part of each column of pixels a straight line covers, so that it can be drawn column by column.
-    // The line must not be steep: it takes more columns than rows.
+    // Finds out which part of each column of pixels a straight line covers. The line must not be steep.
     static LinePiece makeFlatPiece (juce::Point<float> start, juce::Point<float> end, float thickness)
     {
-        // The columns are counted from left to right.
         if (start.x > end.x)
             std::swap (start, end);
         const juce::Range<int> columns (findColumn (start.x), findColumn (end.x));
         const float slope = (end.y - start.y) / (end.x - start.x);
-
-        // In each column, the line covers the same height. From one column to the next, it descends by its slope.
         const float height = getHeightInColumn (thickness, slope);
-        const float middleInFirstColumn = start.y + slope * (getMiddleOfColumn (columns.getStart()) - start.x);
-        return { .columns = columns, .topInFirstColumn = toFixedPoint (middleInFirstColumn - height / 2),
+        const float middle = start.y + slope * (getMiddleOfColumn (columns.getStart()) - start.x);
+        return { .columns = columns, .topInFirstColumn = toFixedPoint (middle - height / 2),
                  .descentPerColumn = toFixedPoint (slope), .heightInColumn = toFixedPoint (height) };
     }
     static float getMiddleOfColumn (int column) { return (float) column + 0.5f; }
@@ -412,11 +381,9 @@ private:
     // The first column of pixels whose middle isn't at the left of x.
     static int findColumn (float x) { return (int) std::ceil (juce::jlimit (0.0f, farAway, x - 0.5f)); }
 
-    // Draws a straight piece of a line, one column of pixels after the other. In a steep piece, x and y are exchanged:
-    // its columns are rows of the picture.
+    // Draws a straight piece of a line, one column of pixels after the other. For a steep piece, rows and columns are exchanged.
     void writePiece (const LinePiece& piece, Pixel colour) const
     {
-        // Nothing may be painted outside of these rectangles. For a steep piece, their x and y are exchanged as well.
         for (const auto& clip : state().clipAreas)
         {
             const auto area = piece.isSteep ? exchangeAxes (clip) : clip;
@@ -455,11 +422,9 @@ private:
         return (juce::uint32) juce::roundToInt (256 * (1 + moreForWhite * std::max (0.0f, 2 * state().fill.colour.getBrightness() - 1)));
     }
 
-    // Tells how much of a pixel a character covers, from 0 to 255. Each pixel has eight subpixels, side by side,
-    // and `subpixels` tells the same for a whole row of these. A `strength` above 256 makes the character look bolder.
+    // How much of a pixel a character covers, from 0 to 255: the average of the pixel's subpixels.
     static juce::uint32 getLevelOfPixel (std::span<const juce::uint8> subpixels, int firstSubpixel, juce::uint32 strength)
     {
-        // At either end of the row, some subpixels may lie beside the character. They count as not covered.
         const int endSubpixel = std::min ((int) subpixels.size(), firstSubpixel + subpixelsPerPixel);
         juce::uint32 sum = 0;
         for (int i = std::max (0, firstSubpixel); i < endSubpixel; ++i)
@@ -467,13 +432,11 @@ private:
         return sum / subpixelsPerPixel;
     }
 
-    // Paints a colour over a pixel. `level` tells how much of the pixel is covered, from 0 to 255.
+    // Paints a colour over a pixel. The level tells how much of the pixel is covered, from 0 to 255.
     void writePixel (int x, int y, Pixel colour, juce::uint32 level) const
     {
         if (level == 0)
             return;
-
-        // Pictures without transparency have another kind of pixels.
         if (pixels.pixelFormat == juce::Image::ARGB)
             blend (colour, level, *pixelAt (x, y));
         else
@@ -482,14 +445,11 @@ private:
     static void blend (Pixel colour, juce::uint32 level, Pixel& pixel) { mixIn (colour, level + 1, pixel); }
     static void blend (Pixel colour, juce::uint32 level, juce::PixelRGB& pixel) { pixel.blend (colour, level); }
 
-    // Draws a character whose shape was computed before. `place` is the left end of the character on the line on which
-    // the letters stand. It may lie at any eighth of a pixel (subpixel), so that the letters have even distances.
+    // Draws a character. It may begin at any eighth of a pixel (subpixel), so that letters stand evenly.
     void drawKeptShape (const GlyphShapes::Shape& shape, juce::Point<float> place) const
     {
         const int top = juce::roundToInt (place.y) + shape.pixels.getY();
         const int leftSubpixel = roundToSubpixels (place.x) + toSubpixels (shape.pixels.getX());
-
-        // Nothing may be painted outside of these rectangles.
         for (const auto& clip : state().clipAreas)
             writeShapeWithin (clip, shape, leftSubpixel, top);
     }
@@ -609,13 +569,10 @@ private:
         snapshot.drawImageTransformed (keptPicture, pictureToComponent);
     }
 
-    // Some parts of a window ("components") keep a picture of themselves, so that they needn't be painted anew when
-    // something moves over them. This brings the picture up to date.
+    // Paints all areas of the kept picture that are outdated.
     void updatePicture (const juce::AffineTransform& componentToWindow)
     {
         markChangesAsOutdated();
-
-        // The picture may no longer fit, for instance because the component has another size. Then it is begun anew.
         if (! matchesWindow (componentToWindow))
             replaceByEmptyPicture (componentToWindow);
         const auto wholeComponent = component.getLocalBounds();
@@ -624,17 +581,12 @@ private:
         upToDateAreas = wholeComponent;
     }
 
-    // A component keeps a picture of itself, so that it needn't be painted anew each time. This makes a new, empty
-    // picture, because there is none yet, or the old one no longer fits.
+    // Makes an empty picture, as large as the component is in the window. All areas of the picture are outdated.
     void replaceByEmptyPicture (const juce::AffineTransform& componentToWindow)
     {
-        // The picture is as large as the component is in the window, where everything may be shown larger.
         componentToPicture = moveToCorner (componentToWindow);
         const auto size = component.getLocalBounds().transformedBy (componentToPicture);
-        constexpr bool isTransparentAtFirst = true;
-        keptPicture = juce::Image (juce::Image::ARGB, size.getWidth(), size.getHeight(), isTransparentAtFirst, juce::SoftwareImageType());
-
-        // All of it has yet to be painted.
+        keptPicture = juce::Image (juce::Image::ARGB, size.getWidth(), size.getHeight(), true, juce::SoftwareImageType());
         upToDateAreas.clear();
     }
 
@@ -687,17 +639,13 @@ private:
         paintComponent (g);
     }
 
-    // A component keeps a picture of itself. Before the outdated areas of the picture are painted anew, this makes them
-    // transparent, as the old content would shine through. The renderer was told to leave out all other areas.
+    // Makes the outdated areas of the kept picture transparent. The renderer leaves out all others.
     void eraseOutdatedAreas (QuickRenderer& renderer) const
     {
-        // A transparent colour that is painted over the old pixels would change nothing: it has to replace them.
         constexpr bool replacesPixels = true;
         renderer.setFill (juce::Colours::transparentBlack);
         renderer.fillRect (component.getLocalBounds(), replacesPixels);
-
-        // The component expects to begin with this colour.
-        renderer.setFill (juce::Colours::black);
+        renderer.setFill (juce::Colours::black);         // the component expects to begin with this colour
     }
 
     juce::Component& component;

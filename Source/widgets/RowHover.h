@@ -14,12 +14,10 @@ public:
     std::function<void (juce::Point<int> position)> onMove;                      // in the list
 
 private:
-    // The mouse has moved over the list or one of its parts. The row under the mouse is marked; -1 stands for none.
+    // The mouse has moved over the list or one of its parts. Above the rows there may be a header, which has no row.
     void mouseMove (const juce::MouseEvent& event) override
     {
         const auto position = event.getEventRelativeTo (&list).getPosition();
-
-        // Above the rows there may be a header. JUCE would find a row there, too.
         const bool isInHeader = position.y < list.getViewport()->getY();
         setRow (isInHeader ? -1 : list.getRowContainingPosition (position.x, position.y));
         if (onMove)
@@ -31,16 +29,13 @@ private:
         if (! list.isMouseOver (true))
             setRow (-1);
     }
-    // Remembers which row of a list is under the mouse. -1 stands for none. This row looks different from the others.
     void setRow (int newRow)
     {
         if (newRow == row)
             return;
-
-        // The toolkit paints both rows later, when `row` has changed.
-        for (const int changedRow : { row, newRow })
-            if (changedRow >= 0)
-                list.repaintRow (changedRow);
+        for (const int changed : { row, newRow })
+            if (changed >= 0)
+                list.repaintRow (changed);
         row = newRow;
     }
 

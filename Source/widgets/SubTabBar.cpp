@@ -16,11 +16,9 @@ subTabBarComponent::~subTabBarComponent() { cancelPendingUpdate(); }
 
 int subTabBarComponent::setTabs (const std::vector<TabItem>& items) { replaceTabs (items); return -1; }
 
-// The bar below a chart has a tab for each indicator, which is a figure that is computed from the prices. Several tabs
-// can be on. This turns on exactly the tabs with these ids, and scrolls to the first of them that was off before.
+// Turns on exactly the tabs with these ids, and scrolls to each that was off: from the last to the first, which so stays in view.
 void subTabBarComponent::updateToggles (const juce::StringArray& ids)
 {
-    // Begin with the last tab: the bar scrolls to each new one, and the first shall be in view at the end.
     for (int i = getNumTabs() - 1; i >= 0; --i)
     {
         const bool wasOn = isTabOn (i);
@@ -75,8 +73,7 @@ void subTabBarComponent::handleAsyncUpdate()
     }
 }
 
-// The colours of the tabs below a chart. Each pair names a colour of a tab's button, and the colour that it takes from
-// the program's skin (dark or light).
+// Tells for each colour of a tab's button which colour of the skin it is.
 std::vector<CTabBarComponent::ColourMapping> subTabBarComponent::getTabColours() const
 {
     using namespace skin;
@@ -112,16 +109,13 @@ BtnContent::BtnContent()
     updateButtonColours();
 }
 
-// Fills the strip below a chart with tabs. Behind them stands a button for something else, such as videos, unless the
-// text for this button, `extraText`, is empty.
+// Shows these tabs, and behind them a button with the extra text. Without such a text there is no button.
 void BtnContent::setContent (const std::vector<TabItem>& items, const juce::String& extraText, const juce::Image& image, const juce::Image& imageOver)
 {
     tabBar.setTabs (items);
     extraButton.setVisible (extraText.isNotEmpty());
     extraButton.setButtonText (extraText);
     extraButton.setImages (image, imageOver);
-
-    // The tabs get the room that the button leaves.
     resized();
 }
 
@@ -152,11 +146,9 @@ void BtnContent::paint (juce::Graphics& g)
     g.fillRect (0, 0, getWidth(), 1);
 }
 
-// The strip below a chart has an extra button behind its tabs. It gets the same colours as two buttons in the chart's
-// title: 学指标 ("learn about this indicator") and 换指标 ("choose another indicator").
+// The button behind the tabs has the colours of 学指标 and 换指标 in the chart's title.
 void BtnContent::updateButtonColours()
 {
-    // Each pair names a colour of the button, and the colour that it takes from the program's skin (dark or light).
     constexpr struct { int buttonId, skinId; } colours[] = {
         { skin::button::fill, skin::learnButton::fill },           { skin::button::text, skin::learnButton::text },
         { skin::button::fillHover, skin::learnButton::fillHover }, { skin::button::textHover, skin::learnButton::textHover },

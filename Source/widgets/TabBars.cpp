@@ -34,20 +34,16 @@ public:
         CHvButton::lookAndFeelChanged();
     }
 
-    // Draws what stands on a tab: an icon at the left, the caption, and a small picture (`badge`) at the right. The
-    // icon and the badge may be missing.
-    void drawText (juce::Graphics& g, bool isMouseOver, bool isPressed) override
+    // Draws the icon at the left, the badge at the right, and the caption in the middle between them.
+    void drawText (juce::Graphics& g, bool over, bool down) override
     {
-        // Otherwise, the pictures would be as transparent as the colour that was used last.
         g.setOpacity (1.0f);
         g.drawImageAt (icon, margin, (getHeight() - icon.getHeight()) / 2);
         g.drawImageAt (badge, getWidth() - margin - badge.getWidth(), (getHeight() - badge.getHeight()) / 2);
-
-        // CHvButton draws the caption in the middle of the tab. It is moved to the middle between the two pictures.
         const float captionShift = (float) (getIconWidth() - getBadgeWidth()) * 0.5f;
         juce::Graphics::ScopedSaveState state (g);
         g.addTransform (juce::AffineTransform::translation (captionShift, 0.0f));
-        CHvButton::drawText (g, isMouseOver, isPressed);
+        CHvButton::drawText (g, over, down);
     }
 
 private:
@@ -85,10 +81,9 @@ struct CTabBarComponent::Tab
             arrow->setVisible (isVisible);
     }
 
-    // Places a tab in its bar. Some tabs have an arrow at the right end, which opens a menu.
+    // Places the tab, with the arrow at its right end. The upper and lower edges of the tab lie outside the bar, which hides them.
     void place (int x, int barHeight)
     {
-        // The tab is higher than the bar, which hides the tab's upper and lower edges.
         juce::Rectangle<int> area (x, -overhang, width, barHeight + 2 * overhang);
         if (arrow != nullptr)
             arrow->setBounds (area.removeFromRight (popupArrowWidth).withSizeKeepingCentre (popupArrowWidth, barHeight));
@@ -107,24 +102,18 @@ class CTabBarComponent::SmallButton : public juce::Button
 public:
     explicit SmallButton (ArrowDirection pointsTo) : juce::Button ({}), direction (pointsTo) { setWantsKeyboardFocus (false); }
 
-    // Paints a small button at the end of a tab bar. It has a thin arrow, which points to the opposite side while the
-    // button is switched on.
-    void paintButton (juce::Graphics& g, bool isUnderMouse, bool) override
+    // Draws a thin arrow. While the button is on, the arrow points to the opposite side.
+    void paintButton (juce::Graphics& g, bool over, bool) override
     {
-        // At first, the arrow points to the right, and stands around the point (0, 0).
         juce::Path arrowToRight;
         arrowToRight.startNewSubPath (-2.5f, -4.0f);
         arrowToRight.lineTo (1.5f, 0.0f);
         arrowToRight.lineTo (-2.5f, 4.0f);
-
-        // The directions are numbered clockwise from the right, so each number is a number of quarter turns.
         const int quarterTurns = (int) direction + (getToggleState() ? 2 : 0);
         const auto turned = juce::AffineTransform::rotation ((float) quarterTurns * juce::MathConstants<float>::halfPi);
-        const auto colour = findColour (isUnderMouse && isEnabled() ? skin::tabBar::textHover : skin::tabBar::text);
+        const auto colour = findColour (over && isEnabled() ? skin::tabBar::textHover : skin::tabBar::text);
         g.fillAll (findColour (skin::tabBar::background));
         g.setColour (colour.withMultipliedAlpha (isEnabled() ? 1.0f : 0.4f));
-
-        // Once it is turned, the arrow moves to the middle of the button.
         g.strokePath (arrowToRight, juce::PathStrokeType (1.5f), turned.translated (getLocalBounds().toFloat().getCentre()));
     }
 
@@ -132,8 +121,7 @@ private:
     ArrowDirection direction;
 };
 
-// Makes a bar of tabs for a panel. At its right end, two buttons scroll the tabs, and a third one hides the content
-// of the panel or shows it again.
+// At the right end of the bar, two buttons scroll the tabs, and a third one hides the content of the panel or shows it again.
 CTabBarComponent::CTabBarComponent (TabBarListener* newListener)
     : listener (newListener), scrollLeft (std::make_unique<SmallButton> (ArrowDirection::left)),
       scrollRight (std::make_unique<SmallButton> (ArrowDirection::right)),
@@ -142,8 +130,6 @@ CTabBarComponent::CTabBarComponent (TabBarListener* newListener)
     scrollLeft->onClick = [this] { scrollBy (-1); };
     scrollRight->onClick = [this] { scrollBy (1); };
     minimizeButton->onClick = [this] { toggleContent(); };
-
-    // The buttons stay invisible until they are needed.
     for (auto* button : { scrollLeft.get(), scrollRight.get(), minimizeButton.get() })
         addChildComponent (button);
 }
@@ -156,24 +142,18 @@ void CTabBarComponent::setListener (TabBarListener* newListener)
     resized();
 }
 
-// Adds a tab at the end of the bar. The tab is off, and gets its place later.
+// Adds a tab that is off. It is painted before the buttons at the right end, so that these aren't covered where the tabs are too long.
 void CTabBarComponent::appendTab (const TabItem& item)
 {
+    constexpr int behindAllOthers = 0;
     auto& tab = *tabs.emplace_back (std::make_unique<Tab> (item));
     tab.button.setComponentID (item.id);
     tab.button.setWantsKeyboardFocus (false);
     tab.button.addListener (this);
     setTabOn (getNumTabs() - 1, false);
-
-    // Each colour of the button is taken from the program's skin (dark or light).
     for (const auto& [buttonId, skinId] : getTabColours())
         tab.button.setColour (buttonId, findColour (skinId));
-
-    // The bar has buttons at its right end, which a long tab must not cover.
-    constexpr int behindAllOthers = 0;
     addAndMakeVisible (tab.button, behindAllOthers);
-
-    // Some tabs have an arrow that opens a menu.
     if (tab.arrow != nullptr)
     {
         tab.arrow->setWantsKeyboardFocus (false);
@@ -182,25 +162,19 @@ void CTabBarComponent::appendTab (const TabItem& item)
     }
 }
 
-// Reads the tabs of a panel, and the settings of this bar, from the description of a page of the program.
+// Reads the tabs and the bar's own settings from the description of a page.
 void CTabBarComponent::loadTabs (const juce::var& description)
 {
-    // The position is 1 if the bar lies above the content of the panel, and 2 if it lies below.
     height = description.getProperty ("height", height);
-    position = description.getProperty ("position", position);
+    position = description.getProperty ("position", position);           // above or below the content of the panel
     reportsClicksOnCurrentTab = description.getProperty ("reclick", reportsClicksOnCurrentTab);
-
-    // This button is on while the content of the panel is hidden.
     minimizeButton->setToggleState (description.getProperty ("minimized", false), juce::dontSendNotification);
-
     std::vector<TabItem> items;
     if (const auto* list = description.getProperty ("item", {}).getArray())
         for (const auto& item : *list)
             items.push_back ({ .id = item["id"].toString(), .text = item["text"].toString(), .icon = item["icon"].toString(),
                                .groupId = item["groupid"], .hasMenu = item["menu"] });
     recreateTabs (items);
-
-    // If the description names no current tab, findTab() returns -1, and the first tab becomes the current one.
     const int current = findTab (description.getProperty ("current", {}).toString());
     if (! tabs.empty())
         markAsCurrent (juce::jmax (0, current));
@@ -222,8 +196,7 @@ void CTabBarComponent::replaceTabs (const std::vector<TabItem>& items)
     resized();
 }
 
-// The colours of the tabs in a bar. Each pair names a colour of a tab's button, and the colour that it takes from the
-// program's skin (dark or light).
+// Tells for each colour of a tab's button which colour of the skin it is.
 std::vector<CTabBarComponent::ColourMapping> CTabBarComponent::getTabColours() const
 {
     return { { skin::button::fill, skin::tabBar::tab },           { skin::button::text, skin::tabBar::text },
@@ -231,23 +204,20 @@ std::vector<CTabBarComponent::ColourMapping> CTabBarComponent::getTabColours() c
              { skin::button::fillOn, skin::tabBar::tabOn },       { skin::button::textOn, skin::tabBar::textOn } };
 }
 
-// Replaces all tabs of the bar, and returns the number of the tab that is current now, which is the one that is on.
+// Replaces all tabs, and returns which one is current now: the first tab that the user may use, or the very first if he may use none.
 int CTabBarComponent::setTabs (const std::vector<TabItem>& items)
 {
     recreateTabs (items);
-
-    // Not every user may use everything. The first tab that he may use becomes current, or else the very first.
     const auto mayUse = [] (const TabItem& item) { return Function_Mgr::getInstance()->checkPermission (item.id) == FunctionRight::usable; };
-    const auto firstUsable = std::find_if (items.begin(), items.end(), mayUse);
-    const int current = firstUsable != items.end() ? (int) (firstUsable - items.begin()) : 0;
+    const auto usable = std::find_if (items.begin(), items.end(), mayUse);
+    const int current = usable != items.end() ? (int) (usable - items.begin()) : 0;
     if (! tabs.empty())
         markAsCurrent (current);
     resized();
     return current;
 }
 
-// Adds a tab to the bar, and returns whether it did. A tab needs a caption (`text`). No two tabs may have the same
-// caption or the same id, but a tab can do without an id.
+// Adds a tab, unless it has no caption, or the bar already has a tab with the same caption or id. Returns whether the tab was added.
 bool CTabBarComponent::addTab (const TabItem& item)
 {
     const auto isSame = [&item] (const auto& tab)
@@ -269,13 +239,11 @@ void CTabBarComponent::removeTab (int index)
     layOutTabs();
 }
 
-// Gives a tab another id and another caption (`text`).
+// Gives a tab another id and caption for good. setTabText changes only what is on show, until restoreTabTexts is called.
 void CTabBarComponent::changeTab (int index, const juce::String& id, const juce::String& text)
 {
     if (index < 0 || index >= getNumTabs() || text.isEmpty())
         return;
-
-    // The caption on show can also change for a while. Then restoreTabTexts() brings back the one that is stored here.
     tabs[(size_t) index]->item.id = id;
     tabs[(size_t) index]->item.text = text;
     setTabText (index, text);
@@ -368,24 +336,18 @@ bool CTabBarComponent::selectPreviousTab()
     return false;
 }
 
-// The user has clicked a tab. It becomes the current one, and the listener, the panel that the tabs belong to, shows
-// what the tab stands for. The former tab goes into tabHistory, so that selectPreviousTab can lead back to it.
+// Makes the clicked tab the current one. The tab that was current before is remembered, so that selectPreviousTab leads back to it.
 void CTabBarComponent::handleTabClick (int index)
 {
-    // In some bars, a click on the current tab counts, too. It may open a menu, for instance.
-    const int formerIndex = getCurrentIndex();
-    const bool isCurrentAlready = index == formerIndex;
-    if (isCurrentAlready && ! reportsClicksOnCurrentTab)
+    const int former = getCurrentIndex();
+    if (index == former && ! reportsClicksOnCurrentTab)
         return;
-
-    // The former index is -1 if no tab was current. Of the history, only the latest tabs are kept.
-    if (! isCurrentAlready && formerIndex >= 0)
+    if (index != former && former >= 0)
     {
-        tabHistory.add (getTab (formerIndex).id);
+        tabHistory.add (getTab (former).id);
         if (tabHistory.size() > longestTabHistory)
             tabHistory.remove (0);
     }
-
     markAsCurrent (index);
     tellListener (index);
 }
@@ -408,7 +370,7 @@ void CTabBarComponent::handleMinimizeClick()
         listener->tabChanged ({ *this, 0, {}, "minimized" });
 }
 
-// The user has clicked a tab, or the arrow that some tabs have, which opens a menu.
+// The user has clicked a tab, or the arrow in a tab that opens a menu. If the content of the panel is hidden, it shows again for the chosen tab.
 void CTabBarComponent::buttonClicked (juce::Button* button)
 {
     for (size_t i = 0; i < tabs.size(); ++i)
@@ -417,7 +379,6 @@ void CTabBarComponent::buttonClicked (juce::Button* button)
             return handleArrowClick ((int) i);
         if (button == &tabs[i]->button)
         {
-            // The minimize button may have hidden what the tabs show. It must appear again for the chosen tab.
             const bool isContentHidden = minimizeButton->getToggleState();
             if (isContentHidden)
                 toggleContent();
@@ -457,34 +418,26 @@ void CTabBarComponent::restoreTabTexts()
 
 void CTabBarComponent::renameCurrentTab (const juce::String& text) { setTabText (getCurrentIndex(), text); }
 
-// Adds up the widths of some tabs, from `first` to the one before `end`, with the gaps between them. So the bar finds
-// out which tabs it has room for.
+// The width of the tabs from `first` to the one before `end`, with the gaps between them.
 int CTabBarComponent::getWidthOfTabs (int first, int end) const
 {
     int width = 0;
     for (int i = first; i < end; ++i)
-    {
-        const int gap = i > first ? getGapBefore (i) : 0;
-        width += tabs[(size_t) i]->width + gap;
-    }
+        width += tabs[(size_t) i]->width + (i > first ? getGapBefore (i) : 0);
     return width;
 }
 
-// Returns the width that the tabs may take. The rest of the bar belongs to the buttons at its right end.
+// The width that the bar has for its tabs. If not all tabs fit, the buttons that scroll them need room, too.
 int CTabBarComponent::getRoomForTabs() const
 {
     const int room = getWidth() - getWidthOfAddedButtons() - (minimizeButton->isVisible() ? minimizeButtonSize : 0);
-
-    // If not all tabs fit, two more buttons appear, which scroll the tabs.
     const bool doAllFit = getWidthOfTabs (0, getNumTabs()) <= room;
     return doAllFit ? room : juce::jmax (0, room - 2 * scrollButtonWidth);
 }
 
-// If there isn't room for all tabs, the bar shows only some of them, beginning with `firstVisibleTab`. This scrolls the
-// bar as little as possible until the tab with this index can be seen. If the index is -1, there is no such tab.
+// Scrolls the bar as little as possible until the whole tab can be seen, and places all tabs. The index may be -1, which stands for no tab.
 void CTabBarComponent::keepInView (int index)
 {
-    // Before the bar has got its place in the window, its width is 0, and no tab would fit.
     const bool isBarPlaced = getWidth() > 0;
     if (index >= 0 && isBarPlaced)
     {
@@ -592,8 +545,7 @@ void CTabBarButtonWithPopupMenu::tellListener (int index)     { tellClick (makeE
 void CTabBarButtonWithPopupMenu::handleArrowClick (int index) { tellClick (makeEvent (index), TabClickKind::popupArrow); }
 void CTabBarButtonWithPopupMenu::handleMinimizeClick()        { tellClick ({ *this, -1, {}, "minimized" }, TabClickKind::tab); }
 
-// One of the tabs bears the name of a watch list: shares that the user has chosen to follow. The tab gets a new name
-// when he renames the list, or when another list takes its place.
+// Gives the tab of a renamed watch list the list's new name.
 void CTabBarButtonWithPopupMenu::renameTab (const juce::String& oldText, const juce::String& newText)
 {
     for (int i = 0; i < getNumTabs(); ++i)
@@ -607,16 +559,12 @@ void CGroupTabBarComponent::handleTabClick (int index)
     tellListener (index);
 }
 
-// Makes a tab the current one. In this bar, tabs can form groups, such as "4 charts" and "9 charts": the tab is turned
-// on, and the others of its group are turned off.
+// Turns off the other tabs of the same group. One without a group is a plain button that is never on.
 void CGroupTabBarComponent::markAsCurrent (int index)
 {
-    // A tab without a group is a plain button, which may open a menu, for instance. It is never on.
     const int group = getTab (index).groupId;
-    const bool hasGroup = group > 0;
-    if (! hasGroup)
+    if (group <= 0)
         return;
-
     for (int i = 0; i < getNumTabs(); ++i)
         if (getTab (i).groupId == group)
             setTabOn (i, i == index);

@@ -152,15 +152,12 @@ void CTableView::setRowCount (int count)
     updateContent();
 }
 
-// A row of the table gets new content. It takes time to measure a text before it is drawn, so each cell that has the
-// same text as before takes over what was measured then.
-static void reuseMeasuredTexts (TableRow& newContent, const TableRow& formerContent)
+// Texts that stay the same needn't be measured again.
+static void reuseMeasuredTexts (TableRow& content, const TableRow& former)
 {
-    // A row that was emptied has no cells, and a cell is null where nothing stands.
-    const size_t numCellsInBoth = std::min (newContent.cells.size(), formerContent.cells.size());
-    for (size_t i = 0; i < numCellsInBoth; ++i)
-        if (newContent.cells[i] != nullptr && formerContent.cells[i] != nullptr)
-            newContent.cells[i]->reuseMeasuredText (*formerContent.cells[i]);
+    for (size_t i = 0; i < std::min (content.cells.size(), former.cells.size()); ++i)
+        if (content.cells[i] != nullptr && former.cells[i] != nullptr)
+            content.cells[i]->reuseMeasuredText (*former.cells[i]);
 }
 
 void CTableView::store (TableRow content)
@@ -196,22 +193,17 @@ void CTableView::setNotice (const juce::String& text)
     placeholder.repaint();
 }
 
-// A row of the table gets new content, such as the latest prices of a share. Prices that have changed are highlighted
-// for a moment.
-void CTableView::highlightChanges (const TableRow& newContent)
+// Highlights those prices in a row of the table that have changed.
+void CTableView::highlightChanges (const TableRow& content)
 {
-    // Only some columns highlight their changes. The code names the security in the row (a share, for instance); an
-    // empty row has none.
-    if (highlightingColumns.empty() || newContent.code.isEmpty() || ! getVisibleRange().contains (newContent.row))
+    if (highlightingColumns.empty() || content.code.isEmpty() || ! getVisibleRange().contains (content.row))
         return;
     limitRememberedPrices();
-
-    // The former prices are remembered by the security's code, because it may have moved to another row.
-    auto& shown = shownSecurities[newContent.code];
-    shown.row = newContent.row;
+    auto& shown = shownSecurities[content.code];
+    shown.row = content.row;
     shown.prices.resize (highlightingColumns.size());
     for (size_t i = 0; i < highlightingColumns.size(); ++i)
-        if (const auto* cell = newContent.findCell (highlightingColumns[i]))
+        if (const auto* cell = content.findCell (highlightingColumns[i]))
             highlightIfChanged (shown.prices[i], cell->text);
 }
 
@@ -227,21 +219,17 @@ void CTableView::highlightIfChanged (ShownPrice& price, const juce::String& newT
     price.text = newText;
 }
 
-// To highlight changes, the table remembers the prices of the shares on screen. When the list gets another order, other
-// shares come into sight. The prices of the former ones are forgotten once there are too many.
 void CTableView::limitRememberedPrices()
 {
-    const int mostSecurities = std::max (64, 2 * getVisibleRange().getLength());
-    if ((int) shownSecurities.size() > mostSecurities)
+    const int mostRows = std::max (64, 2 * getVisibleRange().getLength());
+    if ((int) shownSecurities.size() > mostRows)
         forgetPricesOfHiddenRows();
 }
 
-// When a price changes, the table highlights it for a moment. This finds a security (such as a share) on the screen,
-// to see which of its prices are highlighted. Returns nullptr while no price in the whole table is highlighted.
+// Finds a security on screen, to see which of its prices are highlighted. Null while no price in the whole table is highlighted.
 const CTableView::ShownSecurity* CTableView::findShownSecurity (const juce::String& code) const
 {
-    // The timer runs as long as any price is highlighted.
-    if (! isTimerRunning())
+    if (! isTimerRunning())                              // it runs as long as any price is highlighted
         return nullptr;
     const auto found = shownSecurities.find (code);
     return found != shownSecurities.end() ? &found->second : nullptr;
@@ -269,8 +257,7 @@ void CTableView::forgetPricesOfHiddenRows()
     });
 }
 
-// The table highlights a price for a moment when it has changed. As long as any price is highlighted, the timer calls
-// this function again and again, to end the highlights whose time is over.
+// Ends the highlight of each price whose time is over. The timer runs as long as any price is highlighted.
 void CTableView::timerCallback()
 {
     const auto now = juce::Time::getMillisecondCounter();
@@ -278,7 +265,6 @@ void CTableView::timerCallback()
     for (auto& [code, shown] : shownSecurities)
         for (auto& price : shown.prices)
         {
-            // highlightEnd is 0 for a price that isn't highlighted.
             if (price.highlightEnd > now)
                 isAnyLeft = true;
             else if (price.highlightEnd != 0)
@@ -287,7 +273,6 @@ void CTableView::timerCallback()
                 repaintRow (shown.row);
             }
         }
-
     if (! isAnyLeft)
         stopTimer();
 }
@@ -309,45 +294,35 @@ void CTableView::selectRow (int row, bool scrollTo)
     setSelection (onlyThisRow, row);
 }
 
-// Selects these rows of the table, and no others. One of them is the current row, from which the arrow keys go on. If
-// no row is selected, the current row is -1.
-void CTableView::setSelection (const juce::SparseSet<int>& newSelection, int newCurrentRow)
+// Selects other rows. The arrow keys will go on from the current row. The listener is told even if the same rows were selected before.
+void CTableView::setSelection (const juce::SparseSet<int>& newSelection, int current)
 {
     if (newSelection != selection)
     {
         selection = newSelection;
         body->repaint();
     }
-    currentRow = newCurrentRow;
-
-    // The listener is told even if the same rows were selected before, as other shares may stand there now.
+    currentRow = current;
     if (listener != nullptr)
-        listener->rowSelected (newCurrentRow);
+        listener->rowSelected (current);
 }
 
-// When the list gets another order, the selected securities (such as shares) move to other rows. This selects
-// `rowsNow`, where they stand now. The listener isn't told, as the same securities are selected as before.
+// Marks the same securities as before after they have moved to other rows. The listener isn't told, as nothing else was selected.
 void CTableView::restoreSelection (const juce::SparseSet<int>& rowsNow, int current, int anchor)
 {
     const auto former = selection;
     selection = rowsNow;
-
-    // From the current row, the arrow keys go on. The anchor row is where a selection with Shift begins.
     currentRow = current;
     anchorRow = selection.contains (anchor) ? anchor : current;
-
-    // Paint only the rows that look different now.
     const auto visible = getVisibleRange();
     for (int row = visible.getStart(); row < visible.getEnd(); ++row)
         if (former.contains (row) != selection.contains (row))
             repaintRow (row);
 }
 
-// The user has chosen a row, by a click or a key. Only this row is selected then, unless he holds Shift or Ctrl.
+// Selects a row. With Shift, all rows from the first chosen one to this row are selected. With Ctrl, the other selected rows stay selected.
 void CTableView::chooseRow (int row, const juce::ModifierKeys& modifiers)
 {
-    // With Shift, all rows from the one that was chosen first (`anchorRow`) to this one are selected. With Ctrl, this
-    // row is added to the selected ones, or taken out of them.
     if (modifiers.isShiftDown() && anchorRow >= 0)
     {
         juce::SparseSet<int> rowsFromAnchor;
@@ -358,8 +333,7 @@ void CTableView::chooseRow (int row, const juce::ModifierKeys& modifiers)
         toggleRow (row);
     else
     {
-        // If the table scrolled now, the second click of a double click would hit another row.
-        constexpr bool scrollsToRow = false;
+        constexpr bool scrollsToRow = false;             // the second click of a double click must still hit the row
         selectRow (row, scrollsToRow);
     }
 }
@@ -378,21 +352,16 @@ void CTableView::toggleRow (int row)
     setSelection (rowsNow, rowsNow.isEmpty() ? noRow : rowsNow[0]);
 }
 
-// The user has pressed a key while the table has the keyboard. Returns false if the key means nothing to the table, so
-// that something else can use it.
+// Escape lets go of a row or column that is being dragged, Return opens the selected row, and the arrow and page keys move the selection.
 bool CTableView::keyPressed (const juce::KeyPress& key)
 {
     const auto modifiers = key.getModifiers();
     if (modifiers.isAltDown() || modifiers.isCommandDown())
         return false;
-
-    // Escape lets go of a column or row that the user is dragging with the mouse.
     if (key.getKeyCode() == juce::KeyPress::escapeKey)
         return header->cancelDrag() || body->cancelDrag();
     if (key.getKeyCode() == juce::KeyPress::returnKey && ! modifiers.isShiftDown())
         return openSelectedRow();
-
-    // The arrow and page keys lead to another row.
     return moveByKey (key);
 }
 
@@ -406,16 +375,11 @@ bool CTableView::openSelectedRow()
     return true;
 }
 
-// Finds the row to which a key leads from the current row. The result may lie beyond the ends of the table, which the
-// caller must check. It is empty if the key doesn't lead to a row.
+// The row to which a key leads from the current row. It may lie beyond the ends of the list. Other keys lead nowhere.
 std::optional<int> CTableView::findTargetOfKey (int keyCode) const
 {
     const int lastRow = getNumRows() - 1;
-
-    // One row of the former page stays in sight.
-    const int rowsOfPage = juce::jmax (1, getNumWholeRows() - 1);
-
-    // If no row is selected, currentRow is -1: the down key leads to the first row, and the up key to the last.
+    const int rowsOfPage = juce::jmax (1, getNumWholeRows() - 1);        // one row of the former page stays in sight
     const bool isAnySelected = currentRow >= 0;
     const struct { int keyCode, target; } moves[] {
         { juce::KeyPress::upKey,       isAnySelected ? currentRow - 1 : lastRow },
@@ -439,18 +403,12 @@ bool CTableView::moveByKey (const juce::KeyPress& key)
     return target.has_value();
 }
 
-// The user has pressed a key that leads to this row of the table, such as an arrow key. The row is selected and
-// scrolled into sight.
+// Selects a row and scrolls to it. With Shift, all rows on the way there are selected, too.
 void CTableView::moveToRow (int row, const juce::ModifierKeys& modifiers)
 {
-    // With Shift, all rows from the anchor to this one are selected. The anchor is the row where the user began to
-    // select; -1 means that there is none.
     if (modifiers.isShiftDown() && anchorRow >= 0)
         return extendSelectionTo (row);
     scrollIntoView (row);
-
-    // At either end of the table, the key may lead to the row that is selected already. The listener needn't be told of
-    // it again.
     const bool isAlreadySelected = row == currentRow && selection.size() == 1;
     if (! isAlreadySelected)
         chooseRow (row, {});
@@ -465,15 +423,13 @@ juce::Range<int> CTableView::getVisibleRange() const
     return { juce::jmin (firstVisibleRow, end), end };
 }
 
-// Scrolls the table so that this row is the topmost one on screen. A row near the end of the table may stand lower, as
-// no room is left empty below the last row.
+// Makes this row the topmost one on screen, or the nearest that can be: the last row never goes higher than the lower edge.
 void CTableView::scrollToRow (int row)
 {
-    const int firstRowAtEnd = juce::jmax (0, getNumRows() - getNumWholeRows());
-    const int newFirstRow = juce::jlimit (0, firstRowAtEnd, row);
-    if (newFirstRow == firstVisibleRow)
+    const int target = juce::jlimit (0, juce::jmax (0, getNumRows() - getNumWholeRows()), row);
+    if (target == firstVisibleRow)
         return;
-    firstVisibleRow = newFirstRow;
+    firstVisibleRow = target;
     updateContent();
 }
 
@@ -502,27 +458,21 @@ void CTableView::scrollToColumn (int columnId)
 
 void CTableView::scrollSideways (int pixels) { sidewaysPosition = pixels; layOutColumns(); }
 
-// Places the parts of the table: the column titles (header), the rows (body) and the scroll bars.
+// Places the column titles, the rows and the scroll bars.
 void CTableView::arrange()
 {
     constexpr int frame = 1;
     const auto area = getLocalBounds().reduced (frame);
-
-    // The rows get what the titles and the scroll bars leave over. Scroll bars that aren't needed are hidden and take
-    // no room.
     auto rowArea = area.withTrimmedTop (headerHeight);
     showNeededScrollBars (rowArea);
     if (vertical.isVisible())
         rowArea.removeFromRight (scrollBarThickness);
     if (horizontal.isVisible())
         rowArea.removeFromBottom (scrollBarThickness);
-
     vertical.setBounds (rowArea.getRight(), rowArea.getY(), scrollBarThickness, rowArea.getHeight());
     horizontal.setBounds (rowArea.getX(), rowArea.getBottom(), rowArea.getWidth(), scrollBarThickness);
     header->setBounds (area.withHeight (headerHeight));
     body->setBounds (rowArea);
-
-    // The placeholder is a text that an empty table shows in place of rows.
     placeholder.setBounds (rowArea);
     updateScrollBars();
 }
@@ -550,27 +500,19 @@ void CTableView::showNeededScrollBars (juce::Rectangle<int> area)
         header->repaint();
 }
 
-// Shows on a scroll bar which part of the table is in sight. The sizes and the position are rows for the vertical bar,
-// and pixels for the horizontal one.
+// Shows on a scroll bar which part of the table is in sight. The position changes if the table has become too small for it.
 static void updateScrollBar (juce::ScrollBar& bar, int& position, int visibleSize, int totalSize)
 {
-    // If the table has become smaller, it may have to scroll back.
     const int end = juce::jmax (visibleSize, totalSize);
     position = juce::jlimit (0, end - visibleSize, position);
     bar.setRangeLimits (0, end, juce::dontSendNotification);
     bar.setCurrentRange (position, visibleSize, juce::dontSendNotification);
 }
 
-// Brings the scroll bars up to date after the table has changed or was scrolled, and places its columns accordingly.
 void CTableView::updateScrollBars()
 {
-    // The vertical bar counts in rows, the horizontal one in pixels. If the table has become too small for the position
-    // where it was scrolled to, updateScrollBar corrects firstVisibleRow or sidewaysPosition.
     updateScrollBar (vertical, firstVisibleRow, getNumWholeRows(), getNumRows());
-    const int widthToScroll = scrollsSideways() ? columns.getTotalWidth() : 0;
-    updateScrollBar (horizontal, sidewaysPosition, body->getWidth(), widthToScroll);
-
-    // The first columns may be frozen: they stay in place while the others are scrolled sideways.
+    updateScrollBar (horizontal, sidewaysPosition, body->getWidth(), scrollsSideways() ? columns.getTotalWidth() : 0);
     columns.layOut (body->getWidth(), frozenColumns, sidewaysPosition);
 }
 
@@ -582,16 +524,12 @@ void CTableView::scrollBarMoved (juce::ScrollBar* bar, double start)
         scrollSideways (juce::roundToInt (start));
 }
 
-// Scrolls the table by some rows when the user turns the mouse wheel. With the Shift key, or with a wheel that also
-// turns sideways, he scrolls to other columns, if the table allows it.
 void CTableView::mouseWheelMove (const juce::MouseEvent& event, const juce::MouseWheelDetails& wheel)
 {
     const bool isWheelSideways = std::abs (wheel.deltaX) > std::abs (wheel.deltaY);
     const float delta = isWheelSideways ? wheel.deltaX : wheel.deltaY;
     if (delta == 0.0f)
         return;
-
-    // A delta above 0 means up or left. If the system reverses the wheel, it means the opposite.
     const bool isTowardsBeginning = (delta > 0) != wheel.isReversed;
     const int numSteps = isTowardsBeginning ? -wheelSteps : wheelSteps;
     if (! isWheelSideways && ! event.mods.isShiftDown())
@@ -617,8 +555,7 @@ void CTableView::handleAsyncUpdate()
         requestVisibleRows();
 }
 
-// Tells where a cell stands in the table. If it is partly scrolled out of sight, the result is the visible part, and if
-// nothing of it can be seen, the result is empty. The column 0 stands for the whole row.
+// Where a cell stands in the table, as far as it is in sight. Column 0 means the whole row.
 juce::Rectangle<int> CTableView::getCellBounds (int row, int columnId) const
 {
     if (! getVisibleRange().contains (row))
@@ -626,32 +563,23 @@ juce::Rectangle<int> CTableView::getCellBounds (int row, int columnId) const
     auto area = body->getRowBounds (row);
     if (columnId > 0)
     {
-        // Hidden columns have no place.
         const auto* place = columns.findPlace (columnId);
         if (place == nullptr)
             return {};
         area = area.withX (place->x).withWidth (place->column->width);
     }
-
-    // So far, the area is relative to the table's body, which contains the rows.
     return (area + body->getPosition()).getIntersection (body->getBounds());
 }
 
 void CTableView::setRowHeight (int height) { rowHeight = juce::jmax (1, height); updateContent(); }
 
-// The table has got another size, for instance because a chart unfolds below it. If the selected row was in sight, the
-// table scrolls so that it stays in sight.
+// A selected row that was in sight stays in sight, even if a chart unfolds below the list.
 void CTableView::resized()
 {
-    // Until layOutColumns is called, the rows have their former places.
     const bool wasSelectionInSight = currentRow >= 0 && body->getRowBounds (currentRow).intersects (body->getLocalBounds());
     layOutColumns();
-
-    // The table may have become too low for a whole row. Then it doesn't scroll.
     if (wasSelectionInSight && getNumWholeRows() > 0)
         scrollIntoView (currentRow);
-
-    // Rows that have come into sight are still empty. The owner of the table fills them.
     requestVisibleRowsLater();
 }
 

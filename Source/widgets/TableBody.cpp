@@ -17,37 +17,30 @@ juce::Rectangle<int> TableBody::getRowBounds (int row) const
     return { 0, (row - table.firstVisibleRow) * table.rowHeight, getWidth(), table.rowHeight };
 }
 
-// Paints the rows of the table. Its first columns can be frozen: they stay in place while the user scrolls the others
-// sideways.
+// Paints the rows within the clip region. Columns that scroll sideways are painted only beside the frozen columns.
 void TableBody::paint (juce::Graphics& g)
 {
-    // The toolkit may want only a part of the table to be painted anew, the clip region. Rows that lie in it partly are
-    // painted, too, so the number of rows down to its end is rounded up.
     const auto clip = g.getClipBounds();
-    const int firstRow = table.firstVisibleRow + clip.getY() / table.rowHeight;
-    const int numRowsToClipEnd = (clip.getBottom() + table.rowHeight - 1) / table.rowHeight;
-    const juce::Range<int> rows (firstRow, juce::jmin (table.getNumRows(), table.firstVisibleRow + numRowsToClipEnd));
+    const int first = table.firstVisibleRow + clip.getY() / table.rowHeight;
+    const int end = table.firstVisibleRow + (clip.getBottom() + table.rowHeight - 1) / table.rowHeight;
+    const juce::Range<int> rows (first, juce::jmin (table.getNumRows(), end));
     g.fillAll (findColour (skin::list::row));
     paintRowLines (g, rows);
 
-    // Columns that scroll may lie partly under the frozen ones. They are painted only beside these. `now` decides which
-    // prices are still highlighted because they have changed.
     const auto now = juce::Time::getMillisecondCounter();
     {
-        juce::Graphics::ScopedSaveState restoresClipRegion (g);
+        juce::Graphics::ScopedSaveState state (g);
         if (g.reduceClipRegion (getLocalBounds().withTrimmedLeft (table.columns.getFrozenWidth())))
             paintCells (g, rows, ColumnKind::scrolling, now);
     }
     paintCells (g, rows, ColumnKind::frozen, now);
-
-    // While the user drags a row to another place, a line shows where it would go.
     paintDropMark (g);
 }
 
-// Draws what lies behind the texts of these rows: a background if the row is selected, and a line at its lower edge.
+// Fills the selected rows, and draws a line below each row. The line is brighter under the mouse, and where two parts of the list meet.
 void TableBody::paintRowLines (juce::Graphics& g, juce::Range<int> rows)
 {
-    const auto usualLine = findColour (skin::list::grid), lineUnderMouse = findColour (skin::list::lineHover),
+    const auto line = findColour (skin::list::grid), lineUnderMouse = findColour (skin::list::lineHover),
                divider = findColour (skin::list::text).withAlpha (0.5f), selected = findColour (skin::list::selectedRow);
     for (int row = rows.getStart(); row < rows.getEnd(); ++row)
     {
@@ -57,9 +50,7 @@ void TableBody::paintRowLines (juce::Graphics& g, juce::Range<int> rows)
             g.setColour (selected);
             g.fillRect (area);
         }
-
-        // A divider separates two parts of a list, such as the shares that rose most and those that fell most.
-        g.setColour (usualLine);
+        g.setColour (line);
         if (row == hoveredRow)
             g.setColour (lineUnderMouse);
         else if (row + 1 == table.rowBelowDivider)
@@ -68,13 +59,10 @@ void TableBody::paintRowLines (juce::Graphics& g, juce::Range<int> rows)
     }
 }
 
-// While the user drags a row to another place, draws a line where the row would go if he dropped it now: right above
-// the row `rowBelowDrop`.
+// While a row is dragged, draws a line between the two rows where the dragged row would go. No line shows where it would stay in its place.
 void TableBody::paintDropMark (juce::Graphics& g)
 {
     const bool isRowDragged = draggedRow >= 0 && rowBelowDrop >= 0;
-
-    // Right above or below itself, the row would stay where it is.
     const bool isOverOwnPlace = rowBelowDrop == draggedRow || rowBelowDrop == draggedRow + 1;
     if (! isRowDragged || isOverOwnPlace)
         return;
@@ -109,23 +97,18 @@ void TableBody::paintCells (juce::Graphics& g, juce::Range<int> rows, ColumnKind
     }
 }
 
-// Paints a cell of the table. A price is highlighted for a moment after it has changed.
+// Paints a cell, or dots in place of a number that doesn't fit.
 void TableBody::paintCell (juce::Graphics& g, int row, const TableColumns::Place& place, const CCellBase& cell, bool isHighlighted)
 {
-    // The column may be partly scrolled out of sight.
     const auto visiblePart = table.columns.getReadablePart (place);
     if (visiblePart.isEmpty())
         return;
-
-    // The lowest pixel of the row belongs to the line that separates it from the next row.
     const auto area = getRowBounds (row).withTrimmedBottom (1).withX (visiblePart.getStart()).withWidth (visiblePart.getLength());
     if (isHighlighted)
     {
         g.setColour (cell.textColour.withMultipliedAlpha (highlightAlpha));
         g.fillRect (area);
     }
-
-    // A number without some of its digits would look like another number: dots take its place.
     if (isNumberCutOff (place, cell, area.getWidth()))
         paintDots (g, area, cell.textColour);
     else
@@ -198,17 +181,12 @@ void TableBody::mouseMove (const juce::MouseEvent& event) { setHovered (getRowAt
 
 void TableBody::mouseExit (const juce::MouseEvent&) { setHovered (noRow); forgetClickedRow(); }
 
-// The user turns the mouse wheel over the rows of the table, which scrolls.
+// Scrolls the table. The row that was clicked before is forgotten, unless the user still holds it.
 void TableBody::mouseWheelMove (const juce::MouseEvent& event, const juce::MouseWheelDetails& wheel)
 {
-    // The second click of a double click is for the same row as the first, even if that row has moved. After scrolling,
-    // the user means the row that is under the mouse then, so the clicked row is forgotten. A row that he is dragging
-    // isn't forgotten, as he may want to drop it further up or down.
     const bool isRowHeld = event.mods.isAnyMouseButtonDown();
     if (! isRowHeld)
         forgetClickedRow();
-
-    // The toolkit passes the event on to the table around the rows, which does the scrolling.
     juce::Component::mouseWheelMove (event, wheel);
 }
 
@@ -246,22 +224,18 @@ void TableBody::mouseDown (const juce::MouseEvent& event)
 
 void TableBody::rememberClickedRow (int row) { codeOfFirstClick = table.getRow (row) != nullptr ? table.getRow (row)->code : juce::String(); }
 
-// The user has clicked below the last row of the table, which the listener is told.
+// Tells the listener about a click below the last row, unless it is the second click of a double click that began on a row.
 void TableBody::reportBackgroundClick (const juce::MouseEvent& event)
 {
-    // The first click of a double click may have hit a row that has moved away since. Then the second doesn't count.
     const bool beganOnRow = codeOfFirstClick.isNotEmpty();
     if (! beganOnRow && table.listener != nullptr)
         table.listener->backgroundClicked (event);
 }
 
-// The user has clicked a row of the table. A left click selects it; with Shift or Ctrl, together with others. A right
-// click opens a menu.
+// Selects a row. A right click on one of several selected rows leaves all of them selected.
 void TableBody::selectClickedRow (int row, const juce::ModifierKeys& modifiers)
 {
-    // The menu can be for several selected rows. They stay selected if the right click is on one of them.
-    const bool isRightClick = modifiers.isPopupMenu();
-    if (! isRightClick)
+    if (! modifiers.isPopupMenu())
         table.chooseRow (row, modifiers);
     else if (! table.selection.contains (row))
         table.chooseRow (row, juce::ModifierKeys());
@@ -273,14 +247,11 @@ void TableBody::mouseDoubleClick (const juce::MouseEvent& event)
         table.listener->cellDoubleClicked (row, getColumnAt (event.x));
 }
 
-// The user moves the mouse while he holds its button. In some tables, he can drag a row to another place this way.
+// Lets the user drag a row to another place. The row is dragged once the mouse has moved far enough.
 void TableBody::mouseDrag (const juce::MouseEvent& event)
 {
-    // The right button (isPopupMenu) drags nothing. After cancelling a drag, the user must first release the button.
     if (! table.rowDragEnabled || event.mods.isPopupMenu() || isDragCancelled)
         return;
-
-    // A click during which the mouse moves only a little isn't a drag.
     const bool hasMovedFarEnough = std::abs (event.getDistanceFromDragStartY()) > dragThreshold;
     if (! isDragging() && hasMovedFarEnough)
         beginDrag (getRowAt (event.getMouseDownY()));
@@ -303,18 +274,13 @@ void TableBody::dragTo (int mouseY)
     repaint();
 }
 
-// The user presses Escape while he drags a row of the table to another place. The row stays where it was. Returns false
-// if no row is dragged, as the key may mean something else then.
+// The dragged row stays where it was, and isn't dragged again until the mouse button is released. Returns false if no row is dragged.
 bool TableBody::cancelDrag()
 {
     if (! isDragging())
         return false;
     draggedRow = noRow;
-
-    // The mouse button is still down. Until it is released, the next move of the mouse must not drag the row again.
     isDragCancelled = true;
-
-    // The line that showed where the row would go disappears.
     repaint();
     return true;
 }

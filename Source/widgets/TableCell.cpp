@@ -8,15 +8,11 @@ constexpr int padding = 4, gapBetweenCells = 4;
 constexpr int dotSize = 6, tickSize = 14, tagHeight = 18;
 constexpr float tagCorner = 3.0f;
 
-// A text in the table can have a decoration: a dot before it, or a tag, which is a coloured area behind it. Tells how
-// much room the decoration needs in addition to the text.
+// The room that a decoration needs beside the cell's text. A dot stands before the text, and a tag surrounds the text.
 constexpr int getDecorationWidth (CCellBase::Decoration decoration)
 {
-    // Between the dot and the text is a gap.
     if (decoration == CCellBase::dot)
         return dotSize + padding;
-
-    // A tag is a little wider than its text at both ends.
     return decoration == CCellBase::tag ? 2 * padding : 0;
 }
 
@@ -31,8 +27,7 @@ void drawTick (juce::Graphics& g, juce::Rectangle<float> area, juce::Colour colo
 }
 }
 
-// Returns the cell's text, ready to be drawn: its letters have their places, and it is cut if it is wider than
-// `maxWidth`. This takes long, and so is done again only if the text, the font or the width has changed.
+// The text, cut to this width. It is measured only if the text, the font or the room isn't the same as the last time.
 const TextRun& CCellBase::getMeasuredText (const juce::Font& font, int maxWidth) const
 {
     if (measuredText == nullptr || ! measuredText->matches (text, font, (float) maxWidth))
@@ -82,37 +77,29 @@ void CCellBase::paint (juce::Graphics& g, juce::Rectangle<int> area, const juce:
         paintText (g, inner, font, justification);
 }
 
-// Paints the text of a table's cell, as much of it as fits. Some cells have a decoration: a dot before the text, or a
-// coloured area (a "tag") behind it.
+// Paints as much of the cell's text as fits, with its dot or tag.
 void CCellBase::paintText (juce::Graphics& g, juce::Rectangle<int> area, const juce::Font& font, juce::Justification justification) const
 {
     const int decorationWidth = getDecorationWidth (decoration);
-    const int roomForText = juce::jmax (0, area.getWidth() - decorationWidth);
-    const auto& shownText = getMeasuredText (font, roomForText);
+    const auto& shownText = getMeasuredText (font, juce::jmax (0, area.getWidth() - decorationWidth));
     g.setColour (textColour);
     if (decoration == none)
         return shownText.draw (g, area.toFloat(), justification);
-
-    // Text and decoration are placed as one: at the left of the cell, in its middle or at its right.
     const juce::Rectangle<float> neededRoom (shownText.getWidth() + (float) decorationWidth, (float) area.getHeight());
-    const auto place = justification.appliedToRectangle (neededRoom, area.toFloat());
-    paintDecoratedText (g, place, shownText);
+    paintDecoratedText (g, justification.appliedToRectangle (neededRoom, area.toFloat()), shownText);
 }
 
-// Paints the text of a cell that has a decoration: either a dot at the left of the text, or a tag, which is a filled
-// rectangle behind the text.
+// Paints a dot with the text to the right of it, or a tag with the text on it.
 void CCellBase::paintDecoratedText (juce::Graphics& g, juce::Rectangle<float> area, const TextRun& shownText) const
 {
     g.setColour (getDecorationColour());
     if (decoration == dot)
     {
-        // The dot and the gap beside it take their room from the text's area.
         const auto areaOfDot = area.removeFromLeft (dotSize + padding).withWidth (dotSize);
         g.fillEllipse (areaOfDot.withSizeKeepingCentre (dotSize, dotSize));
     }
     else
         g.fillRoundedRectangle (area.withSizeKeepingCentre (area.getWidth(), tagHeight), tagCorner);
-
     g.setColour (textColour);
     shownText.draw (g, area, decoration == dot ? juce::Justification::centredLeft : juce::Justification::centred);
 }
@@ -141,17 +128,14 @@ void CCellMultiText::paint (juce::Graphics& g, juce::Rectangle<int> area, const 
     }
 }
 
-// This cell of the table shows several texts side by side, each in a small cell of its own. Finds the first ones that
-// fit into the available width, and how wide they are together.
+// The first of the cells, as many as fit side by side, and the width that they take. At least one is shown.
 std::pair<std::span<const CCellBase>, int> CCellMultiText::getCellsThatFit (const juce::Font& font, int available) const
 {
-    // The first text is shown in any case, even if it has to be cut.
     size_t count = 0;
     int width = 0;
     for (const auto& cell : cells)
     {
-        const int gap = count > 0 ? gapBetweenCells : 0;
-        const int widthWithCell = width + gap + cell.getPreferredWidth (font);
+        const int widthWithCell = width + (count > 0 ? gapBetweenCells : 0) + cell.getPreferredWidth (font);
         if (widthWithCell > available && count > 0)
             break;
         width = widthWithCell;

@@ -22,20 +22,16 @@ TableHeader::TableHeader (CTableView& owner) : table (owner), font (makeYaHeiFon
 
 void TableHeader::lookAndFeelChanged() { font = makeYaHeiFont (fontHeight); repaint(); }
 
-// Writes the title of a column at the top of the table, with an arrow at the right if the table is sorted by it.
+// Writes the title of a column, with an arrow if the list is sorted by the column.
 void TableHeader::paintTitle (juce::Graphics& g, const TableColumns::Place& place, bool highlighted)
 {
-    // A title that the user drags to another place is shown as a whole. Others may be partly out of sight.
     const bool isDragged = highlighted && action == Action::move;
     const auto visiblePart = isDragged ? juce::Range<int> (place.x, place.getRight()) : table.columns.getReadablePart (place);
     if (visiblePart.isEmpty())
         return;
-
     auto area = juce::Rectangle<int> (visiblePart.getStart(), 0, visiblePart.getLength(), getHeight() - 1).reduced (titlePadding, 0);
     const auto& column = *place.column;
     g.setColour (findColour (highlighted ? skin::list::textHover : skin::list::text));
-
-    // The arrow leaves the rest of the area to the text.
     if (column.has (TableColumns::sortedAscending) || column.has (TableColumns::sortedDescending))
     {
         drawSortArrow (g, area.removeFromRight (arrowWidth), column.has (TableColumns::sortedDescending));
@@ -67,26 +63,21 @@ void TableHeader::paint (juce::Graphics& g)
         paintDraggedColumn (g);
 }
 
-// While the user drags a column, shows its title under the mouse, and a line where the column would go.
+// Paints the title of a dragged column under the mouse, and a line where the column would go.
 void TableHeader::paintDraggedColumn (juce::Graphics& g)
 {
     const auto* dragged = table.columns.findPlace (pressedColumn);
     if (dragged == nullptr)
         return;
-
-    // The line
     g.setColour (findColour (skin::list::textHover));
     g.fillRect (findDropLine() - 1, 0, 2, getHeight());
-
-    // The title, with the mouse in its middle. The other titles shine through a little.
     constexpr float opacity = 0.85f;
     const int width = dragged->column->width;
-    auto placeUnderMouse = *dragged;
-    placeUnderMouse.x = mouseX - width / 2;
+    auto underMouse = *dragged;
+    underMouse.x = mouseX - width / 2;
     g.setColour (findColour (skin::list::header).withAlpha (opacity));
-    g.fillRect (placeUnderMouse.x, 0, width, getHeight());
-    constexpr bool highlighted = true;
-    paintTitle (g, placeUnderMouse, highlighted);
+    g.fillRect (underMouse.x, 0, width, getHeight());
+    paintTitle (g, underMouse, true);
 }
 
 // The user drags a column (pressedColumn) by its title, and a line shows where it would go. Finds the place of that
@@ -120,8 +111,7 @@ int TableHeader::findResizableAt (int x) const
     return 0;
 }
 
-// The user is dragging a column of the table (pressedColumn) by its title. Tells how many other columns would stand at
-// its left if he dropped it at x.
+// How many other columns would stand at the left of the dragged one if it were dropped here.
 int TableHeader::countOtherColumnsLeftOfDrop (int x) const
 {
     int count = 0;
@@ -152,33 +142,24 @@ void TableHeader::setHovered (int columnId)
     repaint();
 }
 
-// The mouse moves over the titles of a table's columns. It becomes a double arrow at an edge where the user can change
-// a column's width, and a title lights up if a click on it sorts the table.
+// The mouse shows whether a click would sort the list by the column, or a drag would change the column's width.
 void TableHeader::mouseMove (const juce::MouseEvent& event)
 {
-    constexpr int noColumn = 0;
-    const bool isAtResizableEdge = findResizableAt (event.x) != noColumn;
-    setMouseCursor (isAtResizableEdge ? juce::MouseCursor::LeftRightResizeCursor : juce::MouseCursor::NormalCursor);
-
+    setMouseCursor (findResizableAt (event.x) != 0 ? juce::MouseCursor::LeftRightResizeCursor : juce::MouseCursor::NormalCursor);
     const auto* place = table.columns.findPlaceAt (event.x);
-    const bool sortsTable = place != nullptr && place->column->has (TableColumns::sortable);
-    setHovered (sortsTable ? place->column->id : noColumn);
+    setHovered (place != nullptr && place->column->has (TableColumns::sortable) ? place->column->id : 0);
 }
 
 void TableHeader::mouseExit (const juce::MouseEvent&) { setHovered (0); }
 
-// The user presses the mouse button on the title of a table's column. At the title's edge, he begins to change the
-// width of the column. Elsewhere, he clicks the title or begins to drag the column.
+// A press on the edge of a column changes the column's width. A press elsewhere is a click, unless the mouse is moved: the column is dragged then.
 void TableHeader::mouseDown (const juce::MouseEvent& event)
 {
     action = Action::none;
-    const bool isRightButton = event.mods.isPopupMenu();
-    if (isRightButton)
+    if (event.mods.isPopupMenu())
         return showContextMenu();
-
-    constexpr int noColumn = 0;
     const int resizableColumn = findResizableAt (event.x);
-    if (resizableColumn != noColumn)
+    if (resizableColumn != 0)
     {
         action = Action::resize;
         pressedColumn = resizableColumn;
@@ -186,7 +167,6 @@ void TableHeader::mouseDown (const juce::MouseEvent& event)
     }
     else if (const auto* place = table.columns.findPlaceAt (event.x))
     {
-        // It counts as a click until the mouse has moved far enough: then mouseDrag begins to drag the column.
         action = Action::click;
         pressedColumn = place->column->id;
     }
@@ -249,22 +229,16 @@ void TableHeader::mouseUp (const juce::MouseEvent& event)
     }
 }
 
-// The user presses Escape while he holds a column title with the mouse, to move the column or to change its width. The
-// column stays as it was. Returns false if he holds no title, as the key may mean something else then.
+// Ends what the user has begun with the mouse, such as dragging a column. A column that he was resizing gets back its width.
 bool TableHeader::cancelDrag()
 {
-    // Without an action, it has no effect when he moves the mouse further or releases its button.
     const auto cancelled = action;
     action = Action::none;
-
-    // The column has followed the mouse and has another width already.
     if (cancelled == Action::resize)
     {
         table.columns.setWidth (pressedColumn, widthBeforeResizing);
         table.layOutColumns();
     }
-
-    // A title that was moved is no longer painted under the mouse.
     repaint();
     return cancelled != Action::none;
 }

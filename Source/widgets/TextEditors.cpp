@@ -45,17 +45,13 @@ void CCustomTextEditor::mouseDrag (const juce::MouseEvent& event)        { TextE
 void CCustomTextEditor::mouseUp (const juce::MouseEvent& event)          { TextEditor::mouseUp (moveOntoLine (*this, event)); }
 void CCustomTextEditor::mouseDoubleClick (const juce::MouseEvent& event) { TextEditor::mouseDoubleClick (moveOntoLine (*this, event)); }
 
-// While text is marked in a text field, the key ← moves the cursor to the beginning of that text, and → to its end.
-// juce::TextEditor would only move the cursor by one character.
+// While text is marked, ← moves the cursor to the beginning of that text, and → to its end.
 bool CCustomTextEditor::keyPressed (const juce::KeyPress& key)
 {
     const auto marked = getHighlightedRegion();
     const bool isLeft = key == juce::KeyPress::leftKey, isRight = key == juce::KeyPress::rightKey;
-
-    // juce::TextEditor handles all other cases.
     if (marked.isEmpty() || isReadOnly() || (! isLeft && ! isRight))
         return juce::TextEditor::keyPressed (key);
-
     setCaretPosition (isLeft ? marked.getStart() : marked.getEnd());
     return true;
 }
@@ -80,26 +76,21 @@ void CCustomTextEditor::addPopupMenuItems (juce::PopupMenu& menu, const juce::Mo
         TextEditor::addPopupMenuItems (menu, event);
 }
 
-// An empty text field shows a hint at what to type. juce::TextEditor hides the hint while the field has the keyboard.
-// Some fields go on showing it: it is drawn here.
+// The toolkit hides the hint of an empty field while the field has the keyboard. Some fields go on showing their hint: it is drawn here.
 void CCustomTextEditor::paintOverChildren (juce::Graphics& g)
 {
     juce::TextEditor::paintOverChildren (g);
     if (! showsHintWhileFocused || ! hasKeyboardFocus (false) || ! isEmpty())
         return;
-
-    const juce::Colour grey (0xff999999);
-    g.setColour (grey);
+    g.setColour (juce::Colour (0xff999999));
     g.setFont (getFont());
-    const auto hintArea = getLocalBounds().withTrimmedLeft (getLeftIndent()).withTrimmedTop (getTopIndent());
-    drawText (g, getTextToShowWhenEmpty(), hintArea, juce::Justification::centredLeft);
+    drawText (g, getTextToShowWhenEmpty(),
+              getLocalBounds().withTrimmedLeft (getLeftIndent()).withTrimmedTop (getTopIndent()), juce::Justification::centredLeft);
 }
 
-// The user has pressed a key in a search field. The listener learns of it first, for instance to move through the list
-// of results with the arrow keys.
+// Shows each key to the listener first. The listener may close the search, which deletes this editor.
 bool CSearchEditor::keyPressed (const juce::KeyPress& key)
 {
-    // The listener may close the search, which deletes this editor. The SafePointer is null then.
     const juce::Component::SafePointer<CSearchEditor> thisIfAlive (this);
     if (listener != nullptr)
         listener->editorKeyPressed (key);

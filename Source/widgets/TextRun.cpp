@@ -61,13 +61,11 @@ void TextRun::draw (juce::Graphics& g, juce::Rectangle<float> area, juce::Justif
         drawGlyph (g, glyph.number, { place.getX() + glyph.x, baseline });
 }
 
-// Draws a text at the left of the area, and takes the text's room from the area. So the next text, perhaps in another
-// colour, begins where this one ends.
+// Draws a text at the left of the area, and takes the text's room from the area: the next text begins where this one ends.
 void drawTextAndAdvance (juce::Graphics& g, const juce::String& text, const juce::Font& font, juce::Colour colour, juce::Rectangle<float>& area)
 {
-    constexpr float anyWidth = std::numeric_limits<float>::max();
-    const TextRun measuredText (text, font, anyWidth);
+    const TextRun run (text, font, std::numeric_limits<float>::max());
     g.setColour (colour);
-    measuredText.draw (g, area, juce::Justification::centredLeft);
-    area.removeFromLeft (measuredText.getWidth());
+    run.draw (g, area, juce::Justification::centredLeft);
+    area.removeFromLeft (run.getWidth());
 }

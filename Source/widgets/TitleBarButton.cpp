@@ -15,15 +15,11 @@ juce::String getPictureName (int buttonType)
 }
 }
 
-// Makes a button of a window's title bar, which closes, minimises or maximises the window. It has a normal picture,
-// and an active one for when it is under the mouse or pressed. Two more pictures are for a maximised window.
+// Loads the pictures of a title bar's button. In a maximised window, the maximise button makes the window smaller again, and looks different.
 LookAndFeelBase_DocumentWindowButton::LookAndFeelBase_DocumentWindowButton (const LookAndFeelBase& look, int buttonType) : juce::Button ({})
 {
     const auto name = getPictureName (buttonType);
-
-    // In a maximised window, only the maximise button looks different, as it makes the window smaller again.
-    const bool isMaximiseButton = buttonType == juce::DocumentWindow::maximiseButton;
-    const auto nameWhenMaximised = isMaximiseButton ? name + "_reduce" : name;
+    const auto nameWhenMaximised = buttonType == juce::DocumentWindow::maximiseButton ? name + "_reduce" : name;
     normalPicture = look.loadPicture (name + "_normal");
     activePicture = look.loadPicture (name);
     maximisedNormalPicture = look.loadPicture (nameWhenMaximised + "_normal");
@@ -32,13 +28,9 @@ LookAndFeelBase_DocumentWindowButton::LookAndFeelBase_DocumentWindowButton (cons
     setWantsKeyboardFocus (false);
 }
 
-// Draws a button in the title bar of a window, such as the one that closes the window. The button has another picture
-// while it is active: under the mouse or pressed.
-void LookAndFeelBase_DocumentWindowButton::paintButton (juce::Graphics& g, bool isUnderMouse, bool isPressed)
+void LookAndFeelBase_DocumentWindowButton::paintButton (juce::Graphics& g, bool isOver, bool down)
 {
-    // While a window is maximised, the toolkit turns its maximise button on. The button has other pictures then, as it
-    // makes the window smaller again.
-    const bool isActive = isUnderMouse || isPressed, isWindowMaximised = getToggleState();
+    const bool isActive = isOver || down, isWindowMaximised = getToggleState();
     const auto& normal = isWindowMaximised ? maximisedNormalPicture : normalPicture;
     const auto& active = isWindowMaximised ? maximisedActivePicture : activePicture;
     const auto& picture = isActive ? active : normal;
@@ -46,8 +38,7 @@ void LookAndFeelBase_DocumentWindowButton::paintButton (juce::Graphics& g, bool 
         g.drawImage (picture, getLocalBounds().toFloat());
 }
 
-// Makes a button for the title bar of a web window, such as "minimise". The buttons there show their active pictures
-// only while they are pressed. The close button doesn't change even then.
+// In windows of this look, the close button keeps its normal picture while it is active, that is, pressed.
 LookAndFeel_S3_DocumentWindowButton::LookAndFeel_S3_DocumentWindowButton (const LookAndFeelBase& look, int buttonType)
     : LookAndFeelBase_DocumentWindowButton (look, buttonType)
 {
@@ -61,16 +52,13 @@ void LookAndFeel_S3_DocumentWindowButton::paintButton (juce::Graphics& g, bool, 
     LookAndFeelBase_DocumentWindowButton::paintButton (g, false, down);
 }
 
-// Places the square buttons of a window side by side in its title bar, at the left or right end.
+// Places the buttons side by side in the title bar. Each is as wide as high, and the close button stands at the window's corner.
 void placeTitleBarButtons (juce::Rectangle<int> titleBar, int size, const TitleBarButtons& buttons, bool onLeft)
 {
-    // The first button stands at the window's corner, and the others follow towards the middle.
-    auto freeRoom = titleBar.withSizeKeepingCentre (titleBar.getWidth(), size);
+    auto row = titleBar.withSizeKeepingCentre (titleBar.getWidth(), size);
     const auto order = onLeft ? std::array { buttons.close, buttons.minimise, buttons.maximise }
                               : std::array { buttons.close, buttons.maximise, buttons.minimise };
-
-    // Some windows lack a button. The next one takes its place.
     for (auto* button : order)
         if (button != nullptr)
-            button->setBounds (onLeft ? freeRoom.removeFromLeft (size) : freeRoom.removeFromRight (size));
+            button->setBounds (onLeft ? row.removeFromLeft (size) : row.removeFromRight (size));
 }

@@ -18,8 +18,6 @@ void setUnscaledPictures (juce::ImageButton& button, const juce::Image& off, con
     constexpr bool resizesButton = false, scalesPictures = false, keepsProportions = true;
     constexpr float opaque = 1.0f;
     const juce::Colour noOverlay;
-
-    // The toolkit wants three pictures: for a button that is off, under the mouse, and on or pressed.
     button.setImages (resizesButton, scalesPictures, keepsProportions, off, opaque, noOverlay, off, opaque, noOverlay, on, opaque, noOverlay);
 }
 
@@ -111,16 +109,13 @@ void CToggleButton::paintButton (juce::Graphics& g, bool over, bool)
 //======================================================================================================================
 struct CRadioButton::Caption : juce::Label
 {
-    // Makes the text beside the round mark of a radio button.
+    // The text beside the mark of a radio button.
     explicit Caption (const juce::String& text) : juce::Label ({}, text)
     {
-        // The toolkit would leave a margin around the text.
         setBorderSize ({});
         setJustificationType (juce::Justification::centredLeft);
         setFont (makeYaHeiFont (17.0f));
-
-        // The toolkit would squeeze a text that is too long. With this scale, the text is cut instead.
-        setMinimumHorizontalScale (1.0f);
+        setMinimumHorizontalScale (1.0f);                // a long text is cut rather than squeezed
         updateColour();
     }
 
@@ -246,12 +241,10 @@ void CRadioButton::mouseExit (const juce::MouseEvent&)
 }
 
 //======================================================================================================================
-// Makes a radio button for one of several choices. A small picture after its text names the kind of the choice, such as
-// "资金" (money). The picture's place stays empty if there is no such kind.
+// A picture after the caption names the kind of the choice. The picture's place stays empty if there is no such kind.
 CImgRadioButton::CImgRadioButton (int groupId, bool isOnAtFirst, const juce::String& text, const juce::String& kind)
     : CRadioButton (groupId, isOnAtFirst, text)
 {
-    // The id is kept, as another skin of the program may have another picture for it.
     kindPicture.id = findKindPicture (kind);
     kindPicture.setImagePlacement (juce::RectanglePlacement::centred);
     if (const auto picture = findPicture (kindPicture.id); picture.isValid())

@@ -43,32 +43,26 @@ static Character measure (juce::Font font, const juce::String& character)
 
 #elif JUCE_MAJOR_VERSION == 8
 
-// Finds the number of a character's picture in a font (its "glyph"), and the character's width in a font of height 1.
-// The width in any other height follows from that.
+// Finds the glyph of a character, and its width in a font of height 1.
 static Character measure (const juce::Font& font, const juce::String& character)
 {
-    // In a larger font, the width is measured more exactly.
-    constexpr float measuredHeight = 100;
+    constexpr float height = 100;
     juce::Array<int> glyphs;
     juce::Array<float> startAndEnd;
-
-    // The typeface is missing while the skin that knows the font isn't loaded yet.
-    if (const auto typeface = font.getTypefacePtr())
-        typeface->getGlyphPositions (font.getMetricsKind(), character, glyphs, startAndEnd, measuredHeight);
-    return glyphs.isEmpty() ? Character() : Character { glyphs[0], startAndEnd.getLast() / measuredHeight };
+    if (const auto face = font.getTypefacePtr())         // missing while the skin that knows the font isn't loaded yet
+        face->getGlyphPositions (font.getMetricsKind(), character, glyphs, startAndEnd, height);
+    return glyphs.isEmpty() ? Character() : Character { glyphs[0], startAndEnd.getLast() / height };
 }
 
 #else
 
-// Finds the number of a character's picture in a font (its "glyph"), and the character's width in a font of height 1.
-// The width in any other height follows from that.
+// Finds the glyph of a character, and its width in a font of height 1.
 static Character measure (const juce::Font& font, const juce::String& character)
 {
-    // The toolkit tells where the character starts and ends in a font of height 1.
     juce::Array<int> glyphs;
-    juce::Array<float> startAndEnd;
-    font.getTypefacePtr()->getGlyphPositions (character, glyphs, startAndEnd);
-    return { glyphs[0], startAndEnd.getLast() };
+    juce::Array<float> places;
+    font.getTypefacePtr()->getGlyphPositions (character, glyphs, places);
+    return { glyphs[0], places.getLast() };              // the last place is where the character ends
 }
 
 #endif
@@ -126,24 +120,20 @@ static const Character& measureOnce (juce::juce_wchar letter, const juce::Font& 
     return character->second;
 }
 
-// Finds the glyph of each character of a text (its number in the font), and the place where the character begins.
-// `places` gets one number more: the end of the text. Each character is measured only once, as that takes long.
+// Finds the glyph of each character of a text, and where the character begins. The last place is the end of the text.
 void getGlyphs (const juce::Font& font, const juce::String& text, juce::Array<int>& glyphs, juce::Array<float>& places)
 {
-    // All texts of the program share the known characters, so only one thread at a time may use them.
     auto* known = KnownCharacters::getInstance();
     const juce::ScopedLock lock (known->access);
-
-    // A face is a font without its size. The widths of its characters are kept as they are at height 1.
     auto& knownCharacters = known->faces[getFace (font)];
-    const float scale = font.getHeight() * font.getHorizontalScale();
+    const float widthOfFont = font.getHeight() * font.getHorizontalScale();
     float placeAtHeight1 = 0;
     for (auto next = text.getCharPointer(); ! next.isEmpty();)
     {
         const auto& character = measureOnce (next.getAndAdvance(), font, knownCharacters);
         glyphs.add (character.glyph);
-        places.add (placeAtHeight1 * scale);
+        places.add (placeAtHeight1 * widthOfFont);
         placeAtHeight1 += character.widthAtHeight1;
     }
-    places.add (placeAtHeight1 * scale);
+    places.add (placeAtHeight1 * widthOfFont);
 }

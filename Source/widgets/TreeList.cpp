@@ -10,7 +10,7 @@ constexpr int groupLevel = 2, entryLevel = 3;
 constexpr int indent = 15, entryIndent = 40, scrollBarThickness = 13;
 constexpr bool deselectsOthers = true;
 
-// Calls the function for a row of a tree and all rows below it, until it returns true. Returns whether it did.
+// Calls the function for a row and all rows below it in the tree, until the function returns true. Returns whether it did so.
 template <typename Function> bool visitUntilTrue (juce::TreeViewItem& item, Function&& function)
 {
     if (auto* row = dynamic_cast<CTreeListItem*> (&item); row != nullptr && function (*row))
@@ -62,15 +62,11 @@ void CTreeListItem::rebuildSubItems()
         }
 }
 
-// Each row of a tree on the screen stands for a node of a juce::ValueTree. Children of the node `parent` were added,
-// removed or moved: its row makes the rows below it anew.
+// The owner has added, removed or moved children of a node. If this row stands for the node, the rows below this row are made anew.
 void CTreeListItem::childrenChanged (const juce::ValueTree& parent)
 {
-    // A row is also told of changes further down, which are for other rows.
     if (parent != node)
         return;
-
-    // A closed row has no rows below it. They are made when it is opened.
     if (isOpen())
         rebuildSubItems();
     treeHasChanged();
@@ -82,15 +78,11 @@ void CTreeListItem::valueTreePropertyChanged (juce::ValueTree& changed, const ju
         repaintItem();
 }
 
-// Draws a row of a tree. The rows are groups, which the user can open, and the entries in them.
 void CTreeListItem::paintItem (juce::Graphics& g, int width, int height)
 {
-    // The colours come from the list. It is null if the row isn't in one.
     const auto* list = getList();
     if (list == nullptr)
         return;
-
-    // The selected row is highlighted. In some lists, so is the entry under the mouse.
     const bool isEntry = getLevel() == entryLevel, isGroup = getLevel() == groupLevel;
     const bool isHighlighted = isSelected() || (isEntry && list->isHighlightedUnderMouse (*this));
     if (isHighlighted)
@@ -98,7 +90,6 @@ void CTreeListItem::paintItem (juce::Graphics& g, int width, int height)
     else if (isGroup)
         g.fillAll (list->findColour (skin::selection::treeGroup));
 
-    // Entries have a smaller text than groups, which begins further to the right.
     const float fontHeight = isEntry ? list->fontHeight * 0.9f : list->fontHeight;
     const int textStart = isEntry ? entryIndent : indent;
     g.setColour (isHighlighted ? juce::Colours::white : list->findColour (skin::selection::treeText));
@@ -128,25 +119,20 @@ void CTreeListItem::itemClicked (const juce::MouseEvent& event)
         list->listener->itemClicked (event, *this);
 }
 
-// The user has double-clicked a group in a tree. Each of the two clicks has already opened or closed the group (see
-// itemClicked), which leaves it as it was. So the toolkit opens or closes it once more.
+// The toolkit opens or closes the row, unless this is a group that always stays as it is.
 void CTreeListItem::itemDoubleClicked (const juce::MouseEvent& event)
 {
-    // Some groups are fixed: they always stay open or closed.
     const bool mayOpenOrClose = ! isFixState();
     if (mayOpenOrClose)
         juce::TreeViewItem::itemDoubleClicked (event);
 }
 
-// This row of a tree was selected, or isn't selected any more. The listener is told of it.
+// Tells the listener. In a list that allows only one open group, a selected group closes all other groups.
 void CTreeListItem::itemSelectionChanged (bool isNowSelected)
 {
-    // `list` is null if the row isn't in a list.
     auto* list = getList();
     if (list == nullptr)
         return;
-
-    // In some lists, only one group can be open. Selecting a group closes the others.
     if (isNowSelected && list->allowsOnlyOneOpenGroup && getLevel() == groupLevel)
         list->closeOtherGroups (*this);
     if (list->listener != nullptr)
@@ -207,7 +193,7 @@ void CTreeList::selectFirstLeaf()
         item->setSelected (true, deselectsOthers);
 }
 
-// Closes all groups of a tree but this one. Groups with a fixed state always stay as they are.
+// Closes all groups but this one, and those that always stay as they are.
 void CTreeList::closeOtherGroups (const CTreeListItem& openGroup)
 {
     if (root == nullptr)
@@ -215,11 +201,8 @@ void CTreeList::closeOtherGroups (const CTreeListItem& openGroup)
     visitUntilTrue (*root, [&] (CTreeListItem& item)
     {
         const bool mayClose = ! item.isFixState();
-        const bool isOtherGroup = &item != &openGroup && item.getLevel() == groupLevel;
-        if (isOtherGroup && mayClose)
+        if (&item != &openGroup && item.getLevel() == groupLevel && mayClose)
             item.setOpen (false);
-
-        // True would end the visit before the last row.
         return false;
     });
 }

@@ -15,16 +15,14 @@ static int fail (const std::string& message)
     return 1;
 }
 
-// Replaces a file name in a command to the simulated exchange by what the file contains: "@list.txt" becomes the
-// content, and "json=list.txt" becomes "json=" and the content. Gives false if the file can't be read.
+// Replaces the word "@file" by the content of that file, and "json=file" by "json=" and the content. All others stay. False: the file can't be read.
 static bool replaceFileName (std::string& word)
 {
     const bool isJson = word.starts_with ("json=");
     if (! isJson && ! word.starts_with ('@'))
         return true;
     const std::string beginning = isJson ? "json=" : "@";
-    const std::string fileName = word.substr (beginning.size());
-    std::ifstream file (fileName, std::ios::binary);
+    std::ifstream file (word.substr (beginning.size()), std::ios::binary);
     if (! file)
         return false;
     const std::string content (std::istreambuf_iterator<char> (file), {});

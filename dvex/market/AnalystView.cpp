@@ -31,26 +31,19 @@ Period lastQuarterOf (const Report& report, const Report& previousReport)
 static bool isYearly (const Report& report) { return report.quarter == 4; }      // the report on the fourth quarter covers the whole year
 constexpr size_t quartersCompared = 12, reportsNeeded = quartersCompared + 1;    // the oldest quarter is compared with the report before it
 
-// Finds what a company earned in each of the last twelve quarters. `reports` has the newest first, and one more than
-// that. Each report covers the whole year so far, so what the one before it covered is subtracted.
+// The results of each of the last twelve quarters, found by subtracting the previous report, as a report covers the whole year to date.
 static std::vector<Period> quartersOf (const std::vector<Report>& reports)
 {
     std::vector<Period> quarters;
     for (size_t i = 0; i < quartersCompared; ++i)
-    {
-        const auto &report = reports[i], &previousReport = reports[i + 1];
-        quarters.push_back (lastQuarterOf (report, previousReport));
-    }
+        quarters.push_back (lastQuarterOf (reports[i], reports[i + 1]));
     return quarters;
 }
 
-// Collects a company's results in each of the last three whole years, the newest first. Companies report each quarter,
-// always on the whole year so far, so the report on the fourth quarter covers a whole year.
+// Collects the results of the last three whole years, the newest first. Of the reports on twelve quarters, every fourth covers a whole year.
 static std::vector<Period> yearsOf (const std::vector<Report>& reports)
 {
     std::vector<Period> years;
-
-    // The reports on the last twelve quarters
     for (const auto& report : std::span (reports).first (quartersCompared))
         if (isYearly (report))
             years.push_back (yearToDateOf (report));
@@ -104,8 +97,6 @@ std::optional<AnalystView::Expected> AnalystView::findProfitForecast (const Repo
                       .profitOfYearBefore = yearlyReport.profitYearToDate };
 }
 
-// By how many percent the profits of some companies have grown within a year. Companies that lost money in one of the
-// two years are left out: between a loss and a profit, there is no percentage.
 static std::vector<double> profitGrowthsOf (const std::vector<YearOnYear>& companies)
 {
     std::vector<double> growths;
@@ -115,27 +106,20 @@ static std::vector<double> profitGrowthsOf (const std::vector<YearOnYear>& compa
     return growths;
 }
 
-// Finds how the company's industry does: how many companies have reported on the same quarter or year as this one, how
-// many of them made a profit, and by how many percent their profits have grown within a year.
+// Counts the companies of the same industry that have published a report on the same period, and finds how their profits have grown.
 AnalystView::Peers AnalystView::peers() const
 {
     if (industry == nullptr)
         return {};
-
-    // After an annual report, whole years are compared, otherwise single quarters.
-    constexpr int wholeYear = 0;
-    const int quarter = isReportAnnual() ? wholeYear : latest().quarter;
-    const auto companies = exchange.figures().profits (industry->code, latest().year, quarter, time);
+    constexpr int wholeYearOnly = 0;
+    const auto companies = exchange.figures().profits (industry->code, latest().year, isReportAnnual() ? wholeYearOnly : latest().quarter, time);
     const auto withProfit = std::ranges::count_if (companies, [] (const YearOnYear& company) { return company.profit > 0; });
-
-    // The growth is only known of companies with a profit in both years.
     const auto growths = profitGrowthsOf (companies);
     return { .withReport = companies.size(), .withProfit = static_cast<size_t> (withProfit), .withKnownGrowth = growths.size(),
              .medianGrowth = growths.empty() ? 0 : medianOf (growths) };
 }
 
-// How expensive the share is: its price, also compared with what the company earns and owns. This is looked up when it
-// is first needed, and then kept.
+// The price of the share beside earnings and assets, looked up once.
 const Valuation& AnalystView::valuation() const
 {
     if (! itsValuation)
@@ -143,8 +127,7 @@ const Valuation& AnalystView::valuation() const
     return *itsValuation;
 }
 
-// How many yearly profits a company of this industry usually costs: the median of all price-earnings ratios (pe), or 0
-// if there is none. It is looked up when it is first needed, and then kept.
+// The median price-earnings ratio in the company's industry, looked up once. 0: there is none.
 double AnalystView::medianPe() const
 {
     if (industry == nullptr)
@@ -179,19 +162,13 @@ int AnalystView::reportPoints() const
     return -(growth <= -5) - (growth <= -20);
 }
 
-// What a research paper advises to do with the share: `buy` it, `add` some to those that one has, keep them
-// (`neutral`), or `reduce` their number.
+// What a research paper advises to do with the share.
 Rating AnalystView::rating() const
 {
-    // Too little is known of the company.
     if (! hasFinancialReport())
         return Rating::neutral;
-
-    // A company that loses money is `neutral` at best. If its loss has grown by 40 percent in a year, it isn't.
     if (! isProfitable())
         return yearToDate.profitGrowth() <= -40 ? Rating::reduce : Rating::neutral;
-
-    // What speaks for the share gives points, and what speaks against it takes some away.
     const int points = growthPoints() + pricePoints() + reportPoints();
     if (points >= 1)
         return Rating::buy;

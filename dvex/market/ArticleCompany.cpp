@@ -54,175 +54,130 @@ constexpr MadeUpNews allMadeUpNews[] {
     { "financeFine", finance, 0.03, 0.12, true }
 };
 
-// Says in an article how a profit has changed within a year, such as "同比增长1.20%" (has grown by 1.20%). There is
-// only a percentage between two profits. If one of the two is a loss, words take its place.
+// How a profit or a loss compares with the year before: "同比增长1.20%", "亏损收窄".
 std::string profitMove (double profit, double profitYearBefore)
 {
     if (profit > 0 && profitYearBefore > 0)
         return growthText (100 * (profit / profitYearBefore - 1));
-
-    // "A profit after a loss", or "there was a profit a year ago".
     if (profit > 0)
         return "同比扭亏为盈";
     if (profitYearBefore > 0)
         return "上年同期为盈利";
-
-    // "The loss has grown", or "the loss has shrunk".
     return profit < profitYearBefore ? "亏损扩大" : "亏损收窄";
 }
 
-// The news in this simulated market is made up. This finds all that suits a company: a bank, for example, builds no
-// factory. `businesses` has a bit for each kind of business that the company is in. Nothing harmful is made up about a
-// company that really exists.
+// The made-up news that suits a company in these businesses: a bank builds no factory. Nothing harmful is made up about a real company.
 std::vector<MadeUpNews> newsThatFits (unsigned businesses, bool isRealCompany)
 {
     std::vector<MadeUpNews> fitting;
     for (const auto& news : allMadeUpNews)
-    {
-        const bool suitsBusiness = (news.businesses & businesses) != 0, harmsRealCompany = isRealCompany && news.isHarmful;
-        if (suitsBusiness && ! harmsRealCompany)
+        if ((news.businesses & businesses) != 0 && ! (isRealCompany && news.isHarmful))
             fitting.push_back (news);
-    }
     return fitting;
 }
 
 struct Run { size_t days = 0; bool isRise = false; double valueBefore = 0, valueNow = 0; };
 
-// Finds for how many days in a row a value has risen, or has fallen, up to the latest day. `values` has one value for
-// each day, the latest one last.
+// For how many days in a row a value has risen, or has fallen. The values are those of each day, the latest one last.
 Run newestRun (const std::vector<double>& values)
 {
     if (values.empty())
         return {};
-
-    // Count back from the latest day. It can't have brought both a rise and a fall, so one of the two numbers stays 0.
     const size_t last = values.size() - 1;
     size_t rises = 0, falls = 0;
     while (rises < last && values[last - rises] > values[last - rises - 1])
         ++rises;
     while (falls < last && values[last - falls] < values[last - falls - 1])
         ++falls;
-
     const size_t days = std::max (rises, falls);
     return { .days = days, .isRise = rises > 0, .valueBefore = values[last - days], .valueNow = values[last] };
 }
 
 bool isNarrowTheme (const v1::stBlock* sector) { return sector->kind == blockKinds::theme && sector->members.size() < membersOfBroadSector; }
 
-// Names up to three themes of a company for an article: "甲、乙、丙" (A, B, C). A theme is a group of companies with
-// something in common, such as cloud computing.
+// The first three themes that a share belongs to: "甲、乙、丙". Themes with hundreds of members say little of a company, and are left out.
 std::string themesOf (const Exchange& exchange, const std::string& code)
 {
     std::string themes;
     const auto sectors = exchange.sectorsOf (code);
-
-    // Themes with hundreds of companies aren't narrow. They say little of a single company, and are left out.
     for (const auto* theme : sectors | std::views::filter (isNarrowTheme) | std::views::take (3))
         addToList (themes, theme->name);
     return themes;
 }
 } // namespace
 
-// Finds in which kinds of business the company is: each is one bit of the result. They decide which news can be made up
-// about the company, as a bank builds no factory.
+// The kinds of business that the company is in, as bits of enum Business. They decide which made-up news and announcements fit the company.
 unsigned Reporter::businesses() const
 {
     const auto& industry = exchange.industryOf (security.code)->name;
-
-    // These industries differ from others of their kind: a clinic belongs to medicine, but tests no new drugs.
     for (const auto& exception : businessExceptions)
         if (exception.industry == industry)
             return exception.businesses;
     return std::ranges::find (industryTable(), industry, &Industry::name)->business;
 }
 
-// Finds what an article can say of the price of a share and, if it has moved strongly today, also of its trend in the
-// last weeks.
+// Describes the price of a share and, if it has moved strongly today, also its trend in the last weeks.
 void Reporter::describeStrongMove()
 {
-    // This sets the flag "movedStrongly" if the price has risen or fallen by at least 5%.
     describePrice();
     if (hasFlag ("movedStrongly"))
         describeTrend();
 }
 
-// Finds what an article can say of a share on a day for which the exchange has published its "seats": the branches of
-// brokers through which most of it was bought and sold. The exchange does so after unusual trade.
+// Describes a share on a day for which the exchange has published its "seats": the branches of brokers that bought and sold most of it.
 void Reporter::describeSeats()
 {
     describePrice();
     describeTrend();
     compareWithMarket();
-
-    // The search begins and ends on the same day, so it finds this day or nothing.
-    const auto publishedDays = exchange.buyers().daysWithSeats (security.code, session.day, session.day);
+    const auto publishedDays = exchange.buyers().daysWithSeats (security.code, session.day, session.day);        // this day, or none
     if (! publishedDays.empty())
         describeBuyersAndSellers (publishedDays[0]);
 }
 
-// Finds what an article can say of those who traded most of a share on a day. After unusual trade, the exchange
-// publishes them as "seats": branches of brokers. Flags choose the sentences of the article, and texts fill their gaps.
+// Finds what an article can say of the largest buyers and sellers of a share. The exchange publishes them as seats: branches of brokers.
 void Reporter::describeBuyersAndSellers (const ShareWithSeats& published)
 {
-    // What was bought less what was sold, in yuan.
-    double netOfInstitutions = 0, netOfAll = 0;
+    double netOfInstitutions = 0, netOfAll = 0;          // yuan; below 0: they sold more than they bought
     Exhibit table { .title = "龙虎榜席位 " + dayText (session.day), .columns = { "席位", "净额" } };
     for (const auto& [seat, money] : published.seats)
     {
         table.rows.push_back ({ .cells = { { seat }, flowCell (money) } });
         netOfAll += money;
-
-        // All institutions, such as funds, trade under this one name.
-        if (seat == institutionSeat)
+        if (seat == institutionSeat)                     // all institutions trade under one name
             netOfInstitutions += money;
     }
     addExhibit ("seats", std::move (table));
     setFlag ("seatsPublished");
     setText ("reason", published.reason);
-
-    // Sums are written without a sign, so the words before them say "net purchase" or "net sale".
     setText ("seatsNet", (netOfAll > 0 ? "净买入" : "净卖出") + moneyText (netOfAll));
     setText ("institutionsNet", (netOfInstitutions > 0 ? "机构净买入" : "机构净卖出") + moneyText (netOfInstitutions));
-
-    // Less than ten million yuan isn't worth a sentence.
-    setFlag ("institutionsTraded", std::abs (netOfInstitutions) >= 1e7);
+    setFlag ("institutionsTraded", std::abs (netOfInstitutions) >= 1e7); // smaller sums aren't worth a sentence
 }
 
-// Looks up a company's yearly results for an article, and compares the newest year with the year before.
-// Texts fill the gaps in the article's sentences.
+// Looks up the yearly results that the company had published before the article, and compares the newest year with the year before.
 void Reporter::lookUpYearlyResults()
 {
     yearlyResults = exchange.figures().yearlyResults (security.code);
-
-    // Leave out what was published after the article, which says the same whenever it is read.
     std::erase_if (yearlyResults, [&] (const YearFigures& results) { return results.published > article.time; });
     if (yearlyResults.size() < 2)
         return;
-
-    // The oldest year comes first.
     const auto &newest = yearlyResults.back(), &yearBefore = yearlyResults[yearlyResults.size() - 2];
     const auto year = std::to_string (lastReportedYear());
     setText ("year", year);
-
-    // "2025年年报": the report on the year 2025
     setText ("shortReport", year + "年年报");
     describeGrowth (year + "年", newest, yearBefore);
 }
 
-// Finds what an article can say of a company's income and profit in a period such as "上半年" (the first half of a year),
-// beside the same period a year before. Flags choose the sentences of the article, and texts fill their gaps.
+// Finds what an article can say of a company's income and profit in a period such as "上半年" (half a year), beside the year before.
 void Reporter::describeGrowth (const std::string& period, const YearFigures& newest, const YearFigures& yearBefore)
 {
     const double incomeGrowth = 100 * (newest.income / yearBefore.income - 1);
     setText ("reportedPeriod", period);
     setText ("income", moneyText (newest.income));
     setText ("incomeMove", growthText (incomeGrowth));
-
-    // A change of less than 2% is neither up nor down.
-    setFlag ("incomeUp", incomeGrowth >= 2);
+    setFlag ("incomeUp", incomeGrowth >= 2);             // percent
     setFlag ("incomeDown", incomeGrowth <= -2);
-
-    // Sums are written without a sign, so the words before them say "net loss" or "net profit".
     const bool isLoss = newest.profit <= 0, wasLoss = yearBefore.profit <= 0;
     setText ("profit", (isLoss ? "净亏损" : "净利润") + moneyText (newest.profit));
     setText ("profitMove", profitMove (newest.profit, yearBefore.profit));
@@ -230,9 +185,7 @@ void Reporter::describeGrowth (const std::string& period, const YearFigures& new
     setFlag ("turned", wasLoss && ! isLoss);
     setFlag ("losesLess", wasLoss && isLoss && newest.profit > yearBefore.profit);
     setFlag ("losesMore", wasLoss && isLoss && newest.profit <= yearBefore.profit);
-
-    // Percentages only say something between two profits.
-    if (! isLoss && ! wasLoss)
+    if (! isLoss && ! wasLoss)                           // between a profit and a loss, percentages say nothing
         describeProfitGrowth (newest, yearBefore);
 }
 
@@ -256,15 +209,11 @@ void Reporter::describeProfitGrowth (const YearFigures& newest, const YearFigure
     setFlag ("marginDown", margin < formerMargin - 0.2);
 }
 
-// Finds the news that an article tells of a company: its new yearly report, who buys its share, or else something made
-// up for this simulated market, such as a large order. Flags choose the sentences of the article.
+// Finds the news on a company: a new report, who buys its share, or else something made up, such as a large order.
 void Reporter::findNews()
 {
-    setFlag ("companyNews");
-
-    // The article can name the results of the last year, whatever its news is.
-    lookUpYearlyResults();
-
+    setFlag ("companyNews");                             // flags choose the sentences of the article
+    lookUpYearlyResults();                               // the article can name them, whatever its news is
     if (isAboutNewReport())
         setFlag ("results");
     else if (isAboutInvestors())
@@ -358,17 +307,13 @@ void Reporter::describeInvestors()
         makeUpNews();
 }
 
-// Finds whether northbound investors, who buy through Hong Kong, have bought or sold the share for at least five days
-// in a row, up to `lastDay`. If so, flags choose the sentences of the article, and texts fill their gaps.
+// Finds whether northbound investors, who buy through Hong Kong, have bought or sold the share for at least five days in a row.
 bool Reporter::describeNorthbound (int64_t lastDay)
 {
-    // How much of the company they held on each day, in percent
     std::vector<double> percentHeld;
     for (const auto& holding : exchange.figures().northbound (security.code))
         if (holding.day <= lastDay)
             percentHeld.push_back (holding.percent);
-
-    // A run is a number of days in a row on which they only bought, or only sold.
     const auto run = newestRun (percentHeld);
     if (run.days < fewestDaysOfRun)
         return false;
@@ -404,40 +349,27 @@ bool Reporter::describeMarginBuyers (int64_t lastDay)
     return true;
 }
 
-// Finds what an article can say of a company in general, whatever its news is: what the company does and earns, and how
-// its share is doing. Texts fill the gaps in the article's sentences.
+// Finds what an article can say of a company in general: where it sits, its themes and results, and how its share stands in the industry.
 void Reporter::describeCompany()
 {
-    // Where the company sits, and its themes, such as cloud computing
     setText ("region", exchange.sectorOf (security.code, blockKinds::region)->name);
     setText ("concepts", themesOf (exchange, security.code));
-
-    // The headline may have needed the company's results already.
     if (! areResultsDescribed())
         lookUpYearlyResults();
-
-    // Compare the share with others of its industry: first how expensive it is, then how its price has moved.
     const auto& industry = *exchange.industryOf (security.code);
     setText ("industry", industryText (industry.name));
     describeValuation (industry);
     describePeers (industry);
 }
 
-// Finds how expensive a share is, for an article: its price as a multiple of the company's earnings ("pe"), and of what
-// the company owns less its debts ("pb"). Flags choose the sentences of the article, and texts fill their gaps.
+// Finds the price of the share as a multiple of the company's earnings and of its assets, and the usual multiple of earnings in its industry.
 void Reporter::describeValuation (const v1::stBlock& industry)
 {
     const auto valuation = exchange.figures().valuation (security.code, article.time);
-
-    // What is usual in the industry, on the last day before the article
     constexpr int lastDayOnly = 1;
     const auto medians = exchange.figures().medianPriceEarnings (industry.code, lastDayOnly, article.time);
-
-    // A loss makes the multiple of the earnings negative.
     setFlag ("earns", valuation.pe > 0);
     setText ("pe", fixedText (valuation.pe, 2));
-
-    // A sentence isn't used if the text for one of its gaps is empty.
     setText ("pb", valuation.pb > 0 ? fixedText (valuation.pb, 2) : "");
     setText ("medianPe", medians.empty() ? "" : fixedText (medians[0].value, 2));
 }
@@ -475,33 +407,24 @@ void Reporter::describePeers (const v1::stBlock& industry)
     addExhibit ("peers", tableOfPeers (industry, peers));
 }
 
-// Makes a table for an article on a share: the five strongest shares of its industry, whose prices have risen most on
-// the day. The share itself follows if it isn't one of them.
+// The table of the five strongest shares of an industry. The share that the article is about follows if it isn't one of them.
 Exhibit Reporter::tableOfPeers (const v1::stBlock& industry, std::span<const Quote> strongestFirst) const
 {
     std::vector<Quote> shown;
     for (const auto& share : strongestFirst)
         if (shown.size() < longestList || share.code == security.code)
             shown.push_back (share);
-
-    // As long as the shares are traded, the title also tells the time of the prices.
     const auto time = dayText (session.day) + (session.isDayOver() ? "" : " " + clockText (article.time));
     return tableOf (industryText (industry.name) + "涨跌幅 " + time, shown);
 }
 
-// Finds whether the share's price did better on a day than its industry, so that an article can tell. Flags choose the
-// sentences of the article, and texts fill their gaps.
 void Reporter::compareWithIndustry (const v1::stBlock& industry)
 {
-    // Like an index, an industry rises and falls with the prices of all its shares.
     const TradeAt industrySession (exchange, *exchange.find (industry.code), article.time);
     if (! industrySession.hasTrade)
         return;
-
-    // Both changes are in percent since the close of the day before. `session` is that of the share.
-    const double lead = session.change - industrySession.change;
     setText ("industryMove", moveText (industrySession.change));
-    setText ("excess", fixedText (std::abs (lead), 2));
+    setText ("excess", fixedText (std::abs (session.change - industrySession.change), 2));
     setFlag ("beatsIndustry", session.change > industrySession.change);
     setFlag ("lagsIndustry", session.change <= industrySession.change);
 }

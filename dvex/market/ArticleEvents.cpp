@@ -16,17 +16,13 @@ int64_t tradingDaysLater (int64_t day, int count) { return midnightOf (tradingDa
 int64_t tradingDaysBefore (int64_t day, int count) { return tradingDaysLater (day, -count); }
 int64_t endOfDay (int64_t day) { return day + secondsPerDay - 1; }
 
-// Writes a number of shares for an article, in units of 100 million (亿) or ten thousand (万): "1.25亿股", "30万股". It
-// has no sign, since the words around it say whether they were bought or sold.
+// A number of shares, without its sign: "1.25亿股", "30万股".
 std::string sharesText (double shares)
 {
     const double count = std::abs (shares);
     if (count >= 1e8)
         return fixedText (count / 1e8, 2) + "亿股";
-
-    // Whole units need no decimals.
-    const int decimals = std::fmod (count, 1e4) == 0 ? 0 : 2;
-    return fixedText (count / 1e4, decimals) + "万股";
+    return fixedText (count / 1e4, std::fmod (count, 1e4) == 0 ? 0 : 2) + "万股";
 }
 
 YearFigures figuresOf (const v1::Financial& report)
@@ -51,16 +47,11 @@ std::array<PreviewSeason, 2> previewSeasonsOf (int year)
              PreviewSeason { .year = year, .quarter = 2, .first = timeOfDate (year, 7, 4), .days = 12 } };
 }
 
-// Makes up on which day a company announces its preview: what profit it expects, ahead of its report. `season` has the
-// days on which companies do so, and most of them wait until its end.
+// The day of a season on which a company announces its preview. The square root makes late days likelier, as most companies wait until the end.
 int64_t previewDay (const std::string& code, const PreviewSeason& season)
 {
-    // Random numbers follow from keys: the same keys always give the same number. This key is for previews alone.
-    constexpr uint64_t forPreviews = 0x9e;
-    const double fraction = randomFraction (hashText (code), forPreviews, static_cast<uint64_t> (season.first));
-
-    // The square root makes late days likelier.
-    const double partOfSeason = std::sqrt (fraction);
+    constexpr uint64_t forPreviews = 0x9e;               // gives them random numbers of their own
+    const double partOfSeason = std::sqrt (randomFraction (hashText (code), forPreviews, static_cast<uint64_t> (season.first)));
     return season.first + static_cast<int64_t> (partOfSeason * season.days) * secondsPerDay;
 }
 
@@ -102,11 +93,8 @@ struct EventPlan
             addArticlesOn (event);
     }
 
-    // Plans the articles on something that happens to a company: it publishes a report, its share is traded for the
-    // first time (listing), or trade stops for some days (suspension) and goes on (resumption).
     void addArticlesOn (const CompanyEvent& event)
     {
-        // exRights: from this day on, buyers no longer get the latest dividend, which is announced some days before.
         switch (event.kind)
         {
             case Event::report:     return addArticlesOnReport (event);
@@ -121,9 +109,7 @@ struct EventPlan
     void addArticlesOnReport (const CompanyEvent& event)
     {
         addIfWanted (event.code, event.day, ArticleKind::report);
-
-        // There is no news on B shares, which are traded in foreign money. They have a type of their own.
-        if (exchange.find (event.code)->type == securityTypes::share)
+        if (exchange.find (event.code)->type == securityTypes::share)    // there is no news on B shares
             addIfWanted (event.code, event.day, ArticleKind::results);
     }
 
@@ -136,17 +122,13 @@ struct EventPlan
             addIfWanted (swing.code, swing.day, ArticleKind::swing);
     }
 
-    // Some companies must say ahead of their report what they expect to have earned. They do so in two seasons: in
-    // January and in July. This plans the articles on that from `firstDay` to `lastDay`.
+    // Plans the articles in which companies say, ahead of their reports, what they expect to have earned.
     void addPreviewsOfReports()
     {
         for (int year = yearOf (firstDay); year <= yearOf (lastDay); ++year)
             for (const auto& season : previewSeasonsOf (year))
-            {
-                const bool hasDaysInPlan = season.first <= lastDay && season.end() > firstDay;
-                if (hasDaysInPlan)
+                if (season.first <= lastDay && season.end() > firstDay)
                     addPreviewsOf (season);
-            }
     }
 
     // Companies with unusual results, such as a loss, must announce their results ahead of the report. This plans the
@@ -161,13 +143,12 @@ struct EventPlan
             addPreview (company.code, season);
     }
 
-    // Plans the announcement in which a company says, ahead of its report, what it expects to have earned. There is a
-    // season for that in January and in July. Only unusual results, such as a loss, need a preview.
-    void addPreview (const std::string& companyCode, const PreviewSeason& season)
+    // Plans the article in which a company says what it expects to have earned, if that is unusual.
+    void addPreview (const std::string& company, const PreviewSeason& season)
     {
-        const auto day = previewDay (companyCode, season);
-        if (isWithinPlan (day) && needsPreview (exchange, companyCode, season.year, season.quarter))
-            addIfWanted (companyCode, day, ArticleKind::preview);
+        const auto day = previewDay (company, season);
+        if (isWithinPlan (day) && needsPreview (exchange, company, season.year, season.quarter))
+            addIfWanted (company, day, ArticleKind::preview);
     }
 
     // Plans the articles on executives who buy or sell shares of their own company. Each trade has an article on its
@@ -186,16 +167,13 @@ struct EventPlan
         }
     }
 
-    // Finds on which days executives bought or sold shares of their own company, or of any company if `code` is empty.
-    // One article tells all that happened in a company on a day, so only one trade of that day is listed.
+    // One trade for each company and day on which executives buy or sell.
     std::vector<ExecutiveTrade> executiveTrades (int64_t end) const
     {
         const auto& buyers = exchange.buyers();
         auto trades = code.empty() ? buyers.executiveTrades (firstDay, end) : buyers.executiveTradesOf (code, firstDay, end);
-
-        // Trades of the same company and day follow each other. Keep the first of them.
-        const auto areInSameArticle = [] (const ExecutiveTrade& a, const ExecutiveTrade& b) { return a.code == b.code && a.day == b.day; };
-        trades.erase (std::unique (trades.begin(), trades.end(), areInSameArticle), trades.end());
+        const auto areOfSameDay = [] (const ExecutiveTrade& a, const ExecutiveTrade& b) { return a.code == b.code && a.day == b.day; };
+        trades.erase (std::unique (trades.begin(), trades.end(), areOfSameDay), trades.end());
         return trades;
     }
 
@@ -216,15 +194,12 @@ struct EventPlan
 };
 } // namespace
 
-// Plans the articles on what happens to a company from one day to another, and adds them to `out`. If `code` is empty,
-// all companies are meant. Only news and announcements tell of such events.
+// Plans articles on what happens to a company, or to all companies if there is no code. Only news and announcements tell of that.
 void planEvents (const Exchange& exchange, const std::string& code, int64_t first, int64_t last, Subject subject, std::vector<PlannedArticle>& out)
 {
     EventPlan plan { exchange, code, first, last, subject, out };
     if (subject == Subject::news || subject == Subject::announcement)
         plan.addReportsAndOtherEvents();
-
-    // Only announcements tell why a price has moved very far, what profit is expected, and what executives trade.
     if (subject != Subject::announcement)
         return;
     plan.addExplanationsOfSwings();
@@ -232,11 +207,8 @@ void planEvents (const Exchange& exchange, const std::string& code, int64_t firs
     plan.addTradesOfExecutives();
 }
 
-// Some articles tell of an event, such as a company's new report. This finds the event of the wanted kind that happens
-// to the company on a day. The result is empty if there is none.
 std::optional<CompanyEvent> Reporter::findEvent (CompanyEvent::Kind wanted, int64_t day) const
 {
-    // The search begins and ends on the same day.
     const auto events = exchange.events (day, day, security.code);
     const auto event = std::ranges::find (events, wanted, &CompanyEvent::kind);
     return event == events.end() ? std::nullopt : std::optional (*event);
@@ -252,47 +224,31 @@ static Exhibit::Row rowOfMoney (const char* name, double now, double yearBefore)
     return { .cells = { { name }, moneyCell (now), moneyCell (yearBefore), growthCell (now, yearBefore) } };
 }
 
-// Makes a row for the table in a company's report: a figure in percent, the same figure a year before, and the change
-// in percentage points, such as "+0.25个百分点".
+// A figure in percent, the same a year before, and by how many percentage points it has changed.
 static Exhibit::Row rowOfPercentages (const char* name, double now, double yearBefore)
 {
     const double difference = now - yearBefore;
-
-    // fixedText() only writes a "-". A change that is shown as 0.00 has no "+".
     const std::string sign = difference >= leastVisibleChange ? "+" : "";
-
-    // The number behind the text marks the cell as a gain or a loss.
     const Exhibit::Cell change { sign + fixedText (difference, 2) + "个百分点", difference };
     return { .cells = { { name }, { fixedText (now, 2) + "%" }, { fixedText (yearBefore, 2) + "%" }, change } };
 }
 
-// Makes the table in a company's report. Each row has a figure, the same figure a year before, and how it has changed.
+// The table in a company's report: its figures beside those of the same period a year before.
 static Exhibit tableOfReport (const v1::Financial& report, const v1::Financial& reportYearBefore)
 {
     const auto results = figuresOf (report), resultsYearBefore = figuresOf (reportYearBefore);
-
-    // The profit of a year before, too, is divided by the present number of shares. Otherwise, new shares would look
-    // like a smaller profit.
+    // The profit of a year before, too, is divided by the present number of shares. Otherwise, new shares would look like a smaller profit.
     const double earningsPerShare = report.basicEps, earningsPerShareYearBefore = resultsYearBefore.profit / report.totalShares;
     Exhibit table { .columns = { "项目", "本报告期", "上年同期", "同比" } };
     auto& rows = table.rows;
-
-    // Income, profit, and earnings per share.
     rows.push_back (rowOfMoney ("营业收入", results.income, resultsYearBefore.income));
     rows.push_back (rowOfMoney ("归属于上市公司股东的净利润", results.profit, resultsYearBefore.profit));
     rows.push_back ({ .cells = { { "基本每股收益" }, { fixedText (earningsPerShare, 2) + "元" }, { fixedText (earningsPerShareYearBefore, 2) + "元" },
                                  growthCell (earningsPerShare, earningsPerShareYearBefore) } });
-
-    // Return on equity: the profit in percent of what belongs to the shareholders.
     rows.push_back (rowOfPercentages ("净资产收益率", report.roe, reportYearBefore.roe));
-
-    // What is left of the income after the cost of goods (gross margin), and after all costs (net margin). Banks and
-    // the like sell no goods, and have no gross margin.
-    if (! std::isnan (report.grossMargin))
+    if (! std::isnan (report.grossMargin))               // banks have none
         rows.push_back (rowOfPercentages ("毛利率", report.grossMargin, reportYearBefore.grossMargin));
     rows.push_back (rowOfPercentages ("净利率", report.netMargin, reportYearBefore.netMargin));
-
-    // All that the company has, and the part of it that belongs to the shareholders.
     rows.push_back (rowOfMoney ("总资产", report.totalAssets, reportYearBefore.totalAssets));
     rows.push_back (rowOfMoney ("归属于上市公司股东的净资产", report.equity, reportYearBefore.equity));
     return table;
@@ -307,11 +263,9 @@ static std::string periodText (int year, int quarter)
 
 static const char* lastDayOf (int quarter) { return std::array { "3月31日", "6月30日", "9月30日", "12月31日" }[static_cast<size_t> (quarter - 1)]; }
 
-// Finds how an article names the report that a company publishes on a quarter, and the last day that the report covers.
-// Texts fill the gaps in the article's sentences.
+// Finds how the news calls the report on a quarter, such as "2025年半年报", and on which day the period ends that it covers.
 void Reporter::describeNameOfReport (int year, int quarter)
 {
-    // Reports cover the year so far: three months, half a year, nine months, or the whole year.
     constexpr const char* fullNames[] { "第一季度报告", "半年度报告摘要", "第三季度报告", "年度报告摘要" };
     constexpr const char* shortNames[] { "一季报", "半年报", "三季报", "年报" };
     const auto yearText = std::to_string (year) + "年";
@@ -348,17 +302,12 @@ void Reporter::describeReport()
     addExhibit ("report", tableOfReport (*report, *reportYearBefore));
 }
 
-// Finds what an article can say of what a company owns (its assets), owes and earns. Its equity is what would be left
-// of the assets if it paid all its debts. Texts fill the gaps in the sentences of the article.
+// Describes what a company owns, what it owes, and how much it earns for each share and in percent of its equity.
 void Reporter::describeBalance (const v1::Financial& report)
 {
     setText ("assets", moneyText (report.totalAssets));
     setText ("equity", moneyText (report.equity));
-
-    // The debts in percent of the assets.
     setText ("debt", percentText (report.debtRatio));
-
-    // The profit for each share ("eps"), and in percent of the equity ("roe").
     setText ("eps", fixedText (report.basicEps, 2));
     setText ("roe", fixedText (report.roe, 2) + "%");
 }
@@ -482,20 +431,17 @@ void Reporter::addCashAndYield (double cashPerShare, Exhibit& table)
 
 struct ReasonToStop { Flag name; int daysAllowed; };
 
-// Makes up why a company had trade in its share stopped for some days. The exchange allows a certain number of days for
-// each reason, so the reason must fit the length of the stop.
+// Makes up a reason for which the exchange allows that a share isn't traded for so many days.
 static ReasonToStop makeUpReasonToStop (int days)
 {
-    // Two days are allowed, which can be prolonged to five.
     if (days <= 5)
-        return { "changeOfControl", days <= 2 ? 2 : 5 };
+        return { "changeOfControl", days <= 2 ? 2 : 5 }; // two days, which can be prolonged to five
     if (days <= 10)
         return { "purchaseOfAssets", 10 };
     return { "awaitsApproval", 25 };
 }
 
-// Finds what a company's announcement can say of a time without trade in its share: the reason, how long it lasts, and
-// the last price before. Flags choose the sentences of the announcement, and texts fill their gaps.
+// Describes why a share can't be traded, for how many days, and what it cost before.
 void Reporter::describeStopOfTrade (int64_t firstDay, int days)
 {
     const auto reason = makeUpReasonToStop (days);
@@ -503,8 +449,6 @@ void Reporter::describeStopOfTrade (int64_t firstDay, int days)
     setText ("daysSuspended", std::to_string (days));
     setText ("mostDaysSuspended", std::to_string (reason.daysAllowed));
     setText ("firstDate", fullDayText (firstDay));
-
-    // A bar has the prices of one day. This one is of the last day with trade.
     if (const auto lastBar = lastBarBefore (firstDay))
     {
         setText ("lastDate", dayText (lastBar->time));
@@ -534,8 +478,7 @@ void Reporter::describeSuspension()
     describeStopOfTrade (firstDayWithoutTrade, event->daysSuspended);
 }
 
-// The index shows how the whole market moves. If a share moves far away from it within a few days, the company has to
-// explain that. This tells how far, which depends on how much the exchange lets the price change in a day.
+// How far a share must move away from the index until its company has to explain that. It depends on how far the price may move in a day.
 static const char* thresholdOfSwing (const v1::ObjInfo& share)
 {
     const auto mostPercentPerDay = std::lround (100 * share.limit);
@@ -544,41 +487,30 @@ static const char* thresholdOfSwing (const v1::ObjInfo& share)
     return mostPercentPerDay == 20 ? "30%" : "20%";
 }
 
-// Finds what a company must announce after a swing: within two or three days, its share has moved far away from the
-// index, which shows how most shares moved. Flags choose the sentences of the announcement, and texts fill their gaps.
+// Announces that a share has moved far away from the index within two or three days. The company must then say what it knows of the reason.
 void Reporter::describeSwing()
 {
-    // The search begins and ends today, so it finds one swing at most.
     const auto swings = exchange.buyers().swings (today, today, security.code);
     if (swings.empty())
         return;
     const auto& swing = swings[0];
     const bool rises = swing.deviation > 0;
-
-    // The price as a multiple of what the company earns. It is negative after a loss.
     const double priceToEarnings = quoteOn (today).pe;
     setFlag ("swing");
     setFlag ("rises", rises);
     setFlag ("earns", priceToEarnings > 0);
     setText ("date", dayText (today));
-
-    // "Two" or "three" days, and a "rise" or a "fall"
     setText ("numberOfDays", swing.days == 2 ? "两" : "三");
     setText ("direction", rises ? "涨幅" : "跌幅");
     setText ("deviation", percentText (swing.deviation));
-
-    // From which deviation on the company must announce it
     setText ("threshold", thresholdOfSwing (security));
     setText ("pe", fixedText (priceToEarnings, 2));
-
-    // Each bar has the prices of one day of the swing, the first day first.
     const auto bars = exchange.dayBars (security.code, static_cast<size_t> (swing.days), endOfDay (today));
     describeDaysOfSwing (bars);
     describeLastTradeOfExecutives (bars[0].time);
 }
 
-// After an unusual move of its share, a company must say whether its own executives have traded the share. Finds the
-// last one who did so since `firstDay`. A flag chooses the sentence of the announcement, and a text fills its gap.
+// Tells which executive was the last to buy or sell shares of his own company since a day, and how many shares.
 void Reporter::describeLastTradeOfExecutives (int64_t firstDay)
 {
     const auto newestFirst = exchange.buyers().executiveTradesOf (security.code, firstDay, endOfDay (today));
@@ -586,26 +518,18 @@ void Reporter::describeLastTradeOfExecutives (int64_t firstDay)
         return;
     const auto& last = newestFirst.front();
     setFlag ("executivesTraded");
-
-    // His post and name, "增持" (bought) or "减持" (sold), and how many shares of the company
-    const char* boughtOrSold = isPurchase (last) ? "增持" : "减持";
-    setText ("trader", last.post + last.name + boughtOrSold + "公司股份" + sharesText (last.shares));
+    setText ("trader", last.post + last.name + (isPurchase (last) ? "增持" : "减持") + "公司股份" + sharesText (last.shares));
 }
 
-// Adds a table to a company's announcement on an unusual move of its share. It compares the share on each day with the
-// index of its market, which shows how most shares moved. Each bar has the prices of one day.
+// Adds a table of how far a share and the index of its market moved on each of some days, and lists these days.
 void Reporter::describeDaysOfSwing (const std::vector<v1::HisQuote>& bars)
 {
-    // A share is traded in Shanghai, which has the main index, or in Shenzhen.
     constexpr const char* indexOfAllShenzhen = "SZ399106";
     const auto& nameOfIndex = exchange.find (security.code.starts_with ("SH") ? mainIndex : indexOfAllShenzhen)->name;
-
-    // The columns: date, close, change, change of the index, difference between both changes
     Exhibit table { .columns = { "日期", "收盘价", "涨跌幅", nameOfIndex, "偏离值" } };
     std::string days;
     for (const auto& bar : bars)
     {
-        // In percent
         const double change = 100 * (bar.close / bar.previousClose - 1);
         const double changeOfIndex = 100 * exchange.buyers().indexChangeOf (security.code, bar.time);
         const Exhibit::Cell date { dateText (bar.time) }, close { fixedText (bar.close, security.decimals) };
@@ -613,32 +537,24 @@ void Reporter::describeDaysOfSwing (const std::vector<v1::HisQuote>& bars)
         addToList (days, dayText (bar.time));
     }
     addExhibit ("swing", std::move (table));
-
-    // This text fills a gap in the announcement's sentences.
     setText ("days", days);
 }
 
-// Names the executives who bought or sold shares of their own company, tells how many shares these were in all, and
-// adds a table of the trades. `boughtOrSold` is the heading of the column with the number of shares.
+// Names the executives who bought or sold shares of their own company, tells how many shares these were in all, and adds a table of the trades.
 void Reporter::describeTradesOfExecutives (const std::vector<ExecutiveTrade>& trades, const char* boughtOrSold)
 {
-    const double allSharesOfCompany = quoteOn (today).totalShares;
-
-    // The columns are name, post, shares traded, price, money, and the part of all shares of the company.
+    const double allShares = quoteOn (today).totalShares;
     Exhibit table { .columns = { "姓名", "职务", boughtOrSold, "均价", "金额", "占总股本" } };
     std::string people;
     double sharesTraded = 0;
     for (const auto& trade : trades)
     {
-        // The number of shares is below 0 if they were sold.
-        const double shares = std::abs (trade.shares), percentOfCompany = 100 * shares / allSharesOfCompany;
+        const double shares = std::abs (trade.shares), percentOfCompany = 100 * shares / allShares;
         const auto price = fixedText (trade.price, security.decimals), money = moneyText (shares * trade.price);
         table.rows.push_back (textRow ({ trade.name, trade.post, sharesText (shares), price, money, smallPartText (percentOfCompany) }));
         addToList (people, trade.post + trade.name);
         sharesTraded += shares;
     }
-
-    // These texts fill gaps in the sentences of the announcement.
     setText ("people", people);
     setText ("shares", sharesText (sharesTraded));
     addExhibit ("executives", std::move (table));
@@ -669,55 +585,38 @@ void Reporter::describeExecutives()
         setText ("planned", sharesText (plannedShares (trades[0])));
 }
 
-// Finds what is announced when an executive is going to sell shares of his own company in some weeks.
-// The announcement must fit the later sale, which the simulated exchange already knows.
+// Announces that an executive is going to sell shares of his own company in some weeks.
 void Reporter::describePlannedSale()
 {
-    // `today` is the day of the announcement
-    const auto dayOfSale = tradingDaysLater (today, daysBeforeSale);
+    const auto dayOfSale = tradingDaysLater (today, daysBeforeSale);     // the simulated exchange also knows later trades
     const auto trades = exchange.buyers().executiveTradesOf (security.code, dayOfSale, endOfDay (dayOfSale));
     const auto sale = std::ranges::find_if_not (trades, isPurchase);
     if (sale == trades.end())
         return;
-
-    // He announces a round number of shares, and won't sell more than that
-    const double announcedShares = plannedShares (*sale), allShares = quoteOn (today).totalShares;
-    const double percentOfCompany = 100 * announcedShares / allShares;
-
-    // Flags choose the sentences of the announcement, and texts fill their gaps
+    const double shares = plannedShares (*sale), allShares = quoteOn (today).totalShares;
     setFlag ("sellsLater");
     setText ("people", sale->post + sale->name);
     setText ("post", sale->post);
-    setText ("shares", sharesText (announcedShares));
-
-    // A table with his name, his post, the announced shares, and their part of the company
-    const auto row = textRow ({ sale->name, sale->post, sharesText (announcedShares), smallPartText (percentOfCompany) });
+    setText ("shares", sharesText (shares));
+    const auto row = textRow ({ sale->name, sale->post, sharesText (shares), smallPartText (100 * shares / allShares) });
     addExhibit ("executives", { .columns = { "姓名", "职务", "拟减持", "占总股本" }, .rows = { row } });
 }
 
-// Finds what is announced on the first day on which a company's share is traded.
-// A board is a part of the stock exchange: the main one, one for science and technology, or one for growing companies.
+// Announces that a share is traded for the first time, on which board of the exchange, and how many shares of the company can be traded.
 void Reporter::describeListing()
 {
-    // The share's code tells its board
-    std::string board = "主板";
+    std::string board = "主板";                          // the share's code tells the board
     if (security.code.starts_with ("SH688"))
         board = "科创板";
     if (security.code.starts_with ("SZ3"))
         board = "创业板";
-
-    // Only the free shares can be traded now: the owners of the others have promised to keep them for some time
     const auto freeShares = sharesText (exchange.circulatingSharesOn (security.code, article.time));
     const auto* industry = exchange.industryOf (security.code);
     const std::string industryName = industry != nullptr ? industry->name : "--";
-
-    // Flags choose the sentences of the announcement, and texts fill their gaps
     setFlag ("listing");
     setText ("board", board);
     setText ("freeShares", freeShares);
-
-    // A table with the share's code, this day, the board, the free shares and the industry
-    const auto row = textRow ({ security.shortCode, dateText (article.time), board, freeShares, industryName });
-    addExhibit ("listing", { .columns = { "证券代码", "上市日期", "上市板块", "上市流通", "所属行业" }, .rows = { row } });
+    addExhibit ("listing", { .columns = { "证券代码", "上市日期", "上市板块", "上市流通", "所属行业" },
+                             .rows = { textRow ({ security.shortCode, dateText (article.time), board, freeShares, industryName }) } });
 }
 } // namespace market

@@ -8,8 +8,6 @@ namespace market
 {
 ArticleKind kindOf (std::string_view id) { return static_cast<ArticleKind> (10 * (id[id.size() - 2] - '0') + id.back() - '0'); }
 
-// Users find articles by their subject: news, announcements by companies, research on shares, and what sectors or the
-// whole market did. This tells the subject of each kind of article.
 Subject subjectOf (ArticleKind kind)
 {
     using enum ArticleKind;
@@ -36,16 +34,12 @@ ArticleFacts findFacts (const Exchange& exchange, const Article& article, uint64
     return std::move (reporter.facts);
 }
 
-// Finds what articles call a share, an index or a sector, which is a group of shares: an industry or a theme.
-// Some themes have the same name as an industry, such as "游戏" (games). "概念" (theme) is added to them.
+// What texts call a security. If a theme has the same name as an industry, "概念" is added, so that readers don't confuse the two.
 std::string nameInText (const Exchange& exchange, const v1::ObjInfo& security)
 {
-    // Only sectors ("blocks") can have the name of an industry
     if (! security.isBlock())
         return security.name;
     const auto industries = exchange.sectorsOfType (v1::eBlockType::industry);
-
-    // An industry isn't a namesake of itself
     const auto isNamesake = [&] (const v1::stBlock* industry) { return industry->name == security.name && industry->code != security.code; };
     return security.name + (std::ranges::any_of (industries, isNamesake) ? "概念" : "");
 }

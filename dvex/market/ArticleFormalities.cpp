@@ -89,74 +89,50 @@ void Reporter::makeUpFiguresOf (Flag kindOfNotice)
             (this->*writer.makeUpFigures)();
 }
 
-// Makes up how much of a company a large shareholder is going to sell, for an announcement.
-// A text fills the gap in its sentences, and a flag chooses one of them.
+// Makes up that a large shareholder is going to sell a part of the company: 0.5%, 1%, 1.5% or 2%.
 void Reporter::describeSaleByShareholder()
 {
-    // 0.5%, 1%, 1.5% or 2%
     const double percentSold = 0.5 + 0.5 * std::floor (4 * randomFraction (Choice::percentSold));
     setText ("partForSale", fixedText (percentSold, 1) + "%");
-
-    // Only 1% may be sold in auctions, the usual trade. The rest is sold in blocks, directly to large buyers.
-    setFlag ("inBlocks", percentSold > 1);
+    setFlag ("inBlocks", percentSold > 1);               // more than 1% can't be sold in auctions
 }
 
-// Names a meeting of a company's shareholders, for its invitation. There is a yearly meeting, "2025年年度股东大会",
-// and there are special ones: "2026年第一次临时股东大会" is the first of 2026.
+// Names a meeting of shareholders: the yearly one ("2025年年度股东大会"), or the first, second or third special one of this year.
 static std::string nameOfMeeting (int64_t date, int lastReportedYear)
 {
     const int month = monthOfYear (date), lastYear = yearOf (date) - 1;
     const auto thisYear = std::to_string (yearOf (date));
-
-    // After June, all meetings are special: the second one of the year or, from October on, the third
     if (month > 6)
         return thisYear + (month > 9 ? "年第三次临时股东大会" : "年第二次临时股东大会");
-
-    // The yearly meeting discusses the report on last year, so the report must have been published
-    if (lastReportedYear == lastYear)
+    if (lastReportedYear == lastYear)                    // the yearly meeting discusses the report on last year
         return std::to_string (lastYear) + "年年度股东大会";
     return thisYear + "年第一次临时股东大会";
 }
 
-// Makes up an invitation to a meeting of a company's shareholders in three weeks. Texts fill the gaps in its sentences.
+// Makes up an invitation to a meeting of shareholders in three weeks.
 void Reporter::describeMeeting()
 {
-    // Days with trade are numbered. On a day without trade, this gives the one before.
     const int dayOfMeeting = tradingDayNumber (article.time + 21 * secondsPerDay);
-
-    // The name depends on whether last year's report is out: the yearly meeting discusses it.
     setText ("meeting", nameOfMeeting (midnightOf (dayOfMeeting), lastReportedYear()));
     setText ("meetingDate", fullDayText (midnightOf (dayOfMeeting)));
-
-    // Whoever owns shares at the end of this day may vote.
-    setText ("recordDate", fullDayText (midnightOf (dayOfMeeting - 5)));
+    setText ("recordDate", fullDayText (midnightOf (dayOfMeeting - 5))); // who owns shares then may vote
     describeProposals();
 }
 
-// Makes up that a large shareholder of a company borrows money and pledges some of his shares for it.
-// An article always gets the same random numbers, so it tells the same whenever it is read.
+// Makes up that a large shareholder pledges some of his shares for a loan, and shows how many in a table.
 void Reporter::describePledge()
 {
-    // Before the first day of trade, the number of shares isn't known
     const double allShares = allSharesBefore (today);
     if (allShares <= 0)
         return;
-
-    // He pledges 0.5% to 2.5% of the company, and owns 6% to 26% of it
-    const double partPledged = 0.005 + 0.02 * randomFraction (Choice::pledgedShares);
-    const double partOwned = 0.06 + 0.2 * randomFraction (Choice::pledgersShares);
-
-    // The number of shares is announced in units of ten thousand: "30万股"
-    const double tenThousandsPledged = std::floor (allShares * partPledged / 1e4);
-    const double sharesPledged = 1e4 * tenThousandsPledged, sharesOwned = allShares * partOwned;
-    const auto partOfOwned = percentText (100 * sharesPledged / sharesOwned), partOfAll = percentText (100 * sharesPledged / allShares);
-
-    // This text fills a gap in the sentences of the announcement
+    const double partPledged = 0.005 + 0.02 * randomFraction (Choice::pledgedShares);            // 0.5% to 2.5% of the company
+    const double partOwned = 0.06 + 0.2 * randomFraction (Choice::pledgersShares);               // 6% to 26%
+    const double tenThousandsPledged = std::floor (allShares * partPledged / 1e4);               // announced as "30万股"
+    const double pledged = 1e4 * tenThousandsPledged;
+    const auto partOfOwned = percentText (100 * pledged / (allShares * partOwned)), partOfAll = percentText (100 * pledged / allShares);
     setText ("pledgedPart", partOfAll);
-
-    // A table with the shareholder, the pledged shares, their part of his own and of all shares, and his reason
-    const auto row = textRow ({ "持股5%以上股东", fixedText (tenThousandsPledged, 0) + "万股", partOfOwned, partOfAll, "自身资金需求" });
-    addExhibit ("pledge", { .columns = { "股东", "质押股数", "占其所持", "占总股本", "用途" }, .rows = { row } });
+    addExhibit ("pledge", { .columns = { "股东", "质押股数", "占其所持", "占总股本", "用途" },
+                            .rows = { textRow ({ "持股5%以上股东", fixedText (tenThousandsPledged, 0) + "万股", partOfOwned, partOfAll, "自身资金需求" }) } });
 }
 
 // Finds what a company announces of its entry in the public register: its name, capital, place and industry.
@@ -185,59 +161,39 @@ double Reporter::allSharesBefore (int64_t day) const
     return lastBar ? quoteOn (lastBar->time).totalShares : 0;
 }
 
-// Makes up for how much money a company guarantees a loan of its subsidiary, for an announcement. It is a small part of
-// the company's equity: what it owns, less its debts. If that isn't known, the announcement names no sum.
+// Makes up that a company guarantees a loan of its subsidiary. The sum is between 0.5% and 3% of the company's equity.
 void Reporter::describeGuarantee()
 {
     if (! areYearlyResultsKnown())
         return;
-
-    // Of the last five yearly reports, take the one that was the latest when the announcement appeared.
-    const auto reports = exchange.annualReports (security.code, 5);
+    const auto reports = exchange.annualReports (security.code, 5);      // of the last five years
     const auto lastReport = std::ranges::find (reports, lastReportedYear(), &AnnualReport::year);
     if (lastReport == reports.end() || lastReport->equity <= 0)
         return;
-
-    // Between 0.5% and 3%, rounded to ten million yuan
-    const double partOfEquity = 0.005 + 0.025 * randomFraction (Choice::guarantee);
-    const double guarantee = roundedTo (1e7, lastReport->equity * partOfEquity);
-
-    // The flag chooses the sentences of the announcement, and the texts fill their gaps.
+    const double guarantee = roundedTo (1e7, lastReport->equity * (0.005 + 0.025 * randomFraction (Choice::guarantee)));
     setFlag ("guaranteed");
     setText ("guarantee", moneyText (guarantee));
     setText ("guaranteePart", percentText (100 * guarantee / lastReport->equity));
 }
 
-// Makes up how much money a company got from the state as a subsidy: between 1% and 7% of its last yearly profit. Only
-// companies with a profit announce one. Texts fill the gaps in the sentences of the announcement.
+// Tells that the company got a subsidy. The sum is made up: between 1% and 7% of the last year's profit.
 void Reporter::describeSubsidy()
 {
     const double profit = yearlyResults.back().profit;
-    const double partOfProfit = 0.01 + 0.06 * randomFraction (Choice::subsidy);
-    constexpr double tenThousandYuan = 1e4;
-    const double subsidy = roundedTo (tenThousandYuan, profit * partOfProfit);
+    const double subsidy = roundedTo (1e4, profit * (0.01 + 0.06 * randomFraction (Choice::subsidy)));
     setText ("subsidy", moneyText (subsidy));
     setText ("subsidyPart", percentText (100 * subsidy / profit));
 }
 
-// Makes up that a company has put spare cash into a bank for some months, to earn interest.
-// An article always gets the same random numbers, so it tells the same whenever it is read.
+// Makes up that a company has put spare cash into a bank for some months: between 1% and 5% of the last year's income.
 void Reporter::describeInvestment()
 {
-    // 1% to 5% of last year's income, which is known: without it, another notice is chosen
-    const double partOfIncome = 0.01 + 0.04 * randomFraction (Choice::investment);
-    const double invested = roundedTo (1e7, yearlyResults.back().income * partOfIncome);
-
-    // For 91 or 182 days, at a yearly interest of 1.6% to 2.4%
-    const std::string duration = randomFraction (Choice::investmentTime) < 0.5 ? "91天" : "182天";
+    const double invested = roundedTo (1e7, yearlyResults.back().income * (0.01 + 0.04 * randomFraction (Choice::investment)));
+    const std::string duration = randomFraction (Choice::investmentTime) < 0.5 ? "91天" : "182天";        // three months, or six
     const auto yield = fixedText (1.6 + 0.8 * randomFraction (Choice::investmentYield), 2) + "%";
-
-    // This text fills a gap in the sentences of the announcement
     setText ("invested", moneyText (invested));
-
-    // A table with the kind of investment (guaranteed sum, varying interest), the sum, the duration and the interest
-    const auto row = textRow ({ "保本浮动收益", moneyText (invested), duration, yield });
-    addExhibit ("cash", { .columns = { "产品类型", "金额", "期限", "预期年化收益率" }, .rows = { row } });
+    addExhibit ("cash", { .columns = { "产品类型", "金额", "期限", "预期年化收益率" },
+                          .rows = { textRow ({ "保本浮动收益", moneyText (invested), duration, yield }) } });
 }
 
 struct Proposal { const char* shortName; const char* name; };
@@ -250,26 +206,17 @@ constexpr Proposal proposals[] {
     { "调整独立董事津贴", "关于调整独立董事津贴的议案" }
 };
 
-// Makes up three proposals for a company's announcement. Either its shareholders are invited to vote on them, or its
-// board has just done so. There is a table for each case, and the announcement shows the one that suits it.
+// Makes up three proposals on which a company's shareholders are going to vote.
 void Reporter::describeProposals()
 {
-    // Begin anywhere in the list of usual proposals.
     const auto first = static_cast<size_t> (randomFraction (Choice::firstProposal) * static_cast<double> (std::size (proposals)));
-
-    // The columns: proposal and who may vote; or proposal, votes for it, votes against it, and abstentions
     Exhibit votesOfShareholders { .columns = { "议案", "投票股东" } }, votesOfBoard { .columns = { "议案", "同意", "反对", "弃权" } };
     for (size_t i = first; i < first + 3; ++i)
     {
-        // After the last proposal, the first one follows.
         const auto& proposal = proposals[i % std::size (proposals)];
         votesOfShareholders.rows.push_back (textRow ({ proposal.name, "A股股东" }));
-
-        // All nine members of the board agreed.
         votesOfBoard.rows.push_back (textRow ({ proposal.name, "9", "0", "0" }));
     }
-
-    // Texts fill the gaps in the announcement's sentences. The board met on the latest day with trade.
     setText ("date", fullDayText (midnightOf (tradingDayNumber (article.time))));
     setText ("proposal", proposals[first].shortName);
     addExhibit ("proposals", std::move (votesOfShareholders));
@@ -281,11 +228,9 @@ static std::span<const v1::HisQuote> daysOfMonth (std::span<const v1::HisQuote> 
     return std::ranges::equal_range (days, month, {}, [] (const v1::HisQuote& day) { return monthNumber (day.time); });
 }
 
-// What a company paid for some of its own shares, which it bought back on these days. How many it bought on each of
-// them is left open, so their average price counts.
+// What shares cost at the average price of some days.
 static double costOf (double shares, std::span<const v1::HisQuote> days)
 {
-    // The price of a day is taken to be the middle between its highest and its lowest one.
     double sumOfPrices = 0;
     for (const auto& day : days)
         sumOfPrices += (day.high + day.low) / 2;

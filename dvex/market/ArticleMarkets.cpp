@@ -10,10 +10,9 @@ namespace market
 {
 static std::string nameWithPercent (const Quote& quote) { return quote.name + "（" + changeCell (quote.change).text + "）"; }
 
-// Names a share in an article, and says how its price has moved: "乙涨1.20%" (the share 乙 has risen by 1.20%).
+// "甲涨停", "乙涨1.20%"
 static std::string nameWithMove (const Quote& quote)
 {
-    // The exchange limits how far a price may move in a day: "涨停" is as high as possible, "跌停" as low as possible.
     if (quote.isAtUpperLimit)
         return quote.name + "涨停";
     if (quote.isAtLowerLimit)
@@ -32,30 +31,24 @@ template <typename Item> static void keepFirstAndLastFive (std::vector<Item>& so
         sorted.erase (sorted.begin() + 5, sorted.end() - 5);
 }
 
-// Says in an article how many shares of a group rise and fall: "25只成分股中10只上涨、15只下跌" (of 25 shares, 10 rise
-// and 15 fall). Shares that haven't moved are only counted if none rises or none falls.
-static std::string risersAndFallersText (ptrdiff_t shareCount, ptrdiff_t rising, ptrdiff_t falling)
+// Says how many shares rise and fall: "25只成分股中10只上涨、15只下跌". Unchanged ones are only counted if none rises or none falls.
+static std::string risersAndFallersText (ptrdiff_t count, ptrdiff_t rising, ptrdiff_t falling)
 {
-    const auto allMembers = std::to_string (shareCount) + "只成分股";
-
-    // "All rise", or "all fall"
-    if (rising == shareCount)
+    const auto allMembers = std::to_string (count) + "只成分股";
+    if (rising == count)
         return allMembers + "全部上涨";
-    if (falling == shareCount)
+    if (falling == count)
         return allMembers + "全部下跌";
-
-    // Numbers of shares that rise, that fall, and that haven't moved
     std::string numbers;
     if (rising > 0)
         addToList (numbers, std::to_string (rising) + "只上涨");
     if (falling > 0)
         addToList (numbers, std::to_string (falling) + "只下跌");
     if (rising == 0 || falling == 0)
-        addToList (numbers, std::to_string (shareCount - rising - falling) + "只持平");
+        addToList (numbers, std::to_string (count - rising - falling) + "只持平");
     return allMembers + "中" + numbers;
 }
 
-// By how many percent the prices of some shares have moved on average since the close of the day before.
 static double averageChange (const std::vector<Quote>& shares)
 {
     double sum = 0;
@@ -64,15 +57,11 @@ static double averageChange (const std::vector<Quote>& shares)
     return shares.empty() ? 0 : sum / static_cast<double> (shares.size());
 }
 
-// Finds what an article can say of how a sector, a group of shares such as an industry, did on a day that is over.
-// Flags choose the sentences of the article.
+// Finds what an article can say of how a sector closed. Only sectors that did much better or worse than the market have an article.
 void Reporter::describeClosedSector()
 {
     describePrice();
-
-    // This sets one of the flags below if the sector did much better or worse than the market. Otherwise, there is no
-    // headline that fits, and the article doesn't appear.
-    compareWithIndex (mainIndex);
+    compareWithIndex (mainIndex);                        // this finds whether the sector is ahead of the market or behind it
     if (hasFlag ("aheadOfMarket") || hasFlag ("behindMarket"))
     {
         describeTrend();
@@ -80,71 +69,50 @@ void Reporter::describeClosedSector()
     }
 }
 
-// Finds what an article can say of the shares in a sector (such as an industry) or in a stock index: how many rise and
-// fall, and which ones have moved most.
+// Finds what an article can say of the shares in a sector or an index. Where there are only a few, none is named.
 void Reporter::describeMembers()
 {
-    // The share that has risen most comes first.
     members = pricesOf (exchange.findBlock (security.code)->members);
     countRisersAndFallers();
-
-    // If there are so few shares, the article names none of them.
     if (members.size() < 6)
         return;
-
-    // During trade, a sector is only worth an article if its shares rise or fall together.
     return kind == ArticleKind::sectorDuringTrade ? describeRally() : describeLeaders();
 }
 
-// Counts for an article how many shares of a sector or an index rise and fall. `members` are these shares. Flags choose
-// the sentences of the article, and texts fill their gaps.
 void Reporter::countRisersAndFallers()
 {
     const auto rising = std::ranges::count_if (members, rises);
     const auto falling = std::ranges::count_if (members, falls);
-
-    // The exchange limits how far a price may move in a day. These shares have reached the upper or the lower limit.
     const auto limitUps = std::ranges::count_if (members, &Quote::isAtUpperLimit);
     const auto limitDowns = std::ranges::count_if (members, &Quote::isAtLowerLimit);
-
     setText ("members", std::to_string (members.size()));
     setText ("rising", std::to_string (rising));
     setText ("falling", std::to_string (falling));
     setText ("risersAndFallers", risersAndFallersText (std::ssize (members), rising, falling));
-
-    // If the text for one of its gaps is empty, a sentence is left out: here, if no share has reached that limit.
     setText ("limitUps", limitUps > 0 ? std::to_string (limitUps) : "");
     setText ("limitDowns", limitDowns > 0 ? std::to_string (limitDowns) : "");
-
     setFlag ("severalLimitUps", limitUps >= 3);
     setFlag ("mostRise", rising > 2 * falling);
     setFlag ("mostFall", falling > 2 * rising);
     setFlag ("allMoveAlike", std::max (rising, falling) == std::ssize (members));
 }
 
-// Whether the shares of a sector, such as an industry, move together, which makes it worth an article: they have risen
-// or fallen by at least 1% on average, and at least 70% of them have moved that way.
+// Whether at least 70% of the shares rise or fall together, and by at least 1% on average.
 static bool moveTogether (const std::vector<Quote>& shares)
 {
-    const double averageInPercent = averageChange (shares);
-    const auto movingThatWay = std::ranges::count_if (shares, averageInPercent > 0 ? rises : falls);
-    return std::abs (averageInPercent) >= 1 && static_cast<double> (movingThatWay) >= 0.7 * static_cast<double> (shares.size());
+    const double average = averageChange (shares);
+    const auto moving = std::ranges::count_if (shares, average > 0 ? rises : falls);
+    return std::abs (average) >= 1 && static_cast<double> (moving) >= 0.7 * static_cast<double> (shares.size());
 }
 
-// Finds what an article can tell of a sector (a group of shares, such as an industry) that rallies or slides during
-// trade: most of its shares rise or fall together, and clearly farther than those of large companies.
-// If it does neither, no headline fits, and the article doesn't appear.
+// Describes a sector whose shares rise or fall together during trade, and farther than those of large companies.
 void Reporter::describeRally()
 {
     if (! moveTogether (members))
         return;
-    const double average = averageChange (members);
-
-    // The code is that of an index of 50 large companies. The lead is in percentage points
-    const auto& largeCompanies = exchange.findBlock ("SH000016")->members;
-    const double averageOfLarge = averageChange (pricesOf (largeCompanies)), lead = average - averageOfLarge;
-
-    // Flags choose the sentences of the article, and texts fill their gaps
+    constexpr const char* largeCompanies = "SH000016";   // an index
+    const double average = averageChange (members), averageOfLarge = averageChange (pricesOf (exchange.findBlock (largeCompanies)->members));
+    const double lead = average - averageOfLarge;        // percentage points
     setFlag ("rallies", average > 0 && lead >= 0.8);
     setFlag ("slides", average < 0 && lead <= -0.8);
     setText ("today", dayText (today));
@@ -155,27 +123,19 @@ void Reporter::describeRally()
     describeLeaders();
 }
 
-// Finds what an article can say of the shares in a sector or an index that rose and fell most. `members` has the
-// strongest share first. Flags choose the sentences of the article, and texts fill their gaps.
+// Finds what an article can say of the shares in a sector or an index that rose and fell most. `members` has the strongest share first.
 void Reporter::describeLeaders()
 {
     const auto &best = members[0], &second = members[1];
     const auto &worst = members.back(), &secondWorst = members[members.size() - 2];
-
-    // If even the second share has risen, several have.
     setFlag ("severalRise", second.change > 0);
     setFlag ("severalFall", secondWorst.change < 0);
-
-    // For headlines: "甲涨1.20%" (share 甲 is up by 1.20%).
     setText ("best", nameWithMove (best));
     setText ("worst", nameWithMove (worst));
-
-    // For the text below: "甲（+1.20%）", and "甲（+1.20%）和乙（+1.10%）" for two shares.
     setText ("bestWithPercent", nameWithPercent (best));
     setText ("worstWithPercent", nameWithPercent (worst));
     setText ("bestTwo", nameWithPercent (best) + "和" + nameWithPercent (second));
     setText ("worstTwo", nameWithPercent (worst) + "和" + nameWithPercent (secondWorst));
-
     addExhibit ("leaders", tableOfRisers());
     addExhibit ("losers", tableOfFallers());
 }
@@ -239,21 +199,17 @@ static std::vector<SectorFlow> flowsInto (const Exchange& exchange, int kindOfSe
     return flows;
 }
 
-// Finds the rank of an industry among all industries, or of a theme among all themes, for an article on it. What counts
-// is how much money the main force (all investors with large orders) put into its shares on this day.
+// Finds the rank of a sector among all of its kind, by the money that the main force, whose orders are large, put in on this day.
 void Reporter::describeRankOfSector()
 {
-    // During trade, the sums of the day aren't final
-    if (kind == ArticleKind::sectorDuringTrade)
+    if (kind == ArticleKind::sectorDuringTrade)          // the day isn't over
         return;
     const int kindOfSector = exchange.findBlock (security.code)->kind;
     const auto flows = flowsInto (exchange, kindOfSector, today);
-    const auto sectorsAhead = std::ranges::count_if (flows, [&] (const SectorFlow& flow) { return flow.net > session.mainForceNet; });
-
-    // Texts fill the gaps in the article's sentences. The first one says "industry" or "theme"
+    const auto withMoreMoney = std::ranges::count_if (flows, [&] (const SectorFlow& flow) { return flow.net > session.mainForceNet; });
     setText ("kindOfSector", kindOfSector == blockKinds::industry ? "行业" : "概念");
     setText ("sectors", std::to_string (flows.size()));
-    setText ("flowRank", std::to_string (sectorsAhead + 1));
+    setText ("flowRank", std::to_string (withMoreMoney + 1));
 }
 
 // Finds what the headline of an article on the stock market can tell. Most of these articles are about an index, which
@@ -291,33 +247,27 @@ void Reporter::describeMarketInDetail()
         describeIndustries();
 }
 
-// Finds what an article can say of how an index opened or closed. An index is a number that shows how the prices of
-// many shares move together.
+// Finds what an article can say of how an index opened or closed, and of how the best-known indices did.
 void Reporter::describeIndex()
 {
     describePrice();
     if (! session.hasTrade)
         return;
     describeTrend();
-
-    // Everybody looks at the main index, that of Shanghai, so any other one is compared with it.
     if (security.code != mainIndex)
         compareWithIndex (mainIndex);
     describeBestKnownIndices();
 }
 
-// Adds a table of the best-known stock indices to an article, and describes the first three of them in its text.
-// An index shows how the prices of many shares move.
+// Adds a table of how the best-known indices opened or, in an article after trade, how they closed. Describes the first three of them.
 void Reporter::describeBestKnownIndices()
 {
-    // The columns: name, price at the opening, change. After trade: name, price at the close, change, money traded
     Exhibit table { .title = "主要指数", .columns = { "名称", "开盘", "涨跌幅" } };
     if (session.isDayOver())
         table.columns = { "名称", "收盘", "涨跌幅", "成交额" };
     std::vector<Quote> indices;
     for (const auto* code : reportedIndices)
     {
-        // How the index had moved when the article was written
         const auto& index = *exchange.find (code);
         const TradeAt trade (exchange, index, article.time);
         if (! trade.hasTrade)
@@ -328,8 +278,6 @@ void Reporter::describeBestKnownIndices()
             table.rows.back().cells.push_back (moneyCell (trade.amount));
     }
     addExhibit ("indices", std::move (table));
-
-    // Keep the first three, or fewer if not all have been traded.
     indices.resize (std::min (indices.size(), numMainIndices));
     describeMainIndices (indices);
 }
@@ -353,23 +301,13 @@ void Reporter::describeMainIndices (std::span<const Quote> indices)
         compareMainIndices (indices);
 }
 
-// Finds what an article can tell of the three best-known stock indices together: which one has moved farthest since the
-// day before, and whether all have risen or all have fallen.
+// Finds what an article can say of the main indices together: which one has moved farthest since the last close, and whether all rise or fall.
 void Reporter::compareMainIndices (std::span<const Quote> indices)
 {
     const auto farthest = std::ranges::max (indices, {}, [] (const Quote& index) { return std::abs (index.change); });
-
-    // In percent. In an article on the opening, smaller moves count as far
-    const double farMove = isAboutOpening() ? 0.4 : 1;
-
-    // "高开1.20%" (opened higher) or "涨1.20%" (rose)
-    const auto moveOfFarthest = isAboutOpening() ? openingText (farthest.change) : shortMove (farthest.change);
-
-    // Flags choose the sentences of the article, and texts fill their gaps
-    setText ("farthest", farthest.name + moveOfFarthest);
+    const double farMove = isAboutOpening() ? 0.4 : 1;   // percent; in an article on the opening, smaller moves count as far
+    setText ("farthest", farthest.name + (isAboutOpening() ? openingText (farthest.change) : shortMove (farthest.change))); // "高开1.20%" or "涨1.20%"
     setFlag ("movedFar", std::abs (farthest.change) >= farMove);
-
-    // A change that is shown as 0.00% is neither up nor down
     setFlag ("allUp", std::ranges::all_of (indices, [] (const Quote& index) { return index.change >= leastVisibleChange; }));
     setFlag ("allDown", std::ranges::all_of (indices, [] (const Quote& index) { return index.change <= -leastVisibleChange; }));
 }
@@ -401,43 +339,33 @@ void Reporter::describeIndustries()
     addExhibit ("sectors", std::move (table));
 }
 
-// Finds what an article can say of the whole stock market half an hour after the opening, or at noon: how many shares
-// rise and fall. Flags choose the sentences of the article, and texts fill their gaps.
+// Finds what an article can say of the whole market half an hour after the opening, or at noon: how many shares rise and fall.
 void Reporter::describeMarketDuringTrade()
 {
-    // All shares of the market
     members = pricesOf (codesOf (exchange.securities() | std::views::filter (isShare)));
     const bool isNoon = article.time >= today + clock_times::morningEnd;
-    const auto countText = [&] (auto isCounted) { return std::to_string (std::ranges::count_if (members, isCounted)); };
+    const auto count = [&] (auto isCounted) { return std::to_string (std::ranges::count_if (members, isCounted)); };
     setFlag ("marketDuringTrade");
     setFlag ("noon", isNoon);
     setText ("date", dayText (today));
-
-    // "午间收盘": at the noon close
     setText ("clock", isNoon ? "午间收盘" : clockText (article.time));
-    setText ("rising", countText (rises));
-    setText ("falling", countText (falls));
-
-    // At a limit, a share has risen or fallen as far as the exchange allows in a day.
-    setText ("limitUps", countText (&Quote::isAtUpperLimit));
-    setText ("limitDowns", countText (&Quote::isAtLowerLimit));
+    setText ("rising", count (rises));
+    setText ("falling", count (falls));
+    setText ("limitUps", count (&Quote::isAtUpperLimit));
+    setText ("limitDowns", count (&Quote::isAtLowerLimit));
     describeLimitUpsOfIndustries();
 }
 
-// The exchange limits how far a price may rise in a day. This finds the industry in which most shares are at that
-// limit, so that an article can name it. Flags choose the sentences of the article, and texts fill their gaps.
+// Finds which industry has most shares at their upper price limit, so that an article on the market can name it.
 void Reporter::describeLimitUpsOfIndustries()
 {
-    // `members` are the shares of the whole market here.
     std::map<std::string, int> limitUpsByIndustry;
     for (const auto& share : members)
         if (share.isAtUpperLimit)
             ++limitUpsByIndustry[exchange.industryOf (share.code)->name];
     if (limitUpsByIndustry.empty())
         return;
-
-    const auto countOf = [] (const auto& industryAndCount) { return industryAndCount.second; };
-    const auto& [industry, limitUps] = *std::ranges::max_element (limitUpsByIndustry, {}, countOf);
+    const auto& [industry, limitUps] = *std::ranges::max_element (limitUpsByIndustry, {}, [] (const auto& each) { return each.second; });
     setFlag ("anyLimitUps");
     setFlag ("severalOfOneIndustry", limitUps >= 3);
     setText ("limitUpIndustry", industry);
@@ -456,17 +384,13 @@ void Reporter::describeLimitUps()
         addExhibit ("limits", tableOf ("涨停股，成交额居前", limitUps));
 }
 
-// Finds for how much money all shares of the market have been traded on the day of an article, until it was written.
-// This is compared with the trading day before, until the same time of day.
+// Finds how much money has been traded on the whole market today, and how much more or less that is than at the same time of the day before.
 void Reporter::describeAmountOfMarket()
 {
-    // `members` are all shares of the market
     const auto allShares = codesOf (members);
     const auto dayBefore = midnightOf (tradingDayNumber (today) - 1), timeSinceMidnight = article.time - today;
     const double amount = sumOf (exchange.amountsUntil (allShares, article.time));
     const double amountBefore = sumOf (exchange.amountsUntil (allShares, dayBefore + timeSinceMidnight));
-
-    // Texts fill the gaps in the article's sentences. The second one is "增加12%" (12% more) or "减少12%" (12% less)
     setText ("amount", moneyText (amount));
     if (amountBefore > 0)
         setText ("amountMove", (amount > amountBefore ? "增加" : "减少") + fixedText (100 * std::abs (amount / amountBefore - 1), 0) + "%");
@@ -516,17 +440,15 @@ void Reporter::describeLargeOrders()
 
 struct InstitutionTrade { ShareWithSeats share; double net = 0; };       // net: for how many yuan institutions bought more than they sold
 
-// Finds which shares institutions, such as funds, bought or sold on a day. The share that they bought most comes first.
-// The exchange publishes the largest buyers and sellers of a share as "seats", with one name for all institutions.
+// Adds up what institutions bought and sold of each share. Its "seats" are its largest traders, among them several institutions under one name.
 static std::vector<InstitutionTrade> tradesOfInstitutions (const std::vector<ShareWithSeats>& shares)
 {
     std::vector<InstitutionTrade> trades;
     for (const auto& share : shares)
     {
-        // What they bought, less what they sold, in yuan: `money` is below 0 for a sale.
         double net = 0;
         for (const auto& seat : share.seats)
-            net += seat.name == institutionSeat ? seat.money : 0;
+            net += seat.name == institutionSeat ? seat.money : 0;        // below 0 for a sale
         if (net != 0)
             trades.push_back ({ share, net });
     }
@@ -534,13 +456,9 @@ static std::vector<InstitutionTrade> tradesOfInstitutions (const std::vector<Sha
     return trades;
 }
 
-// Makes a table for an article: how much money institutions, such as funds, put into some shares on a day, or took out
-// of them. Its columns are the name, the closing price, its change, and this money.
 static Exhibit tableOfInstitutions (const Exchange& exchange, std::span<const InstitutionTrade> trades, int64_t day)
 {
     Exhibit table { .title = "机构席位净额 " + dayText (day), .columns = { "名称", "收盘", "涨跌幅", "机构净额" } };
-
-    // `net` is what they bought less what they sold, in yuan.
     for (const auto& [share, net] : trades)
     {
         const Exhibit::Cell name { exchange.find (share.code)->name }, price { fixedText (share.price, 2) };
@@ -549,32 +467,23 @@ static Exhibit tableOfInstitutions (const Exchange& exchange, std::span<const In
     return table;
 }
 
-// Finds which shares institutions, such as funds, bought and sold most on a day, for an article. That is known of a few
-// shares, for which the exchange publishes the largest buyers and sellers ("seats").
+// Describes which shares institutions bought and sold most. The exchange names the largest traders ("seats") of only a few shares each day.
 void Reporter::describeInstitutions()
 {
     auto shares = exchange.buyers().sharesWithSeats (today);
-
-    // Leave out shares whose last days are made up anew whenever the program starts: the article must stay the same.
     std::erase_if (shares, [&] (const ShareWithSeats& share) { return ! mayBeNamed (share.code); });
     auto mostBoughtFirst = tradesOfInstitutions (shares);
     if (mostBoughtFirst.size() < 2)
         return;
-
-    // Flags choose the sentences of the article, and texts fill their gaps.
     setFlag ("aboutInstitutions");
     setText ("date", dayText (today));
     setText ("sharesPublished", std::to_string (shares.size()));
     setText ("tradedByInstitutions", std::to_string (mostBoughtFirst.size()));
-
-    // `net` is below 0 if they sold more than they bought. A sentence isn't used if one of its gaps has an empty text.
     const auto &mostBought = mostBoughtFirst.front(), &mostSold = mostBoughtFirst.back();
     setText ("mostBought", mostBought.net > 0 ? exchange.find (mostBought.share.code)->name : "");
     setText ("mostBoughtMoney", mostBought.net > 0 ? moneyText (mostBought.net) : "");
     setText ("mostSold", mostSold.net < 0 ? exchange.find (mostSold.share.code)->name : "");
     setText ("mostSoldMoney", mostSold.net < 0 ? moneyText (mostSold.net) : "");
-
-    // The table only has the five shares that they bought most, and the five that they sold most.
     keepFirstAndLastFive (mostBoughtFirst);
     addExhibit ("seats", tableOfInstitutions (exchange, mostBoughtFirst, today));
 }

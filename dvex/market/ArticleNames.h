@@ -88,11 +88,9 @@ inline constexpr std::string_view exhibitNames[] {
     "summary", "quarters", "years", "ratios"             // of research papers: ArticleResearchExhibits.cpp
 };
 
-// Checks a name that the sentences of articles use, such as "price": it must be in a list. This runs while the program
-// is compiled, so that a wrong name is found at once.
+// Checks the name of a flag, a word or an exhibit. This runs while the program is compiled, so a wrong name stops the compiler.
 constexpr std::string_view checkName (std::string_view name, std::span<const std::string_view> names)
 {
-    // Nothing can be thrown during compilation, so the compiler stops here, and shows this line.
     if (std::ranges::find (names, name) == names.end())
         throw "This name isn't in ArticleNames.h";
     return name;

@@ -8,14 +8,11 @@ namespace market
 {
 std::string fullDayText (int64_t time) { return std::to_string (yearOf (time)) + "年" + dayText (time); }
 
-// Names an industry in a sentence of an article. For example, "银行" (bank) becomes "银行业" (banking).
+// An industry as sentences name it: "银行业", "中药行业".
 std::string industryText (const std::string& industry)
 {
-    // Names of other industries get "行业" instead.
     if (industry == "银行")
         return "银行业";
-
-    // "业" means industry. A name that ends with it is complete.
     return industry.ends_with ("业") ? industry : industry + "行业";
 }
 
@@ -23,7 +20,6 @@ void addToList (std::string& list, const std::string& item) { list += (list.empt
 std::string shortMove (double percent) { return roundsToZero (percent) ? "平盘" : (percent > 0 ? "涨" : "跌") + percentText (percent); }
 std::string openingText (double percent) { return roundsToZero (percent) ? "平开" : (percent > 0 ? "高开" : "低开") + percentText (percent); }
 
-// Makes a row for a table in an article. Its cells are plain texts, which aren't marked as gains or losses.
 Exhibit::Row textRow (const std::vector<std::string>& texts)
 {
     Exhibit::Row row;
@@ -35,14 +31,11 @@ Exhibit::Row textRow (const std::vector<std::string>& texts)
 Exhibit::Cell changeCell (double percent) { return { signedPercent (percent), percent }; }
 Exhibit::Cell moneyCell (double yuan) { return { (yuan < 0 ? "-" : "") + moneyText (yuan) }; }
 
-// Makes a cell for a table in an article: how much money investors put into a share ("+1.25亿元") or took out of it.
+// Money that flowed into a share or out of it: "+1.25亿元", or "--" for less than 5,000 yuan.
 Exhibit::Cell flowCell (double yuan)
 {
-    // So little counts as nothing.
     if (std::abs (yuan) < 5000)
         return { "--" };
-
-    // The number behind the text marks the cell as a gain or a loss.
     return { signedMoney (yuan), yuan };
 }
 
@@ -121,83 +114,53 @@ void Reporter::findFactsForBody()
     return article.subject == Subject::sectors ? describeRankOfSector() : describeCompany();
 }
 
-// Finds what an article can tell of the price of a share, a sector or an index: how high it was, how far it had moved
-// since the day before, and for how much money was traded. `session` is the day of trade that the article tells of.
+// Finds what an article can say of a price: how high it was at that time, how far it had moved on that day, and how much was traded.
 void Reporter::describePrice()
 {
-    // Flags choose the sentences of the article, and texts fill their gaps
     setFlag ("hasTrade", session.hasTrade);
     if (! session.hasTrade)
         return;
     setText ("date", dayText (session.day));
     setText ("clock", clockText (article.time));
-
-    // An index or a sector has points instead of a price
     setText (security.isIndex() ? Word ("points") : Word ("price"), fixedText (session.price, security.decimals));
-
-    // The same move in three forms: "1.20%", "上涨1.20%" (or "高开1.20%" in an article on the opening), and "涨1.20%"
-    setText ("percent", percentText (session.change));
-    setText ("move", moveOrOpeningText (session.change));
-    setText ("shortMove", shortMove (session.change));
-
-    // A sentence isn't used if the text for one of its gaps is empty
+    setText ("percent", percentText (session.change));   // "1.20%"
+    setText ("move", moveOrOpeningText (session.change));                // "上涨1.20%" or, in an article on the opening, "高开1.20%"
+    setText ("shortMove", shortMove (session.change));   // "涨1.20%"
     setText ("amount", session.amount > 0 ? moneyText (session.amount) : "");
-
-    // Changes are in percent. One that is shown as 0.00% is neither up nor down
     setFlag ("up", session.change >= leastVisibleChange);
     setFlag ("down", session.change <= -leastVisibleChange);
-    setFlag ("movedClearly", std::abs (session.change) >= 2);
+    setFlag ("movedClearly", std::abs (session.change) >= 2);            // percent
     setFlag ("movedStrongly", std::abs (session.change) >= 5);
-
-    // At a limit, a share has risen or fallen as far as the exchange allows in a day
-    setFlag ("limitUp", session.limitReached > 0);
+    setFlag ("limitUp", session.limitReached > 0);       // as high as the exchange allows on that day
     setFlag ("limitDown", session.limitReached < 0);
-
-    // What the main force (all investors with large orders) bought, less what it sold
-    if (session.mainForceNet != 0)
+    if (session.mainForceNet != 0)                       // what investors with large orders bought, less what they sold
         describeFlow();
 }
 
-// Finds what an article can say of the main force, all investors with large orders: how much money they put into a
-// share or took out of it on a day. Flags choose the sentences of the article, and texts fill their gaps.
+// Finds how much money the main force, whose orders are large, has put in or taken out, and whether the price has moved the same way.
 void Reporter::describeFlow()
 {
-    // In percent of all money for which the share was traded. Less than 3% isn't worth comparing with the price.
     const double percentOfTrade = 100 * session.mainForceNet / session.amount;
     setText ("flow", flowText (session.mainForceNet));
     setText ("flowPart", percentText (percentOfTrade));
     const bool isWorthNaming = std::abs (percentOfTrade) >= 3;
-
-    // The product is above 0 if the price rose while they put money in, or fell while they took money out.
     setFlag ("flowWithPrice", isWorthNaming && session.mainForceNet * session.change > 0);
     setFlag ("flowAgainstPrice", isWorthNaming && session.mainForceNet * session.change < 0);
 }
 
-// Finds what an article can say of how a price has moved in the last weeks, and adds a chart of it. Flags choose the
-// sentences of the article, and texts fill their gaps.
+// Describes how a price has moved in the last weeks, and adds a chart of it.
 void Reporter::describeTrend()
 {
-    // `closes` has the last price of each day. There are too few if a share is newly listed, or wasn't traded on the
-    // latest day.
     trend = Trend (exchange, security, session);
-    if (trend->closes.size() <= 20)
+    if (trend->closes.size() <= 20)                      // the share is newly listed
         return;
-
-    // How far the price moved on the day before the latest one.
     const auto lastThree = std::span (trend->closes).last (3);
-    const double moveOfDayBefore = 100 * (lastThree[1] / lastThree[0] - 1);
-    setText ("moveOfDayBefore", moveText (moveOfDayBefore));
-
-    // How far it has moved in the last 5 and 20 days in all ("累计").
+    setText ("moveOfDayBefore", moveText (100 * (lastThree[1] / lastThree[0] - 1)));
     setText ("move5", "累计" + moveText (trend->since (5)));
     setText ("move20", "累计" + moveText (trend->since (20)));
-
-    // Whether the latest price is the highest or the lowest of all days in the chart.
     setFlag ("highest", trend->isHighest);
     setFlag ("lowest", trend->isLowest);
     describeDaysAtLimit();
-
-    // Before the day is over, the price may still turn, and the trade can't be compared with that of whole days.
     if (session.isDayOver())
         describeStreak();
     if (session.isDayOver() && session.amount > 0)
@@ -205,40 +168,28 @@ void Reporter::describeTrend()
     addExhibit ("line", chartOfCloses());
 }
 
-// Makes a line chart for an article: how the price of a share, a sector or an index has moved from day to day.
 Exhibit Reporter::chartOfCloses() const
 {
-    // "Closing price (adjusted)": earlier prices of a share are lowered, so that the line doesn't fall when a dividend
-    // is paid. An index has points instead of a price.
     const std::string kindOfPrice = security.isIndex() ? "" : "收盘价（前复权）";
-
-    // Such as "... in the last 60 trading days".
-    const auto title = article.name + "近" + std::to_string (trend->closes.size()) + "个交易日" + kindOfPrice;
-    return { .title = title, .lines = { { article.name, trend->closes } },
+    return { .title = article.name + "近" + std::to_string (trend->closes.size()) + "个交易日" + kindOfPrice, .lines = { { article.name, trend->closes } },
              .from = dateText (trend->firstDay), .to = dateText (session.day), .decimals = security.decimals };
 }
 
-// Finds for how many days in a row a price has risen, or has fallen, and how far in all. Flags choose the sentences of
-// the article, and texts fill their gaps.
+// Describes for how many days in a row the price has risen, or has fallen.
 void Reporter::describeStreak()
 {
-    // Below 0, this is the number of days on which the price has fallen.
-    const int daysOfRise = trend->streak;
-    setText ("streak", std::to_string (std::abs (daysOfRise)));
+    const int days = trend->streak;                      // below 0 if the price has fallen
+    setText ("streak", std::to_string (std::abs (days)));
     setText ("streakMove", shortMove (trend->ofStreak()));
-
-    // Three days are worth a sentence, and five a headline.
-    setFlag ("streakUp", daysOfRise >= 3);
-    setFlag ("streakDown", daysOfRise <= -3);
-    setFlag ("longUp", daysOfRise >= 5);
-    setFlag ("longDown", daysOfRise <= -5);
+    setFlag ("streakUp", days >= 3);
+    setFlag ("streakDown", days <= -3);
+    setFlag ("longUp", days >= 5);
+    setFlag ("longDown", days <= -5);
 }
 
-// The exchange limits how far a price may rise or fall in a day. This finds for how many days in a row the price has
-// been at that limit. Flags choose the sentences of the article, and texts fill their gaps.
+// Describes for how many days in a row the price has moved as far as the exchange allows.
 void Reporter::describeDaysAtLimit()
 {
-    // `daysAtLimit` is below 0 for the lower limit.
     const int days = std::abs (trend->daysAtLimit);
     setText ("daysAtLimit", std::to_string (days));
     setText ("moveAtLimit", shortMove (trend->since (days)));
@@ -298,40 +249,30 @@ void Reporter::compareWithIndex (const char* code)
     setFlag ("behindMarket", move <= -clearMove && lead <= -clearLead);
 }
 
-// Tells in an article whether a share did better or worse than the index of its market.
-// An index shows how the prices of many shares move.
+// Compares the share with the index of its market: Shanghai, the growth board of Shenzhen, or the other shares of Shenzhen.
 void Reporter::compareWithMarket()
 {
-    // Codes begin with "SH" in Shanghai. In Shenzhen, "SZ3" marks the growth board, a market for young companies.
     constexpr const char* growthBoardIndex = "SZ399006", *shenzhenIndex = "SZ399001";
     if (security.code.starts_with ("SH"))
         return compareWithIndex (mainIndex);
     compareWithIndex (security.code.starts_with ("SZ3") ? growthBoardIndex : shenzhenIndex);
 }
 
-// Collects what an article can tell of the price of a share or sector. On each day, the exchange lets a share rise or
-// fall only as far as an upper and a lower limit.
+// The price of a share or sector, and how far it has moved since the close of the day before.
 Quote Reporter::quoteOf (const std::string& code, const SharePrices& prices) const
 {
+    constexpr double tolerance = 0.0005;                 // for rounding errors
     const double price = isAboutOpening() ? prices.open : prices.price;
-    const double changeInPercent = 100 * (price / prices.previousClose - 1);
-
-    // A limit of 0 means that there is none. The tolerance is for rounding errors
-    constexpr double tolerance = 0.0005;
-    const bool isAtUpperLimit = prices.limitUp > 0 && price > prices.limitUp - tolerance;
-    const bool isAtLowerLimit = prices.limitDown > 0 && price < prices.limitDown + tolerance;
-    return { .code = code, .name = exchange.find (code)->name, .price = price, .change = changeInPercent,
-             .isAtUpperLimit = isAtUpperLimit, .isAtLowerLimit = isAtLowerLimit };
+    return { .code = code, .name = exchange.find (code)->name, .price = price, .change = 100 * (price / prices.previousClose - 1),
+             .isAtUpperLimit = prices.limitUp > 0 && price > prices.limitUp - tolerance,
+             .isAtLowerLimit = prices.limitDown > 0 && price < prices.limitDown + tolerance };
 }
 
-// Finds the prices of some shares at the time that an article tells of. The share that has risen most comes first.
+// The prices of those shares that the article may name. The share that rose most comes first.
 std::vector<Quote> Reporter::pricesOf (const std::vector<std::string>& codes) const
 {
     std::vector<Quote> quotes;
     const auto found = exchange.pricesAt (codes, timeOfPrices());
-
-    // Price 0: the share wasn't traded on that day. mayBeNamed() leaves out shares whose last days are made up anew at
-    // each start of this simulated exchange, because an article must stay the same.
     for (size_t i = 0; i < codes.size(); ++i)
         if (found[i].price > 0 && mayBeNamed (codes[i]))
             quotes.push_back (quoteOf (codes[i], found[i]));
@@ -339,15 +280,12 @@ std::vector<Quote> Reporter::pricesOf (const std::vector<std::string>& codes) co
     return quotes;
 }
 
-// Looks up the prices of shares or sectors for an article, and for how much money each was traded. The one that has
-// risen most comes first. For thousands of shares, pricesOf() is much faster, but it only finds the prices.
+// The prices of those shares or sectors that the article may name, and how much was traded. For thousands of shares, pricesOf() is much faster.
 std::vector<Quote> Reporter::pricesAndAmountsOf (const std::vector<std::string>& codes) const
 {
     std::vector<Quote> quotes;
     for (const auto& found : exchange.quotesAt (codes, timeOfPrices()))
     {
-        // Leave out what wasn't traded, and shares whose last days are made up anew whenever the program starts: the
-        // article must stay the same.
         if (found.last <= 0 || ! mayBeNamed (found.code))
             continue;
         auto& quote = quotes.emplace_back (quoteOf (found.code, { found.last, found.open, found.previousClose, found.limitUp, found.limitDown }));
@@ -359,14 +297,10 @@ std::vector<Quote> Reporter::pricesAndAmountsOf (const std::vector<std::string>&
     return quotes;
 }
 
-// Makes a table of shares or sectors for an article, with their prices. Except in an article on the opening, it also
-// tells for how much money each was traded, and how much the main force (all investors with large orders) put in.
+// A table of shares or sectors with their prices. Except at the opening, it also tells how much was traded, and what the main force put in.
 Exhibit Reporter::tableOf (const std::string& title, std::span<const Quote> quotes) const
 {
-    // The columns: name, price at the close or latest price, change, money traded, money from the main force
     Exhibit table { .title = title, .columns = { "名称", isAboutClose() ? "收盘" : "最新", "涨跌幅", "成交额", "主力净额" } };
-
-    // Name, price at the opening, change
     if (isAboutOpening())
         table.columns = { "名称", "开盘", "涨跌幅" };
     for (const auto& quote : quotes)

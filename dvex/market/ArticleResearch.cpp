@@ -74,19 +74,14 @@ std::string yearText (int year) { return std::to_string (year) + "年"; }
 std::string shortPercent (double percent) { return fixedText (std::abs (percent), std::abs (percent) < 100 ? 1 : 0) + "%"; }
 std::string resultText (double profit) { return (profit > 0 ? "净利润" : "净亏损") + moneyText (profit); }
 
-// Says in a research paper how a profit or loss has changed since the year before: "同比增长5.00%" (grew by
-// 5%), or "亏损同比收窄5.00%" (the loss shrank by 5%).
+// How a profit or a loss compares with the year before: "同比增长5.00%", "亏损同比收窄5.00%", or after a turn "上年同期为净亏损1.25亿元".
 std::string profitMove (const Period& period, const std::string& nameOfYearBefore)
 {
-    // From a loss to a profit or back, there is no percentage. Tell the earlier result: "上年同期为净亏损1.25亿元"
     if (period.changedSign())
         return nameOfYearBefore + "为" + resultText (period.profitYearBefore);
     if (period.profit > 0)
         return growthText (period.profitGrowth());
-
-    // The words say whether the loss shrank or grew, and percentText drops the sign
-    const bool hasLossShrunk = period.profit > period.profitYearBefore;
-    return (hasLossShrunk ? "亏损同比收窄" : "亏损同比扩大") + percentText (period.profitGrowth());
+    return (period.profit > period.profitYearBefore ? "亏损同比收窄" : "亏损同比扩大") + percentText (period.profitGrowth());        // percentText drops the sign
 }
 std::string quarterText (int quarter) { return std::array { "一季度", "二季度", "三季度", "四季度" }[static_cast<size_t> (quarter - 1)]; }
 std::string soFarText (int quarter) { return std::array { "一季度", "上半年", "前三季度" }[static_cast<size_t> (quarter - 1)]; }
@@ -103,15 +98,13 @@ bool isLossGreater (const Period& period) { return period.profitGrowth() < 0; } 
 bool isGrowthKnown (const AnalystView& its) { return its.hasFinancialReport() && its.isProfitable() && ! std::isnan (its.ratedGrowth()); }
 bool isComplete (const std::vector<std::string>& headline) { return ! headline.empty() && ! headline[0].starts_with ("，"); }    // "甲，乙", not "，乙"
 
-// Says how the rating of a share, an analyst's advice, has changed: "维持“买入”评级" (it stays "buy"), or
-// "评级由“增持”上调至“买入”" (it was raised from "add" to "buy"). A better rating is a greater value.
+// How a rating has changed: "维持“买入”评级".
 std::string changeOfRating (Rating before, Rating now)
 {
     const std::string nameBefore = nameOf (before), name = nameOf (now);
     if (now == before)
         return "维持“" + name + "”评级";
-    const std::string raisedOrLowered = now > before ? "上调至" : "下调至";
-    return "评级由“" + nameBefore + "”" + raisedOrLowered + "“" + name + "”";
+    return "评级由“" + nameBefore + (now > before ? "”上调至“" : "”下调至“") + name + "”";
 }
 
 // Finds the facts that the sentences of a research paper can name: words such as "income", flags such as "profitUp", and tables.
@@ -122,17 +115,12 @@ public:
         : exchange (itsExchange), article (itsArticle), background (itsBackground), seed (itsSeed),
           company (exchange, article.code, article.time) {}
 
-    // Collects topics that a research paper on a company can be about, and writes its headline on one of them. Flags
-    // choose the sentences of the paper, and texts fill their gaps.
+    // Chooses what a research paper is about, and writes its headline.
     void findHeadline()
     {
         setText ("name", article.name);
-
-        // The exchange adds "ST" to the name of a share as a warning, for example after years of losses.
-        setFlag ("riskWarning", article.name.find ("ST") != std::string::npos);
+        setFlag ("riskWarning", article.name.find ("ST") != std::string::npos);          // the exchange adds these letters to the name
         describeIndustry();
-
-        // A company that was listed lately has published no report yet.
         if (company.hasFinancialReport())
             describeCompany();
         else
@@ -140,17 +128,13 @@ public:
         writeHeadline();
     }
 
-    // In a research paper, an analyst judges a company and its share. This finds what the text below the headline
-    // tells, as far as it wasn't already looked up for the headline.
+    // Finds what the text below the headline tells, as far as it wasn't already looked up for the headline.
     void findBody()
     {
         if (! areProspectsKnown())
             describeProspects();
         if (! isKnown ("rating"))
             describeRating();
-
-        // Banks and the like sell no goods, and large debts are normal for them. The debts of others are compared with
-        // those of their industry.
         if (company.hasFinancialReport() && company.industry != nullptr && sellsGoods())
         {
             describeDebts();
@@ -199,53 +183,40 @@ private:
     auto latestReport() const { return exchange.figures().financial (article.code, article.time); }
     auto reportOfYearBefore() const { return exchange.figures().ofQuarter (article.code, company.latest().year - 1, company.latest().quarter); }
 
-    // Finds what a research paper can say about the company's industry: what investors should watch, and what could go
-    // wrong. Flags choose the sentences of the paper, and texts fill their gaps.
     void describeIndustry()
     {
         if (company.industry == nullptr)
             return;
         const auto& name = company.industry->name;
         setText ("industry", industryText (name));
-
-        // Similar industries form a group, for which a table has these texts.
         const auto* group = std::ranges::find_if (industryGroups, [&] (const IndustryGroup& each) { return each.has (name); });
         if (group == std::end (industryGroups))
             return;
-
-        // Banks, insurers and the like sell no goods, so some sentences don't fit them.
         setFlag ("finance", group->isFinance);
         setText ("whatToWatch", group->whatToWatch);
         setText ("firstRisk", group->firstRisk);
         setText ("secondRisk", group->secondRisk);
     }
 
-    // Collects what a research paper, in which an analyst judges a company, can say about the company.
+    // Collects what a research paper can say about a company. The first paper on a new report tells of the results, any other also of the prospects.
     void describeCompany()
     {
         setNamesOfPeriods();
         describeIncomeAndProfit();
         describeResults();
         compareWithIndustry();
-
-        // The first paper after a new report of the company is about the results in it. Any other also looks ahead.
         if (isFirstPaperOnReport())
             setFlag ("newReport");
         else
             describeProspectsAndNews();
     }
 
-    // Collects what a research paper can say about a company if there is no new financial report to write about.
-    // Each of these functions also proposes topics for the headline.
+    // Collects what a research paper can say about a company whose latest financial report is no longer new.
     void describeProspectsAndNews()
     {
-        // The topics so far are on the results in the last report, which aren't new any more.
         removeOutdatedTopics();
         describeProspects();
-
-        // The rating is the paper's advice to buy or sell the share. If the headline can't be about it, it is only
-        // found later, for the text below.
-        if (canHeadlineBeAboutRating())
+        if (canHeadlineBeAboutRating())                  // otherwise, the rating is only given below the headline
             describeRating();
         describeNews();
     }
@@ -253,27 +224,17 @@ private:
     // Comparing a rating with the last one takes long, so only one research paper of three does it for its headline.
     bool canHeadlineBeAboutRating() const { return seed % 3 == 0 && background.lastResearchDay != 0 && company.isProfitable(); }
 
-    // Finds how a research paper calls the period of the company's latest report, and those that it is compared with.
-    // The period is a quarter or, if the report is a yearly one, a whole year. These texts fill gaps in its sentences.
     void setNamesOfPeriods()
     {
         const int quarter = company.latest().quarter, quarterBefore = quarter == 1 ? 4 : quarter - 1;
         const auto year = yearText (company.latest().year), previousYear = yearText (company.latest().year - 1);
         setFlag ("annual", company.isReportAnnual());
         setFlag ("firstQuarter", quarter == 1);
-
-        // The period itself: "二季度" (the second quarter) and "2025年二季度", or "2025年" for a whole year.
         setText ("period", company.isReportAnnual() ? year : quarterText (quarter));
         setText ("periodWithYear", company.isReportAnnual() ? year : year + quarterText (quarter));
-
-        // The period before it: "一季度" (the first quarter), or "2024年".
         setText ("periodBefore", company.isReportAnnual() ? previousYear : quarterText (quarterBefore));
-
-        // The year up to the end of the period: "上半年" (the first half) and "2025年上半年", or "2025年".
         setText ("soFar", company.isReportAnnual() ? year : soFarText (quarter));
         setText ("soFarWithYear", company.isReportAnnual() ? year : year + soFarText (quarter));
-
-        // The same period a year earlier.
         setText ("yearBefore", company.isReportAnnual() ? "上年" : samePeriodLastYear);
     }
 
@@ -387,16 +348,13 @@ private:
         setText ("moveBefore", resultText (periodBefore().profit) + "，" + change);
     }
 
-    // Finds what a research paper can say of a company's margin: how much of the income is left as profit, in percent.
-    // Flags choose the sentences of the paper, and texts fill their gaps.
+    // Describes the net margin: how much of the income is left as profit, and whether that has changed since the year before.
     void describeMargin()
     {
         const double margin = latestPeriod().margin(), marginBefore = latestPeriod().marginYearBefore();
         setText ("margin", percentText (margin));
         setText ("marginBefore", percentText (marginBefore));
         setText ("shortMargin", fixedText (margin, 1) + "%");
-
-        // It has changed if it differs by 3% of its former value: 10.3% is more than 10%, but 10.2% counts as the same.
         setFlag ("marginUp", margin >= 1.03 * marginBefore);
         setFlag ("marginDown", margin <= 0.97 * marginBefore);
     }
@@ -456,16 +414,14 @@ private:
     bool isGrowthFaster() const { return latestPeriod().profitGrowth() >= periodBefore().profitGrowth() + 10; }
     bool isGrowthSlower() const { return latestPeriod().profitGrowth() <= periodBefore().profitGrowth() - 10; }
 
-    // Adds topics that a research paper can be about: how the growth of the profit has changed since the quarter or
-    // year before. Growth is what the profit has gained since the same period a year earlier, in percent.
+    // Adds topics on how the growth of the profit has changed since the quarter or year before.
     void addChangesOfGrowth()
     {
-        // If a loss came before a profit, or the other way round, growth is unknown (NaN), and no condition is met.
-        const double growthNow = latestPeriod().profitGrowth(), growthBefore = periodBefore().profitGrowth();
-        addTopicIf (growthNow >= 5 && growthBefore > 0 && isGrowthFaster(), "about_fasterGrowth");
+        const double percentNow = latestPeriod().profitGrowth(), percentBefore = periodBefore().profitGrowth();
+        addTopicIf (percentNow >= 5 && percentBefore > 0 && isGrowthFaster(), "about_fasterGrowth");
         addTopicIf (isProfitClearlyUp() && isGrowthSlower(), "about_slowerGrowth");
-        addTopicIf (isProfitClearlyUp() && growthBefore <= -1, "about_recovery");
-        addTopicIf (isProfitClearlyDown() && growthBefore >= 1, "about_newFall");
+        addTopicIf (isProfitClearlyUp() && percentBefore <= -1, "about_recovery");
+        addTopicIf (isProfitClearlyDown() && percentBefore >= 1, "about_newFall");
     }
 
     // Proposes a topic for the headline of a research paper if the profit has risen, or has fallen, for many quarters
@@ -487,11 +443,9 @@ private:
     // For how many quarters or years something has been so, up to the latest one.
     std::ptrdiff_t countInARow (auto isSo) const { return std::ranges::find_if_not (company.periods, isSo) - company.periods.begin(); }
 
-    // Proposes a topic for the headline of a research paper if a company's profit in the latest quarter is the highest
-    // or the lowest of three years. In its best season, such as summer for ice cream, a high profit isn't remarkable.
+    // Adds a topic if the profit of a quarter is the highest or the lowest of three years, unless that is usual in this season.
     void addRecords()
     {
-        // After a yearly report, `periods` are years. Otherwise, they are quarters, the latest one first.
         if (company.isReportAnnual())
             return;
         const auto earlierQuarters = std::span (company.periods).subspan (1);
@@ -503,15 +457,12 @@ private:
     bool isWorstSeason() const { return latestPeriod().profitYearBefore <= lowestProfit (quartersOfLastYear()); }
     std::span<const Period> quartersOfLastYear() const { return std::span (company.periods).subspan (4, 4); }
 
-    // Finds the lowest and the highest growth of the profit in the latest four quarters, so that a research paper can
-    // call the profit unsteady. Growth is the change since the same quarter a year earlier, in percent.
+    // Finds the lowest and the highest growth of the profit in the latest four quarters.
     void describeGrowthInLastFourQuarters()
     {
-        // Between a profit and a loss, there is no growth in percent.
         const auto latestFourQuarters = std::span (company.periods).first (4);
         if (! std::ranges::all_of (latestFourQuarters, &Period::isProfitGrowthKnown))
             return;
-
         const double lowest = std::ranges::min (latestFourQuarters, {}, &Period::profitGrowth).profitGrowth();
         const double highest = std::ranges::max (latestFourQuarters, {}, &Period::profitGrowth).profitGrowth();
         setFlag ("unsteadyProfit", lowest < 0 && highest > 0 && highest - lowest >= 30);
@@ -519,24 +470,17 @@ private:
         setText ("bestGrowth", percentOf (highest));
     }
 
-    // Finds what a research paper can say of a company that earns money after a loss in the year before, or loses money
-    // after a profit. Flags choose the sentences of the paper, texts fill their gaps, and topics are for the headline.
+    // Describes a company that has begun to earn money, or to lose it.
     void describeTurn()
     {
         setFlag ("turned");
-
-        // "So far" is the year up to the latest report. The margin is the profit in percent of the income.
         setText ("soFarProfitBefore", moneyText (company.yearToDate.profitYearBefore));
         setText ("margin", percentOf (company.yearToDate.margin()));
         setText ("marginBefore", percentOf (company.yearToDate.marginYearBefore()));
         describeGrossMargin();
         addTopic ("about_turn");
-
-        // After a yearly report, the latest periods are years, not quarters.
-        if (company.isReportAnnual())
+        if (company.isReportAnnual())                    // then the latest periods are years, not quarters
             return;
-
-        // For how many quarters in a row the company has earned money or, if it loses money now, has lost it
         const auto quarters = countInARow ([&] (const Period& quarter) { return (quarter.profit > 0) == company.isProfitable(); });
         setText ("inARow", std::to_string (quarters) + "个季度");
         addTopicIf (quarters > 1, "about_quartersSinceTurn");
@@ -566,15 +510,12 @@ private:
         addTopicIf (hasLossChangedThisYear(), "about_lossSoFar");
     }
 
-    // Compares the company with its peers: the companies of its industry that have reported on the same period. Texts
-    // fill the gaps in the sentences of a research paper.
+    // Compares the company with the others of its industry, if there are enough of them.
     void compareWithIndustry()
     {
-        // A few companies say little of an industry. Growth is known for those with a profit now and a year before.
         const auto peers = company.peers();
         if (peers.withKnownGrowth < 5)
             return;
-
         setText ("peersWithGrowth", std::to_string (peers.withKnownGrowth));
         setText ("peersWithProfit", std::to_string (peers.withProfit));
         setText ("peersWithReport", std::to_string (peers.withReport));
@@ -602,7 +543,6 @@ private:
         addTopicIf (std::abs (lead) >= 15 && ! isProfitSteady(), "about_peers");
     }
 
-    // Finds what a research paper can say about buying the share now: what it costs, and what it may bring.
     void describeProspects()
     {
         describePrice();
@@ -610,22 +550,15 @@ private:
         describeDividend();
     }
 
-    // Collects what a research paper can say about the price of the share, above all whether it is high for
-    // what the company earns. After losses, that says little. Then the price is compared with the book
-    // value: what the company owns, less its debts.
+    // Collects what a research paper can say about the price of the share, and how that compares with the company's earnings or its book value.
     void describePrice()
     {
-        // Day 0: the share has no price yet
-        if (company.valuation().day == 0)
+        if (company.valuation().day == 0)                // the share has no price yet
             return;
         setFlag ("suspended", isTradingSuspended());
         setText ("priceDate", dayText (company.valuation().day));
-
-        // pb is price / book value, and pe is price / earnings, here the median of the industry
         setTextIfPositive ("pb", company.valuation().pb);
         setTextIfPositive ("medianPe", company.medianPe());
-
-        // Day 0: there was no paper on this company within a year
         if (background.lastResearchDay != 0)
             describePriceSinceLastResearch();
         if (company.isPriceToEarningsMeaningful())
@@ -650,68 +583,48 @@ private:
         addTopicIfNoOther ("about_usualPe");
     }
 
-    // Tells in a research paper how the price of the share has moved since the last paper on the company. Flags choose
-    // the sentences of the paper, and texts fill their gaps.
     void describePriceSinceLastResearch()
     {
         const double percentage = exchange.figures().change (article.code, background.lastResearchDay, article.time);
         setText ("lastPaperDate", dayText (background.lastResearchDay));
         setText ("timeSinceLastPaper", spanText (article.time - background.lastResearchDay));
-
-        // "12.5%" for headlines, and "上涨12.50%" (risen by 12.50%) for sentences.
         setText ("pricePercent", shortPercent (percentage));
         setText ("priceMove", moveText (percentage));
-
-        // Smaller moves aren't worth telling. The headline can be about a large one.
-        constexpr double largeMove = 12;
-        setFlag ("priceUp", percentage >= largeMove);
-        addTopicIf (percentage >= largeMove, "about_priceRise");
-        addTopicIf (percentage <= -largeMove, "about_priceFall");
+        setFlag ("priceUp", percentage >= 12);
+        addTopicIf (percentage >= 12, "about_priceRise");
+        addTopicIf (percentage <= -12, "about_priceFall");
     }
 
-    // Tells in a research paper whether the share is cheaper or dearer than is usual in its industry. This is measured
-    // by the ratio of price to earnings (pe): how many yearly profits a company costs.
+    // Compares the share's ratio of price to earnings with what is usual in its industry.
     void comparePeWithIndustry()
     {
-        // Below 0, the share is cheaper. The texts drop the sign: "12.5%" for headlines, and "12.50%" for sentences.
         const double percentDearer = company.percentAboveMedianPe();
         setText ("peGap", shortPercent (percentDearer));
         setText ("exactPeGap", percentText (percentDearer));
-
-        // Flags choose the sentences of the paper.
         setFlag ("cheaper", percentDearer <= -noticeablePercent);
         setFlag ("dearer", percentDearer >= noticeablePercent);
         setFlag ("muchCheaper", percentDearer <= -10);
         setFlag ("muchDearer", percentDearer >= 10);
-
-        // The headline can be about one of these topics.
         addTopicIf (percentDearer <= -10, "about_cheaper");
         addTopicIf (percentDearer >= 10 && percentDearer < 100, "about_dearer");
         addTopicIf (percentDearer >= 100, "about_twiceAsDear");
     }
 
-    // Tells in a research paper whether the share is cheap or expensive compared with its own past: on how many days of
-    // the last year its ratio of price to earnings (pe) was lower than now.
+    // Finds on how many days of the last year the share's ratio of price to earnings was lower than now.
     void comparePeWithPast()
     {
         const auto ratios = exchange.figures().priceEarnings (article.code, tradingDaysOfYear, article.time);
-
-        // The share was listed within this year
-        if (ratios.size() != tradingDaysOfYear)
+        if (ratios.size() != tradingDaysOfYear)          // the share was listed within this year
             return;
         const double ratioNow = ratios.back().value;
         const auto [lowest, highest] = std::ranges::minmax (ratios, {}, &DayFigure::value);
-
-        // The company lost money within this year, which makes the ratio negative
-        if (lowest.value <= 0)
+        if (lowest.value <= 0)                           // the company lost money within this year
             return;
         const auto lowerDays = std::ranges::count_if (ratios, [=] (const DayFigure& each) { return each.value < ratioNow; });
         setText ("lowerDays", std::to_string (lowerDays));
         setText ("comparedDays", std::to_string (tradingDaysOfYear));
         setFlag ("lowestPe", ratioNow <= lowest.value);
         setFlag ("highestPe", ratioNow >= highest.value);
-
-        // The headline can be about a ratio among the lowest or the highest tenth
         addTopicIf (lowerDays <= tradingDaysOfYear / 10, "about_lowPe");
         addTopicIf (lowerDays >= tradingDaysOfYear * 9 / 10, "about_highPe");
     }
@@ -748,12 +661,9 @@ private:
             compareForecastWithYearSoFar();
     }
 
-    // Tells in a research paper how the profit that analysts expect of a company compares with the year before.
-    // Texts fill the gaps in the paper's sentences.
+    // Compares the profit that analysts expect with the year before: in percent or, if one of the two is a loss, by naming the earlier result.
     void describeExpectedGrowth()
     {
-        // From a loss to a profit or back, there is no percentage. Tell the earlier result instead, such as
-        // "2025年为净亏损1.25亿元" (in 2025, a loss of 125 million yuan).
         if (forecast().changesSign())
             return setText ("expectedMove", yearText (forecast().year - 1) + "为" + resultText (forecast().profitOfYearBefore));
         setText ("expectedMove", growthText (forecast().profitGrowth()));
@@ -780,15 +690,11 @@ private:
         setFlag ("growsFastEnough", priceInYearlyProfits >= 12 && growthPercent >= priceInYearlyProfits);
     }
 
-    // Tells in a research paper how analysts have changed their forecast of the company's profit. Flags choose the
-    // sentences of the paper, and texts fill their gaps.
     void describeChangeOfForecast()
     {
         const double revision = increaseInPercent (forecast().formerForecast, forecast().profit);
         setText ("expectedBefore", moneyText (forecast().formerForecast));
         setText ("revision", fixedText (std::abs (revision), 1) + "%");
-
-        // Less than 2 percent isn't worth telling. Otherwise, the headline can be about it, too.
         setFlag ("forecastRaised", revision >= 2);
         setFlag ("forecastLowered", revision <= -2);
         addTopicIf (std::abs (revision) >= 2, "about_newForecast");
@@ -838,28 +744,19 @@ private:
         addTopicIf (company.latest().quarter > 1, "about_progress");
     }
 
-    // Finds what a research paper can say of the latest dividend, the money that a company pays its owners for each
-    // share. Flags choose the sentences of the paper, and texts fill their gaps.
     void describeDividend()
     {
-        // 0: there was no dividend for over a year, or the share has no price yet.
         const double dividend = exchange.latestDividend (article.code, article.time);
         if (dividend <= 0 || company.valuation().price <= 0)
             return;
-
-        // The yield is the dividend in percent of the price.
-        const double yield = 100 * dividend / company.valuation().price, highYield = 2.5;
+        const double yield = 100 * dividend / company.valuation().price, highYield = 2.5;        // percent
         setText ("yield", percentText (yield));
         setText ("shortYield", fixedText (yield, 1) + "%");
         setText ("dividend", fixedText (dividend, 2));
         setFlag ("paysMuch", yield >= highYield);
-
-        // The headline can only be about a high yield that is paid from a steady profit.
         if (yield < highYield || ! hasSteadyProfit())
             return;
-
-        // The part of the profit that is paid out: dividend / price, times price / profit (pe)
-        setText ("payout", shortPercent (yield * company.valuation().pe));
+        setText ("payout", shortPercent (yield * company.valuation().pe));       // dividend / price, times price / profit
         addTopic ("about_dividend");
     }
 
@@ -917,17 +814,13 @@ private:
         setText ("dealPartOfProfit", shortPercent (100 * dealMoney / lastYear.profit));
     }
 
-    // Writes the headline of a research paper about one of the topics that the company's figures suggest, chosen at
-    // random. If a figure for that headline is missing, the next topic is tried.
+    // Writes the headline about one of the possible topics, drawn at random. If it lacks a figure for that, it takes the next topic.
     void writeHeadline()
     {
-        // A paper's `seed` always gives the same choice. The constant keeps this one independent of others
-        constexpr uint64_t forTopics = 0x7e5;
+        constexpr uint64_t forTopics = 0x7e5;            // gives them random numbers of their own
         const auto firstChoice = randomBits (seed, forTopics);
-
-        // After the last topic, go on with the first
-        for (size_t tried = 0; tried < possibleTopics.size(); ++tried)
-            if (writeHeadlineAbout (possibleTopics[(firstChoice + tried) % possibleTopics.size()]))
+        for (size_t i = 0; i < possibleTopics.size(); ++i)
+            if (writeHeadlineAbout (possibleTopics[(firstChoice + i) % possibleTopics.size()]))
                 return;
     }
 
@@ -964,59 +857,42 @@ private:
         return factsWithTopic;
     }
 
-    // Finds whether a research paper must warn of the company's debts, or can praise it for having few. Debts are
-    // measured in percent of what a company owns, and compared with the median of the industry.
     void describeDebts()
     {
-        // Companies that haven't published any report are left out.
         std::vector<double> debtsOfIndustry;
         for (const auto& member : company.industry->members)
             if (const auto report = exchange.figures().financial (member, article.time))
                 debtsOfIndustry.push_back (report->debtRatio);
-
-        const double debt = latestReport()->debtRatio;
+        const double debt = latestReport()->debtRatio;   // percent of what the company owns
         const double median = medianOf (std::move (debtsOfIndustry));
         setText ("debt", percentText (debt));
         setText ("medianDebt", percentText (median));
-
-        // Flags choose the sentences of the paper.
         setFlag ("indebted", debt >= 55 && debt >= median + 5);
         setFlag ("littleDebt", debt <= 35 && debt <= median - 5);
     }
 
-    // Finds whether a research paper must warn of a risk: unpaid bills or unsold goods that grow much faster than the
-    // income. Customers may never pay, and the goods may lose their value.
+    // Finds whether unpaid bills and unsold goods grow much faster than the company's income.
     void describeUnpaidBillsAndUnsoldGoods()
     {
-        // Reports call unpaid bills "receivables", and unsold goods "inventories"
         const auto report = latestReport(), reportBefore = reportOfYearBefore();
         const double growthOfUnpaid = increaseInPercent (reportBefore->receivables, report->receivables);
         const double growthOfUnsold = increaseInPercent (reportBefore->inventories, report->inventories);
-
-        // In percent. If the income has fallen, it counts as unchanged
-        const double incomeGrowth = std::max (0.0, company.yearToDate.incomeGrowth()), riskyGrowth = incomeGrowth + 20;
+        const double growthOfIncome = std::max (0.0, company.yearToDate.incomeGrowth()), riskyGrowth = growthOfIncome + 20;
         setText ("unpaidMove", growthText (growthOfUnpaid));
         setText ("unsoldMove", growthText (growthOfUnsold));
         setFlag ("unpaidBillsGrow", growthOfUnpaid >= riskyGrowth);
         setFlag ("unsoldGoodsGrow", growthOfUnsold >= riskyGrowth);
     }
 
-    // Gives the rating, a research paper's advice to buy or sell the share, and the reasons for it. Flags choose the
-    // sentences of the paper, and texts fill their gaps.
     void describeRating()
     {
-        // Too little is known of the company for a rating.
         if (! company.hasFinancialReport())
             return setText ("rating", "--");
-
-        // The best two ratings, `add` and `buy`, advise to buy the share.
         const auto rating = company.rating();
         setText ("rating", nameOf (rating));
         setFlag ("recommended", rating >= Rating::add);
         if (company.isProfitable())
             explainRating();
-
-        // Day 0: there was no paper on this company within a year. The text then says "rated ... for the first time".
         if (background.lastResearchDay == 0)
             setText ("ratingText", std::string ("首次给予“") + nameOf (rating) + "”评级");
         else
@@ -1040,16 +916,12 @@ private:
         setText ("priceText", company.isPeComparable() ? comparedPeText (company.percentAboveMedianPe()) : "市盈率无可比较");
     }
 
-    // Says in a research paper whether a share is cheaper or more expensive than is usual in its industry. This is
-    // measured by the ratio of price to earnings (市盈率), compared with the median of the industry.
+    // Says how a share's ratio of price to earnings compares with the median of its industry. Less than 10% count as no difference.
     static std::string comparedPeText (double percentHigher)
     {
-        // So little counts as no difference
         if (std::abs (percentHigher) < 10)
             return "市盈率与行业中位数相当";
-
-        // The words say "higher" or "lower", and shortPercent drops the sign
-        return (percentHigher > 0 ? "市盈率比行业中位数高" : "市盈率比行业中位数低") + shortPercent (percentHigher);
+        return (percentHigher > 0 ? "市盈率比行业中位数高" : "市盈率比行业中位数低") + shortPercent (percentHigher);         // shortPercent drops the sign
     }
 
     // Tells whether the rating, a research paper's advice to buy or sell the share, has changed
@@ -1090,16 +962,13 @@ private:
         possibleTopics = { "about_newRating" };
     }
 
-    // Tells how the growth of the company's profit has changed since the last research paper. The rating, a paper's
-    // advice to buy or sell the share, depends on this growth.
+    // Describes how the growth of the profit, on which a company's rating depends, has changed since the last research paper on the company.
     void compareGrowthWithLastPaper (double growthBefore, double growthNow)
     {
-        const auto textBefore = percentOf (growthBefore), textNow = percentOf (growthNow);
+        const auto before = percentOf (growthBefore), now = percentOf (growthNow);
         setFlag ("ratedProfitUp", growthNow > 0);
         setText ("ratedPercent", shortPercent (growthNow));
-
-        // "仍为5.00%" (still 5%), or "由5.00%变为8.00%" (from 5% to 8%)
-        setText ("ratedMove", textBefore == textNow ? "仍为" + textNow : "由" + textBefore + "变为" + textNow);
+        setText ("ratedMove", before == now ? "仍为" + now : "由" + before + "变为" + now);
     }
 
     const Exchange& exchange;
@@ -1111,9 +980,7 @@ private:
 };
 } // namespace
 
-// Finds the facts from which a research paper on a company is written: flags, which choose its sentences, texts, which
-// fill their gaps, and tables. The headline alone needs fewer of them (`extent`). `background` is what came before: the
-// last paper on the company, and its latest news.
+// Finds the facts that a research paper can tell: for its headline only, or for its whole text.
 ArticleFacts findPaperFacts (const Exchange& exchange, const Article& article, const Background& background, uint64_t seed, Extent extent)
 {
     ResearchPaper paper (exchange, article, background, seed);

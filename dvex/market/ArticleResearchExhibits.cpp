@@ -17,8 +17,7 @@ Exhibit::Cell growthCell (double growth, double profit)                  // ther
 
 void addRow (Exhibit& table, std::vector<Exhibit::Cell> cells) { table.rows.push_back ({ .code = {}, .cells = std::move (cells) }); }
 
-// Makes the table at the top of a research paper: the paper's rating of a share (its advice to buy or sell), what the
-// share and the whole company cost, and whether that is much for what the company earns or owns.
+// A table with the rating of a share, its price, and the ratio of price to earnings or, if that says nothing, of price to book value.
 Exhibit summaryOf (const AnalystView& company, const std::string& rating)
 {
     const auto& valuation = company.valuation();
@@ -26,28 +25,24 @@ Exhibit summaryOf (const AnalystView& company, const std::string& rating)
     Exhibit table;
     if (company.isPriceToEarningsMeaningful())
     {
-        // The last two columns: price / earnings (pe), and what is usual in the industry
         table.columns = { "评级", "收盘价", "总市值", "市盈率", "行业中位数" };
         addRow (table, { { rating }, price, companyValue, { knownText (valuation.pe) }, { knownText (company.medianPe()) } });
     }
     else
     {
-        // After a loss, that says nothing. Compare the price with the book value instead (pb): what the company owns,
-        // less its debts.
         table.columns = { "评级", "收盘价", "总市值", "市净率" };
         addRow (table, { { rating }, price, companyValue, { knownText (valuation.pb) } });
     }
     return table;
 }
 
-// A research paper has tables with a company's profit and income in several years or quarters. If the company loses
-// money, the growth of its profit says little. This removes that column.
+// Removes the growth of the profit from a table of results, for a company that loses money.
 Exhibit withoutProfitGrowth (Exhibit table)
 {
-    constexpr int columnOfProfitGrowth = 2;
-    table.columns.erase (table.columns.begin() + columnOfProfitGrowth);
+    constexpr int column = 2;
+    table.columns.erase (table.columns.begin() + column);
     for (auto& row : table.rows)
-        row.cells.erase (row.cells.begin() + columnOfProfitGrowth);
+        row.cells.erase (row.cells.begin() + column);
     return table;
 }
 
@@ -57,16 +52,13 @@ void addPeriod (Exhibit& table, const std::string& name, const Period& period)
                      moneyCell (period.income), changeCell (period.incomeGrowth()) });
 }
 
-// Draws a chart for a research paper that shows whether the share is expensive: its ratio of price to earnings over a
-// year, beside the median of its industry. There is none if the company lost money or was listed within this year.
+// A chart that compares the share's ratio of price to earnings with its industry, if the company has earned money for a whole year.
 std::optional<Exhibit> chartOfRatios (const Exchange& exchange, const Article& article, const v1::stBlock& industry)
 {
     const auto ratios = exchange.figures().priceEarnings (article.code, tradingDaysOfYear, article.time);
     const auto medians = exchange.figures().medianPriceEarnings (industry.code, tradingDaysOfYear, article.time);
     const bool isWholeYearKnown = ratios.size() == tradingDaysOfYear && medians.size() == tradingDaysOfYear;
-
-    // A loss makes the ratio negative
-    if (! isWholeYearKnown || std::ranges::min (ratios, {}, &DayFigure::value).value <= 0)
+    if (! isWholeYearKnown || std::ranges::min (ratios, {}, &DayFigure::value).value <= 0)       // 0 or less: the company lost money
         return {};
     Exhibit::Line shareLine { article.name, {} }, industryLine { industryText (industry.name) + "中位数", {} };
     std::ranges::transform (ratios, std::back_inserter (shareLine.values), &DayFigure::value);

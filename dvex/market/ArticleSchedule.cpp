@@ -159,13 +159,11 @@ static int64_t lastDayWithArticle (int64_t midnight, const Interval& interval, c
     return 0;
 }
 
-// Finds the day of the last research paper on a company before `midnight`, or 0 if there was none within a year.
+// Finds the day of the last research paper on a company. The result is 0 if there was none within a year.
 int64_t dayOfPaperBefore (const v1::ObjInfo& share, int64_t midnight, uint64_t seed)
 {
     constexpr int daysOfYear = 365;
-    const auto dayOfPaper = lastDayWithArticle (midnight, paperInterval, share, seed, daysOfYear);
-
-    // The search can find a paper that is a little older than a year.
+    const auto dayOfPaper = lastDayWithArticle (midnight, paperInterval, share, seed, daysOfYear);        // may be a little older than a year
     return dayOfPaper > midnight - daysOfYear * secondsPerDay ? dayOfPaper : 0;
 }
 
@@ -186,14 +184,11 @@ public:
         : about (itsAbout), day (itsDay), seed (itsSeed), shareHash (hashText (about.code)),
           randomOfDay (randomBits (shareHash, seed + 0xa7, day.calendarDay)), plan (out) {}
 
-    // Plans the news articles on a company for one day. Most days have none.
+    // Plans the news on a company: its stories, and on one of eight trading days an article on its price.
     void addNews() const
     {
-        // A story tells what the company does, or who buys its share.
         if (hasStory())
             addStory();
-
-        // On one trading day of eight, there can be an article on the price. It only appears after a strong move.
         if (day.hasTrade && randomOfDay % 8 == 0)
             addDuringTrade (ArticleKind::alert);
     }
@@ -216,21 +211,16 @@ public:
             addBetween (minuteOfDay (7, 0), minuteOfDay (19, 0), ArticleKind::research);
     }
 
-    // Plans the articles of one day on a sector, a group of shares such as an industry. They only appear if the sector
-    // turns out to have moved remarkably.
+    // Plans articles on a sector, on some days during trade and on some days after it.
     void addArticlesOnSector() const
     {
-        // On one trading day of five
-        if (day.hasTrade && randomOfDay % 5 == 0)
+        if (day.hasTrade && randomOfDay % 5 == 0)        // on one trading day of five
             addDuringTrade (ArticleKind::sectorDuringTrade);
-
-        // On one trading day of three, after trade. Other bits of the random number make this independent of the first.
-        if (day.hasTrade && (randomOfDay >> 8) % 3 == 0)
+        if (day.hasTrade && (randomOfDay >> 8) % 3 == 0) // on one trading day of three
             addBetween (minuteOfDay (15, 5), minuteOfDay (18, 0), ArticleKind::sectorClose);
     }
 
-    // Plans the articles on a stock index for a day. Each index has one after the end of trade at 15:00. Three of them
-    // also have one during trade: just after the opening, later in the morning, or at noon.
+    // Plans the articles on a stock index: one after trade and, for the best-known indices, another one during trade.
     void addArticlesOnIndex() const
     {
         if (! day.hasTrade)
@@ -245,14 +235,11 @@ public:
             addAt (minuteOfDay (15, 12), ArticleKind::marketClose);
     }
 
-    // Plans the articles of one day on the share that new users see first. So that there is always news on it, they
-    // appear on fixed days, not at random as on other shares.
+    // Plans the articles on a company with fixed news days: a story on each of them, and on every tenth also an extra story and an announcement.
     void addOnFixedDays (Subject subject) const
     {
         if (subject == Subject::news && isFixedNewsDay (day))
             addAt (minuteOfDay (7, 40), ArticleKind::company);
-
-        // Every tenth of these days also has an extra story and an announcement.
         if (subject == Subject::news && isEveryTenthNewsDay (day))
             addAt (minuteOfDay (7, 30), ArticleKind::companyExtra);
         if (subject == Subject::announcement && isEveryTenthNewsDay (day))
@@ -271,17 +258,13 @@ private:
     {
         addAt (first + static_cast<int> (randomFor (kind) % static_cast<uint64_t> (last - first)), kind);
     }
-    // Plans an article at a random minute of trade. The first minutes after an opening are left out, as there is little
-    // to tell yet.
+    // Plans an article at a random minute of trade. In the first minutes after an opening, there is little to tell yet.
     void addDuringTrade (ArticleKind kind) const
     {
-        // There is no trade from 11:30 to 13:00.
         constexpr int start = minuteOfDay (9, 36), noon = minuteOfDay (11, 30), afternoon = minuteOfDay (13, 2), end = minuteOfDay (14, 50);
         constexpr int lunchBreak = afternoon - noon, minutesOfTrade = end - start - lunchBreak;
-
-        // Choose a minute as if there were no break, and add the break if the minute comes after it.
-        const int minuteWithoutBreak = start + static_cast<int> (randomFor (kind) % minutesOfTrade);
-        addAt (minuteWithoutBreak < noon ? minuteWithoutBreak : minuteWithoutBreak + lunchBreak, kind);
+        const int minute = start + static_cast<int> (randomFor (kind) % minutesOfTrade);
+        addAt (minute < noon ? minute : minute + lunchBreak, kind);
     }
 
     bool hasStory() const { return appearsOn (day, storyInterval, shareHash, seed); }
@@ -294,8 +277,7 @@ private:
         return isFarFromBuyback && appearsOn (day, formalityInterval, shareHash, seed);
     }
 
-    // Plans a news story on a company. It tells either which investors buy or sell the share, or what the company has
-    // just announced, such as a large order.
+    // Plans a news story on a company: who buys its share, or what the company has just announced.
     void addStory() const
     {
         if (isStoryAboutInvestors())
@@ -306,11 +288,9 @@ private:
 
     uint64_t randomOfAnnouncement() const { return randomBits (randomOfDay, 0xaf); }
     int minutesOfWriting() const { return 12 + static_cast<int> ((randomOfAnnouncement() >> 16) % 32); }
-    // Draws the minute of the day at which a company announces its news: in one of three cases between 7:00 and 8:04,
-    // otherwise between 16:00 and 20:16. Whenever this is called for the same day, the result is the same.
+    // Draws the minute at which a company announces its news: in one of three cases in the morning, otherwise in the evening.
     int minuteOfAnnouncement() const
     {
-        // The higher bits of a random number serve as another one.
         const auto random = randomOfAnnouncement(), anotherRandom = random >> 8;
         if (random % 3 == 0)
             return minuteOfDay (7, 0) + static_cast<int> (anotherRandom % 64);
@@ -347,51 +327,37 @@ void planRegularArticles (const v1::ObjInfo& about, const PlannedDay& day, Subje
     }
 }
 
-// Plans an article on who traded most of a share on a day, for that evening. After unusual trade, the exchange
-// publishes this as a list of "seats": branches of brokers.
+// Plans an article on the "seats", or offices of brokers, that traded most of a share, for the evening on which the exchange publishes them.
 void planNewsOfSeats (const v1::ObjInfo& share, int64_t day, std::vector<PlannedArticle>& out)
 {
-    // One share has news on fixed days only. They are planned elsewhere.
     if (hasNewsOnFixedDaysOnly (share.code))
         return;
-
-    // The minute looks random, but is always the same for this share and day.
     constexpr int earliest = minuteOfDay (16, 30), latest = minuteOfDay (19, 0);
     constexpr uint64_t seatsSeed = 9;
-    const auto randomNumber = randomBits (hashText (share.code), seatsSeed, static_cast<uint64_t> (day));
-    const auto minute = earliest + static_cast<int64_t> (randomNumber % (latest - earliest));
-
-    // `day` is its midnight, in seconds.
+    const auto random = randomBits (hashText (share.code), seatsSeed, static_cast<uint64_t> (day));
+    const auto minute = earliest + static_cast<int64_t> (random % (latest - earliest));
     out.push_back ({ day + minute * 60, &share, ArticleKind::publishedSeats });
 }
 
 constexpr std::array analysts { "陈知远", "林以安", "周克明", "许听澜", "何沐", "沈砚秋", "陆行简", "顾南乔", "宋怀瑾", "梁书白", "程晏", "叶明礼", "傅清和", "江以宁", "秦望舒",
                                 "苏景行", "谢临川", "韩牧之", "方砚青", "罗以棠", "唐见深", "魏承泽", "姜知微", "袁慕云", "贺知秋", "薛怀安", "邵星野", "孟书宁", "董云起", "白亦非" };
 
-// Finds who writes the research papers on an industry: two analysts, who follow each other in the list `analysts`.
-// Returns the place of the first one.
+// Each pair of analysts writes about several industries. This is the place of the pair's first analyst in the list of analysts.
 static size_t firstAnalystOf (std::string_view industry)
 {
     const auto industries = industryTable();
     const auto placeOfIndustry = static_cast<size_t> (std::ranges::find (industries, industry, &Industry::name) - industries.begin());
-
-    // There are more industries than pairs of analysts, so each pair has several that follow each other.
     const size_t pairsOfAnalysts = analysts.size() / 2, pair = placeOfIndustry * pairsOfAnalysts / industries.size();
     return 2 * pair;
 }
 
-// Finds who writes the research papers on a company, and for which research house. Each industry has two analysts, and
-// the code of the company decides which of them it is: always the same one. An analyst always works for the same house.
+// Who writes the research papers on a company: one of the two analysts of its industry.
 Analyst analystOf (const Exchange& exchange, const std::string& code)
 {
-    // `analyst` is a place in the list of analysts. A company without an industry gets the first one.
+    constexpr uint64_t seedOfChoice = 4;
     size_t analyst = 0;
     if (const auto* industry = exchange.industryOf (code))
-    {
-        constexpr uint64_t seedOfChoice = 4;
-        const auto firstOrSecond = randomBits (hashText (code), seedOfChoice) % 2;
-        analyst = firstAnalystOf (industry->name) + firstOrSecond;
-    }
+        analyst = firstAnalystOf (industry->name) + randomBits (hashText (code), seedOfChoice) % 2;
     return { analysts[analyst], researchHouses[analyst % researchHouses.size()] };
 }
 } // namespace market

@@ -274,15 +274,12 @@ const Sentence marketSentences[] = {
 };
 } // namespace
 
-// Articles are put together from ready-made headlines and sentences, with gaps for names and figures. This returns
-// those for articles on a subject.
 ArticleTexts textsOf (Subject subject)
 {
-    // Some texts are in other files, which provide them by functions.
     switch (subject)
     {
         case Subject::news:         return { newsHeadlines, newsSentences };
-        case Subject::announcement: return { announcementHeadlines(), announcementSentences() };
+        case Subject::announcement: return { announcementHeadlines(), announcementSentences() };       // functions fetch texts from other files
         case Subject::research:     return { researchHeadlines, researchSentences() };
         case Subject::sectors:      return { sectorHeadlines, sectorSentences };
         case Subject::markets:      return { marketHeadlines, marketSentences };

@@ -46,8 +46,7 @@ std::string idOf (int64_t day, const std::string& code, ArticleKind kind)
 int64_t dayOf (const std::string& id) { return parseTime ("20" + id.substr (0, 6)); }
 bool isArticleId (const std::string& id) { return ! id.empty() && kindOf (id) <= lastArticleKind && dayOf (id) != 0; }
 
-// Finds the id of an article in a link such as "10/xw/240510160000001.html", or in a text that is only the id. It is
-// the fifteen characters up to the last digit. An empty result means that the text is too short.
+// The id in a link such as "10/xw/240510160000001.html": the fifteen characters up to the last digit.
 std::string idIn (const std::string& text)
 {
     const auto lastDigit = text.find_last_of ("0123456789");
@@ -57,35 +56,30 @@ std::string idIn (const std::string& text)
 
 bool isNewer (const Article& a, const Article& b) { return a.time != b.time ? a.time > b.time : a.id < b.id; }
 
-// Whether a security is a sector that articles are written about: an industry or a theme, such as cloud computing.
-// Sectors that most shares belong to are too broad for that.
+// Whether a security is an industry or a theme that articles are written about. Those that most shares belong to are too broad.
 bool isSectorInNews (const Exchange& exchange, const v1::ObjInfo& security)
 {
-    // A block is a group of shares. Some are neither themes nor industries, but regions, for example.
     const auto* sector = security.isBlock() ? exchange.findBlock (security.code) : nullptr;
-    const bool isThemeOrIndustry = sector != nullptr && (sector->kind == blockKinds::theme || sector->kind == blockKinds::industry);
-    return isThemeOrIndustry && sector->members.size() < membersOfBroadSector;
+    const bool isOfKind = sector != nullptr && (sector->kind == blockKinds::theme || sector->kind == blockKinds::industry);
+    return isOfKind && sector->members.size() < membersOfBroadSector;
 }
 bool isCoveredByAnalysts (const Exchange& exchange, const std::string& code) { return exchange.hasResearch (code) || hasNewsOnFixedDaysOnly (code); }
 } // namespace
 
-// Finds the securities (shares, sectors and indices) that articles on each subject can be about. Research papers, for
-// example, are only written on some shares.
+// Finds the securities that articles on each subject can be about.
 Articles::Articles (const Exchange& itsExchange, uint64_t itsSeed) : exchange (itsExchange), seed (itsSeed)
 {
     for (const auto subject : { Subject::news, Subject::announcement, Subject::research, Subject::sectors, Subject::markets })
     {
-        auto& securitiesOfSubject = securities[subject];
+        auto& possible = securities[subject];
         for (const auto& security : exchange.securities())
             if (canBeAbout (security, subject))
-                securitiesOfSubject.push_back (&security);
+                possible.push_back (&security);
     }
 }
 
-// Whether articles on a subject, such as `news`, can be about this security, which is a share, a sector or an index.
 bool Articles::canBeAbout (const v1::ObjInfo& security, Subject subject) const
 {
-    // B shares are traded in foreign money, and don't count as `share`. There are only announcements on them.
     const bool isShare = security.type == securityTypes::share;
     switch (subject)
     {
@@ -98,12 +92,10 @@ bool Articles::canBeAbout (const v1::ObjInfo& security, Subject subject) const
     return false;
 }
 
-// Makes an article from its plan. Its headline takes longer to find, and is only added when it is needed.
+// Makes an article from its plan. The headline is added later, as it takes longer to find.
 Articles::Entry Articles::makeEntry (const PlannedArticle& planned) const
 {
     const auto& code = planned.about->code;
-
-    // The id consists of the day, the security that the article is about, and the kind of article.
     const auto id = idOf (beijingMidnight (planned.time), code, planned.kind);
     return { .article = { .id = id, .subject = subjectOf (planned.kind), .code = code, .time = planned.time } };
 }
@@ -157,8 +149,7 @@ std::vector<Articles::Entry> Articles::entriesAbout (const v1::ObjInfo* security
     return published;
 }
 
-// Whether it is known what companies announce on a day. Some announcements depend on the prices at the close of trade,
-// so a look-up before the close is only good until then.
+// Whether the announcements of a day are known. Some come only at the close of trade, and are looked up after it.
 bool Articles::areAnnouncementsKnown (int64_t day) const
 {
     const auto known = knownAnnouncements.find (day);
@@ -171,7 +162,6 @@ bool Articles::areAnnouncementsKnown (int64_t day) const
 // Makes up what all companies announce from one day to another, and keeps it by day.
 void Articles::makeUpAnnouncements (int64_t firstDay, int64_t lastDay) const
 {
-    // Begin each day with an empty list. A day without announcements is known, too.
     for (auto day = firstDay; day <= lastDay; day += secondsPerDay)
         knownAnnouncements[day] = { .timeOfLookUp = exchange.now(), .articles = {} };
     std::vector<PlannedArticle> announcements;
@@ -180,15 +170,11 @@ void Articles::makeUpAnnouncements (int64_t firstDay, int64_t lastDay) const
         knownAnnouncements[beijingMidnight (announcement.time)].articles.push_back (announcement);
 }
 
-// What all companies announced on a day about events, such as a dividend.
-// Lists show the announcements of many days, so those of up to two months are made up at once, and kept.
+// What companies announced on a day, such as a dividend. Lists show many days, so two months are made up at once, up to today at most.
 const std::vector<PlannedArticle>& Articles::announcementsOn (int64_t midnight) const
 {
     if (! areAnnouncementsKnown (midnight))
-    {
-        const auto today = beijingMidnight (exchange.now());
-        makeUpAnnouncements (midnight - lengthOfMonth, std::min (midnight + lengthOfMonth, today));
-    }
+        makeUpAnnouncements (midnight - lengthOfMonth, std::min (midnight + lengthOfMonth, beijingMidnight (exchange.now())));
     return knownAnnouncements[midnight].articles;
 }
 
@@ -207,17 +193,13 @@ static void planNewsOnEvents (const Exchange& exchange, const PlannedDay& day, s
             planNewsOfSeats (*exchange.find (share.code), day.midnight, plan);
 }
 
-// Plans all articles of a day on a subject. A plan says when an article appears, which security it is about, and of
-// what kind it is. The text is made up later.
+// Plans all articles of a day on a subject: the regular ones, and those on events such as a dividend.
 std::vector<PlannedArticle> Articles::planOfDay (Subject subject, int64_t midnight) const
 {
-    // Regular articles need no event.
     std::vector<PlannedArticle> plan;
     const PlannedDay day (midnight);
     for (const auto* security : securities.at (subject))
         planRegularArticles (*security, day, subject, seed, plan);
-
-    // Others tell of an event, such as a dividend.
     if (subject == Subject::announcement)
         std::ranges::copy (announcementsOn (midnight), std::back_inserter (plan));
     if (subject == Subject::news)
@@ -261,16 +243,12 @@ std::vector<Articles::Entry>& Articles::entriesOfDay (Subject subject, int64_t m
 // Random numbers follow from the id without the kind, so that a piece of news names the same sums as the announcement of that day.
 uint64_t Articles::seedOf (const Article& article) const { return randomBits (hashText (article.id.substr (0, idLength - 2)), seed); }
 
-// Finds the last day, before that of `time`, on which an analyst wrote a research paper on a company. The result is 0
-// if there was none within a year.
+// The day of the last simulated research paper on a company before a time, or 0 if there was none.
 int64_t Articles::dayOfLastPaper (const std::string& code, int64_t time) const
 {
-    // Analysts don't write about every company.
     const auto* company = exchange.find (code);
     if (company == nullptr || ! canBeAbout (*company, Subject::research))
         return 0;
-
-    // The days of papers are drawn at random. A paper from before the share was listed on the exchange doesn't count.
     const auto day = dayOfPaperBefore (*company, beijingMidnight (time), seed);
     return exchange.wasListed (code, day) ? day : 0;
 }
@@ -306,8 +284,6 @@ ArticleFacts Articles::factsOfPaper (const Article& paper, Extent extent) const
     return findPaperFacts (exchange, paper, background, seedOf (paper), extent);
 }
 
-// Finds the facts that an article can tell: those for its headline only, or for its whole text (`extent`). A research
-// paper needs more than others, as it also looks back at earlier articles on the company.
 ArticleFacts Articles::factsOf (const Article& article, Extent extent) const
 {
     if (article.subject == Subject::research)
@@ -321,19 +297,16 @@ Articles::Headline& Articles::keptHeadline (const std::string& id) const
     return headlines[id];
 }
 
-// Finds the headline of an article. That takes long, so it is done only once, and the headline is kept.
+// The headline of an article. It is found only once, even if several threads ask for it.
 std::string Articles::headlineOf (const Article& article) const
 {
     auto& headline = keptHeadline (article.id);
     const auto possibleHeadlines = textsOf (article.subject).headlines;
-
-    // If several threads ask for it, one finds it, and the others wait.
     std::call_once (headline.once, [&] { headline.text = firstSentenceThatFits (possibleHeadlines, factsOf (article, Extent::headline)); });
     return headline.text;
 }
 
-// Headlines of announcements begin with the name of the company, such as "甲：". Those of research papers also have the
-// code of its share: "甲（600000）：". Others have no such beginning.
+// Headlines of announcements and research papers begin with the name of the company.
 static std::string startOfHeadline (const Article& article, const v1::ObjInfo& about)
 {
     if (article.subject == Subject::announcement)
@@ -343,8 +316,7 @@ static std::string startOfHeadline (const Article& article, const v1::ObjInfo& a
     return {};
 }
 
-// Makes up who has published an article: the stock exchange of Shanghai ("SH") or Shenzhen for an announcement, an
-// analyst and his house for a research paper, and otherwise a newspaper, always the same one for the same article.
+// Makes up who has published an article: the stock exchange of the company, an analyst and his house, or one of some newspapers.
 static void findSource (Article& article, const Exchange& exchange)
 {
     if (article.subject == Subject::announcement)
@@ -419,19 +391,16 @@ Articles::Part Articles::latest (const std::vector<Subject>& subjects, size_t fi
     return makePage (newestOf (entries, countNeeded), first, count);
 }
 
-// Cuts one page out of a list of articles: `count` articles from the place `first` on, or fewer at the end of the list.
+// Cuts one page out of a list: `count` articles from the place `first` on, or fewer at the end of the list.
 Articles::Part Articles::makePage (const std::vector<Entry*>& list, size_t first, size_t count) const
 {
     std::vector<Entry*> page;
     for (size_t place = first; place < list.size() && page.size() < count; ++place)
         page.push_back (list[place]);
-
-    // articlesOf() adds the headlines. They take long to find, so only this page gets them.
     return { .articles = articlesOf (page), .total = list.size() };
 }
 
-// Returns the articles of some entries, which so far may lack their headlines. A headline takes long to find, so this
-// is only done for articles that somebody wants to see.
+// Completes articles with their headlines.
 std::vector<Article> Articles::articlesOf (const std::vector<Entry*>& entries) const
 {
     addHeadlines (entries);
@@ -441,16 +410,13 @@ std::vector<Article> Articles::articlesOf (const std::vector<Entry*>& entries) c
     return articles;
 }
 
-// Finds the first `count` articles of a list that aren't empty. An article is empty if there turns out to be nothing to
-// tell. To find that out takes long, so no more articles are looked at than necessary.
+// The first `count` articles of a list, without those that turn out to be empty.
 std::vector<Articles::Entry*> Articles::newestOf (std::span<Entry> list, size_t count) const
 {
     std::vector<Entry*> found;
     while (found.size() < count && ! list.empty())
     {
-        // Look at as many articles as are still missing. If some are empty, the loop goes on with those after them.
-        const size_t missing = count - found.size();
-        const auto next = list.first (std::min (missing, list.size()));
+        const auto next = list.first (std::min (count - found.size(), list.size()));
         findOutWhichAreEmpty (next);
         for (auto& entry : next)
             if (! entry.isEmpty())
@@ -460,8 +426,7 @@ std::vector<Articles::Entry*> Articles::newestOf (std::span<Entry> list, size_t 
     return found;
 }
 
-// An article is empty if there turns out to be nothing to tell: no headline can be found for it. This looks for the
-// headlines of those articles that may be empty, which depends on their subject.
+// Looks for the headline of each article that may have none. An article without a headline is empty.
 void Articles::findOutWhichAreEmpty (std::span<Entry> entries) const
 {
     std::vector<Entry*> uncertain;
@@ -474,39 +439,35 @@ void Articles::findOutWhichAreEmpty (std::span<Entry> entries) const
 // The first day of a list that goes back to the time `since`, but only as long as `length`.
 static int64_t oldestDay (int64_t since, int64_t today, int64_t length) { return std::max (beijingMidnight (since), today - length + secondsPerDay); }
 
-// Lists the articles on some securities since a time, but no longer ago than a year, newest first.
-std::vector<Articles::Entry> Articles::entriesSince (const std::vector<std::string>& codes, const std::vector<Subject>& subjects, int64_t since) const
+// What was written about some securities since a time, but no longer ago than a year, newest first.
+std::vector<Articles::Entry> Articles::entriesSince (const std::vector<std::string>& codes, const std::vector<Subject>& wanted, int64_t since) const
 {
     const auto today = beijingMidnight (exchange.now());
     const auto firstDay = oldestDay (since, today, lengthOfYear);
     std::vector<Entry> entries;
     for (const auto& code : codes)
-        for (const auto subject : subjects)
+        for (const auto subject : wanted)
             std::ranges::move (entriesAbout (exchange.find (code), subject, firstDay, today), std::back_inserter (entries));
-
-    // Whole days were searched, but `since` may lie within the first one.
     std::erase_if (entries, [since] (const Entry& entry) { return entry.article.time < since; });
     std::ranges::sort (entries, isNewer, &Entry::article);
     return entries;
 }
 
-// Lists the articles on some subjects in the whole market, newest first, from now back to the time `since`.
-// It ends when there are enough. A list of announcements alone goes back a month at most, any other list a year.
-std::vector<Articles::Entry*> Articles::newestOfMarket (const std::vector<Subject>& subjects, int64_t since, size_t enough) const
+// What was written in the whole market since a time, day by day, until there is enough. Lists of announcements go back only a month.
+std::vector<Articles::Entry*> Articles::newestOfMarket (const std::vector<Subject>& wanted, int64_t since, size_t enough) const
 {
-    const bool hasOnlyAnnouncements = std::ranges::all_of (subjects, [] (Subject subject) { return subject == Subject::announcement; });
+    const bool hasOnlyAnnouncements = std::ranges::all_of (wanted, [] (Subject subject) { return subject == Subject::announcement; });
     const auto today = beijingMidnight (exchange.now());
     const auto firstDay = oldestDay (since, today, hasOnlyAnnouncements ? lengthOfMonth : lengthOfYear);
     std::vector<Entry*> list;
     for (auto day = today; day >= firstDay && list.size() < enough; day -= secondsPerDay)
-        std::ranges::copy (newestOfDay (subjects, day, since), std::back_inserter (list));
+        std::ranges::copy (newestOfDay (wanted, day, since), std::back_inserter (list));
     return list;
 }
 
-// Finds the articles on some subjects that appeared on a day, but not before the time `since`. The newest comes first.
+// What was written on some subjects on a day since a time, newest first.
 std::vector<Articles::Entry*> Articles::newestOfDay (const std::vector<Subject>& subjects, int64_t day, int64_t since) const
 {
-    // The entries themselves stay in the lists that entriesOfDay() keeps.
     std::vector<Entry*> entries;
     for (const auto subject : subjects)
         for (auto& entry : entriesOfDay (subject, day))
@@ -516,14 +477,11 @@ std::vector<Articles::Entry*> Articles::newestOfDay (const std::vector<Subject>&
     return entries;
 }
 
-// Lists the articles on a subject in the whole market, newest first: from the time `first` until before `end`.
+// What was written on a subject in the whole market from the time `first` up to the time `end`, but not at `end` itself, newest first.
 std::vector<Article> Articles::between (Subject subject, int64_t first, int64_t end) const
 {
-    // `entries` points into lists that all threads share, so they stay locked until the articles are copied.
     const std::lock_guard lock (marketMutex);
     std::vector<Entry*> entries;
-
-    // If `end` is a midnight, the day that begins then isn't needed.
     const auto lastDay = beijingMidnight (std::min (end - 1, exchange.now()));
     for (auto day = lastDay; day >= beijingMidnight (first); day -= secondsPerDay)
         for (auto& entry : entriesOfDay (subject, day))
@@ -556,17 +514,14 @@ size_t Articles::countOfDay (Subject subject, int64_t day) const
     return entriesOfDay (subject, beijingMidnight (day)).size();
 }
 
-// Finds the codes of all securities, such as shares, that articles on a subject have been about since a time.
-std::vector<std::string> Articles::codesSince (Subject subject, int64_t since) const
+// The codes of all securities with an article on a subject since a time.
+std::vector<std::string> Articles::codesSince (Subject subject, int64_t time) const
 {
-    // Other threads use the same lists of articles.
     const std::lock_guard lock (marketMutex);
-
-    // There is a list for each day, which begins at midnight in Beijing.
     std::set<std::string> codes;
-    for (auto day = beijingMidnight (since); day <= exchange.now(); day += secondsPerDay)
+    for (auto day = beijingMidnight (time); day <= exchange.now(); day += secondsPerDay)
         for (const auto& entry : entriesOfDay (subject, day))
-            if (entry.article.time >= since)
+            if (entry.article.time >= time)
                 codes.insert (entry.article.code);
     return { codes.begin(), codes.end() };
 }
@@ -578,8 +533,7 @@ const v1::ObjInfo* Articles::securityOf (const std::string& id) const
     return market < markets.size() ? exchange.find (markets[market] + id.substr (7, 6)) : nullptr;
 }
 
-// Finds an article by its id, or by a link that has the id in it. The id tells on which day and about what the article
-// was written. Those of that day are planned again, to see whether it is among them.
+// Finds an article by its id, or by a link that has the id in it.
 std::optional<Article> Articles::find (const std::string& idOrLink) const
 {
     const auto id = idIn (idOrLink);
@@ -588,35 +542,30 @@ std::optional<Article> Articles::find (const std::string& idOrLink) const
     for (auto& entry : entriesAbout (securityOf (id), subjectOf (kindOf (id)), dayOf (id), dayOf (id)))
         if (entry.article.id == id)
         {
-            // If there was nothing to write about, this finds no headline: the article is empty, and never appeared.
-            addHeadline (entry);
+            addHeadline (entry);                         // finds none if there was nothing to write about: the article is then empty
             return entry.isEmpty() ? std::nullopt : std::optional (entry.article);
         }
     return {};
 }
 
-// Makes the number that an announcement bears: "2024-017" is the company's seventeenth announcement of 2024.
+// Counts the announcements of a company from January up to this one: "2024-017" is the seventeenth of 2024.
 std::string Articles::numberOfAnnouncement (const Article& announcement) const
 {
-    const auto lastDay = beijingMidnight (announcement.time), firstDayOfYear = timeOfDate (yearOf (lastDay), 1, 1);
-
-    // Count this announcement and those before it. Newer ones may follow on the last day.
+    const auto lastDay = beijingMidnight (announcement.time), firstDay = timeOfDate (yearOf (lastDay), 1, 1);
     int64_t number = 0;
-    for (const auto& entry : entriesAbout (exchange.find (announcement.code), Subject::announcement, firstDayOfYear, lastDay))
-        if (! isNewer (entry.article, announcement))
+    for (const auto& entry : entriesAbout (exchange.find (announcement.code), Subject::announcement, firstDay, lastDay))
+        if (! isNewer (entry.article, announcement))     // others may follow on the last day
             ++number;
     return std::to_string (yearOf (lastDay)) + "-" + withZeros (number, 3);
 }
 
-// Adds one part to the passages of an article. `text` is a heading if it begins with "#", the name of a table or chart
-// (an exhibit) if it begins with "@", and otherwise a paragraph.
+// Adds a part of an article: a heading after "#", the table or chart that is named after "@" (if there are figures for it), or a paragraph.
 static void addPassage (std::vector<Passage>& passages, std::string text, std::map<std::string_view, Exhibit>& exhibits)
 {
     if (text[0] == '#')
         passages.push_back ({ .heading = text.substr (1) });
     else if (text[0] == '@')
     {
-        // The exhibit is missing if there are no figures for it.
         const auto exhibit = exhibits.find (std::string_view (text).substr (1));
         if (exhibit != exhibits.end())
             passages.push_back ({ .exhibit = std::move (exhibit->second) });

@@ -19,15 +19,12 @@ BlockDays::BlockDays (const Directory& d, const DailyModel& m, const ShareDays& 
 
 BlockDays::~BlockDays() = default;
 
-// Finds what the shares of an index or a sector are usually worth together, in yuan. In this simulated market, each
-// share has a usual price, to which it keeps coming back.
+// What the shares of an index or a sector are usually worth together, in yuan. Never 0, because others divide by it.
 double BlockDays::usualValueOf (int indexOrSector) const
 {
     double value = 0;
     for (const int number : directory.memberShares (indexOrSector))
         value += shareOf (number).usualValue();
-
-    // Others divide by the result, so it must not be 0.
     return std::max (1.0, value);
 }
 
@@ -58,11 +55,9 @@ struct BlockDays::FinishedDay
     const BlockDays blocks;
 };
 
-// Finds the shares, indices and sectors of a day that is over. They are objects of their own, because those of the
-// present day would lose what they have computed if they were asked for another day.
+// The shares, indices and sectors of a day that is over. They are kept until another day is asked for.
 std::shared_ptr<const BlockDays::FinishedDay> BlockDays::finishedDay (int day) const
 {
-    // Keep them until another day is asked for.
     std::lock_guard lock (finishedDayMutex);
     if (latestFinishedDay == nullptr || latestFinishedDay->day != day)
         latestFinishedDay = std::make_shared<const FinishedDay> (*this, day);
@@ -88,8 +83,7 @@ std::shared_ptr<const DayByMinute> BlockDays::yesterdayByMinute (int indexOrSect
         .flowsSoFar = yesterday->blocks.flowsByMinute (indexOrSector, day, tradingMinutesPerDay) });
 }
 
-// The results for an index or a sector are kept until a new day begins, or until a user enters a trade by hand. Then
-// this forgets them. The next results belong to the new day, and to the new number of trades that users have entered.
+// Forgets all results. The next ones belong to this day, and to the number of trades that users have entered by hand.
 void BlockDays::State::startAgain (int newDay, unsigned newManualTradeCount)
 {
     day = newDay;
@@ -97,8 +91,6 @@ void BlockDays::State::startAgain (int newDay, unsigned newManualTradeCount)
     members.clear();
     minutes.clear();
     flows.clear();
-
-    // -1: no minute has been simulated yet.
     simulatedMinute = -1;
     latest = {};
 }
@@ -179,11 +171,9 @@ void BlockDays::preparePoints (State& state, int indexOrSector, int day) const
     state.todaysPointsPerValue = findPointsPerValue (indexOrSector, values.dividendsUpToToday);
 }
 
-// Prepares a stock index or a sector for a day. `state` keeps what is computed of it from the trade in its members, the
-// shares that belong to it.
+// Prepares an index or a sector for a day, unless that has been done. After each trade that a user enters by hand, it is done again.
 void BlockDays::beginDay (State& state, int indexOrSector, int day) const
 {
-    // Begin again on another day, and after each trade that a user has entered by hand.
     if (isUpToDate (state, day))
         return;
     state.startAgain (day, shareDays.manualTradeCount());
@@ -191,13 +181,11 @@ void BlockDays::beginDay (State& state, int indexOrSector, int day) const
     preparePoints (state, indexOrSector, day);
 }
 
-// Finds how a share was traded in some minutes of a day.
-// The result is only valid until the same thread calls this function again.
-const PathView& BlockDays::minutesOf (const Share& share, int day, int firstMinute, int lastMinute) const
+// Some minutes of a share. They are valid until the same thread asks for others.
+const PathView& BlockDays::minutesOf (const Share& share, int day, int first, int last) const
 {
-    // Each thread has a copy of its own, as other threads may replace the original.
     thread_local ShareDays::CopiedMinutes minutes;
-    shareDays.copyMinutes (share, day, firstMinute, lastMinute, minutes);
+    shareDays.copyMinutes (share, day, first, last, minutes);
     return minutes.view;
 }
 
@@ -225,8 +213,7 @@ static void addSteadyPrice (MinuteSums& sums, const BlockMember& company, int pr
     addToEach (sums.relativePricesEveryThreeSeconds, priceComparedWithClose);
 }
 
-// How much money was paid for a share in these minutes before `endMinute`. It is counted in the exchange's own unit:
-// the smallest step of a price, times a lot of shares.
+// How much of a share was traded before a minute.
 static int64_t amountBefore (int endMinute, const PathView& minutes)
 {
     int64_t amount = 0;
@@ -367,17 +354,15 @@ static int64_t amountInMinute (const DayPath& minutes, int minute, Progress now)
     return amount;
 }
 
-// Adds for how much money a share has been traded in each minute of a day, up to `now`, to the sums of its index or
-// sector. `units` converts the share's own amounts to whole yuan.
-static void addAmountsByMinute (std::vector<int64_t>& sums, const DayPath& minutesOfShare, const Units& units, Progress now)
+// Adds what has been traded of a share in each minute up to now, in yuan. Only totals are rounded, so that errors don't add up.
+static void addAmountsByMinute (std::vector<int64_t>& minutes, const DayPath& path, const Units& units, Progress now)
 {
     int64_t amountSoFar = 0;
-    for (size_t minute = 0; minute < sums.size(); ++minute)
+    for (size_t minute = 0; minute < minutes.size(); ++minute)
     {
-        // Only totals are rounded. If each minute were rounded, the errors would add up.
         const auto yuanBefore = units.amountToWholeYuan (amountSoFar);
-        amountSoFar += amountInMinute (minutesOfShare, static_cast<int> (minute), now);
-        sums[minute] += units.amountToWholeYuan (amountSoFar) - yuanBefore;
+        amountSoFar += amountInMinute (path, static_cast<int> (minute), now);
+        minutes[minute] += units.amountToWholeYuan (amountSoFar) - yuanBefore;
     }
 }
 
@@ -396,16 +381,14 @@ void BlockDays::addAmounts (std::vector<int64_t>& minutes, const Share& share, i
         addAmountsByMinute (minutes, *shareDays.minutesOfDay (share, tradeOfDay), tradeOfDay.units, now);
 }
 
-// How much money has been paid for all shares of an index or a sector in each minute of a day up to now, in yuan.
+// What has been traded of all members of an index or a sector in each minute of a day up to now, in yuan.
 std::vector<int64_t> BlockDays::amounts (int indexOrSector, int day, Progress now) const
 {
-    // Minute 0 is the opening auction: until it is over, nothing has been traded.
-    if (now.minute == 0)
+    if (now.minute == 0)                                 // the opening auction isn't over
         return {};
-
-    const std::vector<int64_t> zeroInEachMinute (countMinutes (now));
-    const auto addOneShare = [&] (std::vector<int64_t>& minutes, int shareNumber) { addAmounts (minutes, shareOf (shareNumber), day, now); };
-    return sumUp (directory.memberShares (indexOrSector), zeroInEachMinute, addOneShare);
+    const std::vector<int64_t> emptyMinutes (countMinutes (now));
+    const auto add = [&] (std::vector<int64_t>& minutes, int shareNumber) { addAmounts (minutes, shareOf (shareNumber), day, now); };
+    return sumUp (directory.memberShares (indexOrSector), emptyMinutes, add);
 }
 
 // Finds the money flows of an index or a sector in the first `minuteCount` minutes of a day, unless `state` has them.
@@ -427,17 +410,14 @@ void BlockDays::findFlows (State& state, int day, int minuteCount) const
     std::ranges::copy (newFlows, std::back_inserter (state.flows));
 }
 
-// Finds how much money investors had put into the shares of an index or a sector, and had taken out, by the end of each
-// minute of a day. The result has the first `minuteCount` minutes.
-std::vector<Flows> BlockDays::flowsByMinute (int indexOrSector, int day, int minuteCount) const
+// The money that has flowed into and out of an index or a sector by the end of each minute.
+std::vector<Flows> BlockDays::flowsByMinute (int indexOrSector, int day, int count) const
 {
     auto& state = states[indexOrSector];
     std::lock_guard lock (state.mutex);
     beginDay (state, indexOrSector, day);
-
-    // `state` keeps the minutes that have been computed before, perhaps more than are asked for now.
-    findFlows (state, day, minuteCount);
-    return { state.flows.begin(), state.flows.begin() + minuteCount };
+    findFlows (state, day, count);
+    return { state.flows.begin(), state.flows.begin() + count };
 }
 
 static Flows flowsInYuan (const Flows& flows, const Units& units) { return flowsInYuan (flows, units, std::reduce (flows.begin(), flows.end())); }
@@ -487,15 +467,11 @@ void BlockDays::addFlowsByMinute (std::vector<Flows>& totals, const BlockMember&
     }
 }
 
-// The points of an index or a sector, which show how the prices of its members move, if all members counted the same.
-// Usually, large companies count more.
+// The points of an index or a sector if the prices of all its members counted the same.
 int BlockDays::State::equalWeightPoints (int64_t sumOfRelativePrices) const
 {
-    // Relative prices are compared with the day before: 1.01 means that prices have risen by 1% on average.
     const auto memberCount = static_cast<double> (std::max<size_t> (1, members.size()));
     const double averageRelativePrice = asFraction (sumOfRelativePrices) / memberCount;
-
-    // Points are whole numbers: 0.5 is added to round them.
     return static_cast<int> (previousClose * averageRelativePrice + 0.5);
 }
 
@@ -512,16 +488,13 @@ static std::span<const int64_t> valuesInMinute (const MinuteSums& sums, size_t i
     return std::span (sums.values[i]).last (isOpeningAuction ? 1 : slotsPerMinute);
 }
 
-// Finds the points of an index or a sector in one minute, and how much was traded. Both follow from the sums of all its
-// shares, in which the minute has the place `place`.
-BlockMinute BlockDays::State::makeMinute (const MinuteSums& sums, size_t place) const
+// The points of an index or a sector in one minute, and what was traded, from the sums of its members.
+BlockMinute BlockDays::State::makeMinute (const MinuteSums& sums, size_t i) const
 {
-    auto minute = pointsInMinute (valuesInMinute (sums, place));
-
-    // The points if all shares counted the same. Usually, large companies count more.
-    minute.equalWeightLast = equalWeightPoints (sums.relativePricesEveryMinute[place]);
-    minute.volume = sums.volume[place];
-    minute.amount = sums.amount[place];
+    auto minute = pointsInMinute (valuesInMinute (sums, i));
+    minute.equalWeightLast = equalWeightPoints (sums.relativePricesEveryMinute[i]);
+    minute.volume = sums.volume[i];
+    minute.amount = sums.amount[i];
     return minute;
 }
 
@@ -563,17 +536,13 @@ BlockMinute BlockDays::runningMinute (State& state, int day, Progress now) const
     return points;
 }
 
-// The points of a block (an index or a sector), and the trade in its shares, in each minute of a day up to `now`.
+// The minutes of an index or a sector on the present day, up to now.
 std::vector<BlockMinute> BlockDays::minutes (int indexOrSector, int day, Progress now) const
 {
     auto& state = states[indexOrSector];
     std::lock_guard lock (state.mutex);
-
-    // `state` keeps what has been computed before. A new day, or a trade that a user has entered by hand, clears it.
     beginDay (state, indexOrSector, day);
     auto minutes = firstMinutes (state, day, now.minute);
-
-    // The running minute has only points. Its trade is counted when it is over.
     if (now.isMinuteRunning())
         minutes.push_back (runningMinute (state, day, now));
     return minutes;
@@ -581,12 +550,9 @@ std::vector<BlockMinute> BlockDays::minutes (int indexOrSector, int day, Progres
 
 static void setAllPrices (ShareSnapshot& all, int price) { all.open = all.last = all.minuteAgo = all.threeMinutesAgo = all.fiveMinutesAgo = price; }
 
-// The points of an index or a sector follow from the prices of its shares at the opening, now and some minutes ago.
-// If these aren't all known of a share, one price counts for all these times.
+// Fills in yesterday's price if a share hasn't been traded today. A file only has the latest price of a day, which then stands for all.
 static void fillMissingPrices (ShareSnapshot& today, const DayFacts& share)
 {
-    // Without trade today, the share still has the last price of the day before (its close).
-    // Some shares have their prices from a file, which has no minutes, but only whole days: the last price counts.
     if (! today.opened)
         setAllPrices (today, share.bar.previousClose);
     else if (share.isFromFile)
@@ -595,55 +561,40 @@ static void fillMissingPrices (ShareSnapshot& today, const DayFacts& share)
 
 static double usualVolumePerMinute (const DayFacts& facts) { return facts.lots5Days * facts.bar.units.sharesPerLot / 5 / minutesAfterAuction; }
 
-// Adds a company to the sums of its index or sector: its size and profit, how many of its shares are usually traded,
-// and by how much large investors bought more than they sold (their net purchase).
-static void addSizeProfitAndUsualTrade (BlockSnapshot& sum, const DayFacts& company, int price)
+// Adds a company's size and profit, its usual trade, and by how much large investors bought more than they sold on the days before.
+static void addSizeProfitAndUsualTrade (BlockSnapshot& sum, const DayFacts& facts, int price)
 {
-    // Only the circulating shares can be traded. `price` is a number of small steps, such as 0.01 yuan.
-    const double priceInYuan = company.bar.units.priceToYuan (price);
-    sum.circulatingShares += company.circulatingShares;
-    sum.totalShares += company.totalShares;
-    sum.totalValue += company.totalShares * priceInYuan;
-
-    // The equity is what the company owns, less its debts.
-    sum.profit += company.profit;
-    sum.equity += company.equity;
-    sum.usualVolumePerMinute += usualVolumePerMinute (company);
-
-    // On the two, four and nine days before this one.
-    sum.netPurchase2Days += company.netPurchase2Days;
-    sum.netPurchase4Days += company.netPurchase4Days;
-    sum.netPurchase9Days += company.netPurchase9Days;
+    sum.circulatingShares += facts.circulatingShares;
+    sum.totalShares += facts.totalShares;
+    sum.totalValue += facts.totalShares * facts.bar.units.priceToYuan (price);
+    sum.profit += facts.profit;
+    sum.equity += facts.equity;
+    sum.usualVolumePerMinute += usualVolumePerMinute (facts);
+    sum.netPurchase2Days += facts.netPurchase2Days;
+    sum.netPurchase4Days += facts.netPurchase4Days;
+    sum.netPurchase9Days += facts.netPurchase9Days;
 }
 
-// Finds the highest, lowest and average points of an index or a sector on the day so far, from those of its minutes.
+// Finds the highest, lowest and average points of the day so far. The average is weighted by what was traded in each minute.
 static void findHighAndLow (BlockSnapshot& snapshot, const std::vector<BlockMinute>& minutes)
 {
     if (minutes.empty())
         return;
     snapshot.high = snapshot.low = snapshot.last;
-
-    // The more shares were traded in a minute (its volume), the more it counts in the average.
-    double volumeOfDay = 0, pointsTimesVolume = 0;
+    double volume = 0, pointsTimesVolume = 0;
     for (const auto& minute : minutes)
     {
         snapshot.high = std::max (snapshot.high, minute.high);
         snapshot.low = std::min (snapshot.low, minute.low);
-        volumeOfDay += static_cast<double> (minute.volume);
+        volume += static_cast<double> (minute.volume);
         pointsTimesVolume += static_cast<double> (minute.last) * static_cast<double> (minute.volume);
     }
-
-    // Rounding errors must not move the average out of the day's range.
-    if (volumeOfDay > 0)
-        snapshot.average = std::clamp<double> (pointsTimesVolume / volumeOfDay, snapshot.low, snapshot.high);
-    else
-        snapshot.average = snapshot.last;
+    snapshot.average = volume > 0 ? std::clamp<double> (pointsTimesVolume / volume, snapshot.low, snapshot.high) : snapshot.last;
 }
 
 static int pointsOf (const DayBar& bar, int priceInSteps) { return inHundredths (bar.units.priceToYuan (priceInSteps)); }
 
-// Takes the points of an index or a sector, and the trade in its shares, from a day in a file. Usually, the simulation
-// of its companies gives them.
+// Takes the points of an index, and what was traded of it, from the bar of a day that is over.
 static void takeDay (BlockSnapshot& snapshot, const DayBar& bar)
 {
     snapshot.previousClose = pointsOf (bar, bar.previousClose);
@@ -651,12 +602,8 @@ static void takeDay (BlockSnapshot& snapshot, const DayBar& bar)
     snapshot.high = pointsOf (bar, bar.high);
     snapshot.low = pointsOf (bar, bar.low);
     snapshot.last = pointsOf (bar, bar.close);
-
-    // A file has no minutes. Its days count as over, so the points don't change any more, and the average is estimated.
     snapshot.minuteAgo = snapshot.threeMinutesAgo = snapshot.fiveMinutesAgo = snapshot.last;
     snapshot.average = (snapshot.open + snapshot.high + snapshot.low + snapshot.last) / 4.0;
-
-    // How many shares were traded, and how much money was paid for them.
     snapshot.volume = bar.units.lotsToShares (bar.lots);
     snapshot.amount = bar.units.amountToWholeYuan (bar.amount);
 }
@@ -672,23 +619,17 @@ static int closeBefore (const std::vector<DayBar>& bars, size_t daysBefore)
     return pointsOf (bar, bar.close);
 }
 
-// How many shares of an index or a sector are usually traded in a minute. Each of `bars` is a day, and the last one is
-// compared with the result later: so this is the average of up to five days before it.
+// How much is usually traded in a minute: the average of up to five days before the last one of `bars`.
 static double usualVolumePerMinute (const std::vector<DayBar>& bars)
 {
     const auto daysBefore = std::span (bars).first (bars.size() - 1);
     const auto averagedDays = daysBefore.last (std::min<size_t> (5, daysBefore.size()));
     if (averagedDays.empty())
         return 0;
-
-    // Usually, a lot is a packet of shares. But these days come from a file, which counts single ones.
     double volume = 0;
     for (const auto& bar : averagedDays)
         volume += static_cast<double> (bar.lots);
-
-    // A day begins with an auction, which isn't one of its usual minutes.
-    const double volumePerDay = volume / static_cast<double> (averagedDays.size());
-    return volumePerDay / minutesAfterAuction;
+    return volume / static_cast<double> (averagedDays.size()) / minutesAfterAuction;
 }
 
 // An index or a sector has points, as a share has a price. This replaces its simulated points and trade by those of the
@@ -724,8 +665,7 @@ struct MemberSums
 
 static int64_t valueAtPrice (int price, const DayFacts& company) { return findValueOfPriceStep (company) * price; }
 
-// Adds what the shares of a company are worth now, and were worth at the opening and some minutes ago, to the sums of
-// its index or sector. Its points at these times follow from the sums.
+// Adds what all shares of a company are worth now, and were worth at the opening and some minutes ago.
 static void addMarketValues (MemberSums& sums, const DayFacts& company, const ShareSnapshot& today)
 {
     sums.valueNow += valueAtPrice (today.last, company);
@@ -735,9 +675,8 @@ static void addMarketValues (MemberSums& sums, const DayFacts& company, const Sh
     sums.valueFiveMinutesAgo += valueAtPrice (today.fiveMinutesAgo, company);
 }
 
-// Counts a share of an index or a sector as rising or falling since the day before, when its last price was
-// `previousClose`. The share that has risen most becomes the leader.
-static void addChange (MemberSums& sums, int shareNumber, int price, int previousClose)
+// Counts a member as rising or falling, and finds the one that has risen most.
+static void addChange (MemberSums& sums, int number, int price, int previousClose)
 {
     sums.snapshot.rising += price > previousClose ? 1 : 0;
     sums.snapshot.falling += price < previousClose ? 1 : 0;
@@ -745,7 +684,7 @@ static void addChange (MemberSums& sums, int shareNumber, int price, int previou
     if (ratio > sums.highestRatio)
     {
         sums.highestRatio = ratio;
-        sums.snapshot.leader = shareNumber;
+        sums.snapshot.leader = number;
     }
 }
 
@@ -774,19 +713,14 @@ static int64_t endOfLatestSlot (int day, Progress now)
     return now.isMinuteRunning() ? slotTime (midnight, now.minute, now.threeSecondSlots) : slotTime (midnight, now.minute - 1, slotsPerMinute);
 }
 
-// Adds up all companies of an index or a sector at one moment of a day: what they are worth, and the trade in their
-// shares. The points of the index or sector follow from their value.
+// Adds up what all members of an index or a sector have done by one moment of a day, and finds its points.
 BlockSnapshot BlockDays::sumUpMembers (int indexOrSector, int day, Progress now, unsigned wantedFigures) const
 {
     MemberSums sums;
-    for (const int shareNumber : directory.memberShares (indexOrSector))
-        addShare (sums, shareOf (shareNumber), day, now, wantedFigures);
-
-    // Trade is simulated in slots of three seconds. The end of the latest one counts as the time of the latest trade.
+    for (const int number : directory.memberShares (indexOrSector))
+        addShare (sums, shareOf (number), day, now, wantedFigures);
     if (sums.snapshot.opened)
         sums.snapshot.lastTime = endOfLatestSlot (day, now);
-
-    // Up to here, values are whole numbers that count small parts of a yuan.
     sums.snapshot.circulatingValue = inYuan (sums.valueNow);
     setPoints (sums, indexOrSector);
     return sums.snapshot;
@@ -900,15 +834,12 @@ BlockSnapshot BlockDays::makeSnapshot (int indexOrSector, int day, Progress now,
     return snapshot;
 }
 
-// The points of an index or a sector at one moment of a day, and the trade in its shares.
-// The latest answer is kept, because others often ask for the same moment.
+// What an index or a sector does at one moment of a day. The latest answer is kept for others who ask.
 std::shared_ptr<const BlockSnapshot> BlockDays::snapshot (int indexOrSector, int day, Progress now, unsigned wantedFigures, bool withHighAndLow) const
 {
     if (auto kept = keptSnapshot (indexOrSector, day, now, wantedFigures, withHighAndLow))
         return kept;
     const auto snapshot = std::make_shared<const BlockSnapshot> (makeSnapshot (indexOrSector, day, now, wantedFigures, withHighAndLow));
-
-    // The lock is taken only now, because makeSnapshot() needs it, too.
     auto& state = states[indexOrSector];
     std::lock_guard lock (state.mutex);
     state.latest = { .snapshot = snapshot, .progress = now, .figures = wantedFigures, .hasHighAndLow = withHighAndLow };

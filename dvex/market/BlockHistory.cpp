@@ -28,17 +28,13 @@ constexpr KnownIndex knownIndices[] = {
 };
 } // namespace
 
-// How many points an index or a sector has at the beginning of 2024. Its points at all other times are computed from
-// there: they follow what its companies are worth.
+// Makes up the points of an index or a sector at the beginning of 2024. Only those of the best-known indices are near the real ones.
 double BlockDays::startingPoints (int indexOrSector) const
 {
-    // The best-known indices begin near their real points.
     const auto& code = directory.block (indexOrSector).code;
     for (const auto& index : knownIndices)
         if (index.code == code)
             return index.pointsIn2024;
-
-    // All others have a random number of points, which is always the same for their code.
     constexpr double fewest = 700, most = 2300;
     return fewest + (most - fewest) * randomFraction (hashText (code));
 }
@@ -54,29 +50,23 @@ struct DaySum
     double  pointsPerYuan = 0;            // of the index, for what the companies are worth
     Flows   flows {};
 
-    // Adds what all shares of a company were worth at the beginning and at the end of the day, in yuan.
+    // Adds what all shares of a company were worth at the beginning and at the end of the day.
     void addValue (const DayBar& bar, double shareCount)
     {
-        // Without trade, the price is still that of the day before.
         const int firstPrice = bar.traded ? bar.open : bar.previousClose;
         valueAtOpen += shareCount * bar.units.priceToYuan (firstPrice);
         valueAtClose += shareCount * bar.units.priceToYuan (bar.lastPrice());
     }
 
-    // Adds what was traded of a company's shares on a day to the sums of the index or sector that it belongs to.
+    // Adds what was traded of a company's shares on the day.
     void addTrade (const DailyModel& model, const Share& share, const DayBar& bar, int presentDay)
     {
-        // The day's bar has units of its own, such as lots of 100 shares. The sums count shares and yuan.
         volume += bar.units.lotsToShares (bar.lots);
         amount += bar.units.amountToWholeYuan (bar.amount);
-
-        // Flows tell how much money small and large investors put into the share or took out of it. They are only known
-        // for recent days, and not for B shares, which are traded in foreign money.
         if (! share.isBShare() && areFlowsKnown (bar.day, presentDay))
             flows += flowsInYuan (model.flowsOf (share, bar), bar);
     }
 
-    // Adds what other companies of the index or sector were worth on this day, and the trade in their shares.
     void operator+= (const DaySum& other)
     {
         valueAtOpen += other.valueAtOpen;
@@ -84,8 +74,6 @@ struct DaySum
         volume += other.volume;
         amount += other.amount;
         dividends += other.dividends;
-
-        // These tell how much money small and large investors moved.
         flows += other.flows;
     }
 };
@@ -151,18 +139,13 @@ static std::vector<DayBar> barsOfEachDay (const DailyModel& model, const Share& 
     return fillGaps (model.days (share, first, lastNeededDay, content), first, last);
 }
 
-// How many shares a company has on each of `dayCount` days from `firstDay` on. The number grows when it pays a dividend
-// in new shares instead of money.
+// The number of a company's shares on each of some days in a row. Dividends may be paid in new shares.
 static std::vector<double> countShares (double countBefore, const std::vector<ExRights>& dividends, int firstDay, size_t dayCount)
 {
     std::vector<double> counts (dayCount, countBefore);
     for (const auto& dividend : dividends)
-    {
-        // The new shares count from the day of the dividend on. There are `newSharesPerTen` for every ten old ones.
-        const double growth = 1 + dividend.newSharesPerTen / 10.0;
         for (auto i = static_cast<size_t> (dividend.day - firstDay); i < dayCount; ++i)
-            counts[i] *= growth;
-    }
+            counts[i] *= 1 + dividend.newSharesPerTen / 10.0;
     return counts;
 }
 
@@ -232,25 +215,20 @@ DailySums BlockDays::sumUpDays (int indexOrSector, int first, int last, int pres
 // Multiplies the points of an index or a sector, which are counted in hundredths.
 static int multiplied (int points, double factor) { return inHundredths (points * factor / 100); }
 
-// Makes up how high and how low the points of an index or a sector went on each day: a little beyond its first and last
-// points, `open` and `close`. To find the real ones takes long, and is only done later, where they are needed.
+// Makes up how high and how low an index or a sector went on each day: a little beyond its open and close.
 void BlockDays::makeUpHighsAndLows (std::vector<BlockDay>& days, int indexOrSector) const
 {
     const auto seed = model.seedFor (hashText (directory.block (indexOrSector).code));
-
-    // With many companies, the points move less, because some companies rise while others fall. 0.01 is one percent.
-    const bool hasManyCompanies = directory.memberShares (indexOrSector).size() > 40;
-    const double usualDistance = hasManyCompanies ? 0.006 : 0.010;
+    const double usualDistance = directory.memberShares (indexOrSector).size() > 40 ? 0.006 : 0.010;
     for (auto& day : days)
     {
-        // Each day has its own random numbers, which are always the same.
         auto& bar = day.bar;
         Random random (randomBits (seed, forHighsAndLows, static_cast<uint64_t> (bar.day)));
         const double largestDistance = usualDistance * (0.3 + random.fraction());
-        const double distanceAbove = largestDistance * random.fraction();
-        const double distanceBelow = largestDistance * random.fraction();
-        bar.high = multiplied (std::max (bar.open, bar.close), 1 + distanceAbove);
-        bar.low = multiplied (std::min (bar.open, bar.close), 1 - distanceBelow);
+        const double above = largestDistance * random.fraction();
+        const double below = largestDistance * random.fraction();
+        bar.high = multiplied (std::max (bar.open, bar.close), 1 + above);
+        bar.low = multiplied (std::min (bar.open, bar.close), 1 - below);
     }
 }
 
@@ -268,24 +246,17 @@ static void setPointsPerYuan (DailySums& sums, double startingPointsPerYuan)
     }
 }
 
-// Makes a day of a block (an index or a sector) from what its companies were worth, and from the trade in their shares.
-// Its highest and lowest points and the close of the day before are filled in later.
+// Makes a day of an index or a sector from what its companies were worth, and what was traded of their shares.
 static BlockDay makeDay (int day, const DaySum& sum, int presentDay)
 {
-    // Points are counted in hundredths, and the volume in lots of 100 shares.
-    const int open = inHundredths (sum.valueAtOpen * sum.pointsPerYuan);
-    const int close = inHundredths (sum.valueAtClose * sum.pointsPerYuan);
+    const int open = inHundredths (sum.valueAtOpen * sum.pointsPerYuan), close = inHundredths (sum.valueAtClose * sum.pointsPerYuan);
     const DayBar bar { .day = day, .traded = sum.volume > 0, .open = open, .close = close, .lots = sum.volume / sharesPerLot, .amount = sum.amount };
-
-    // `flows` tell how much money large and small investors moved. They are only known of the latest days.
     return { .bar = bar, .flows = sum.flows, .hasFlows = areFlowsKnown (day, presentDay) };
 }
 
-// Each day of an index or a sector also tells the close of the day before, from which its rise or fall is counted. This
-// fills it in. On the first day, the open takes its place.
+// Tells each day the close of the day before. Where there is none, the open takes its place.
 static void setPreviousCloses (std::vector<BlockDay>& days)
 {
-    // 0: there is none yet.
     int previousClose = 0;
     for (auto& day : days)
     {
@@ -328,14 +299,11 @@ struct CompanyDay
     bool tradedIn (int minute) const { return minutes != nullptr && (*minutes)[minute].lots > 0; }
     int  priceAfter (int minute) const { return minutes != nullptr ? (*minutes)[minute].last : previousClose; }
 
-    // The latest price of a company's share after each three seconds of a minute. This is never called for the first
-    // minute of the day, an auction with a single price.
+    // The latest price after each three seconds of a minute.
     SlotPrices pricesIn (int minute) const
     {
         if (tradedIn (minute))
             return pricesEveryThreeSeconds (minutes->view(), minute, priceAfter (minute - 1));
-
-        // Without trade, the price stays the same.
         SlotPrices prices;
         prices.fill (priceAfter (minute - 1));
         return prices;
@@ -382,8 +350,7 @@ void addValuesOf (std::vector<MinuteValue>& values, const CompanyDay& company)
     }
 }
 
-// What all companies of an index or a sector together are worth after each three seconds of a minute. The points of the
-// index or sector follow this value.
+// What all companies together are worth after each three seconds of a minute.
 std::array<int64_t, slotsPerMinute> valuesDuring (int minute, const std::vector<CompanyDay>& companies)
 {
     std::array<int64_t, slotsPerMinute> values {};
@@ -491,76 +458,59 @@ void BlockDays::findExactHighAndLow (DayBar& bar, int indexOrSector, int present
     bar.low = std::min ({ lowest, bar.open, bar.close });
 }
 
-// The numbers of the `count` largest companies in an index or a sector, or of all if there aren't more. They are enough
-// to estimate its points, which saves time. A company is large if all its shares together are usually worth much.
 std::vector<int> BlockDays::largestCompanies (int indexOrSector, size_t count) const
 {
     auto companies = directory.memberShares (indexOrSector);
     if (companies.size() <= count)
         return companies;
-
-    // The minus sign puts the largest values first. If two are equal, the numbers decide, so that the order is fixed.
-    const auto sortKey = [&] (int number) { return std::pair (-shareOf (number).usualValue(), number); };
-    const auto endOfLargest = companies.begin() + static_cast<std::ptrdiff_t> (count);
-    std::ranges::partial_sort (companies, endOfLargest, {}, sortKey);
+    const auto sortKey = [&] (int number) { return std::pair (-shareOf (number).usualValue(), number); };        // negative: the largest first
+    std::ranges::partial_sort (companies, companies.begin() + static_cast<std::ptrdiff_t> (count), {}, sortKey);
     companies.resize (count);
     return companies;
 }
 
-// Estimates the points of an index or a sector in each minute of a day. Only the first and the last points are known
-// (`open` and `close`). In between, they follow `values`: what its companies, or the largest of them, were worth.
+// Estimates the points of an index or a sector in each minute: they go from `open` to `close`, and follow the value of its largest companies.
 static MinuteValues estimatePoints (const MinuteValues& values, double open, double close)
 {
-    // This factor gives the right points at the end of the day, but not quite at its beginning.
     const double pointsPerYuan = close / values.back();
     const double errorAtOpen = open - values.front() * pointsPerYuan;
-
-    // So the first minute is corrected by the whole error, and each later one by less, down to nothing at the end.
     constexpr size_t lastMinute = tradingMinutesPerDay - 1;
     MinuteValues points;
     for (size_t minute = 0; minute <= lastMinute; ++minute)
     {
         const auto minutesLeft = static_cast<double> (lastMinute - minute);
-        const double correction = errorAtOpen * minutesLeft / lastMinute;
-        points[minute] = values[minute] * pointsPerYuan + correction;
+        points[minute] = values[minute] * pointsPerYuan + errorAtOpen * minutesLeft / lastMinute;
     }
     return points;
 }
 
-// Estimates how high and how low the points of an index or a sector went on a day. They follow `values`: what its
-// companies, or the largest of them, were worth in each minute.
+// Estimates how high and how low an index or a sector went on a day, from what its largest companies were worth in each minute.
 static void estimateHighAndLow (DayBar& bar, const MinuteValues& values)
 {
-    // estimatePoints() divides by the last value.
     if (! bar.traded || values.back() <= 0)
         return;
-    const auto pointsByMinute = estimatePoints (values, bar.open, bar.close);
-    bar.high = roundHalfUp (std::ranges::max (pointsByMinute));
-    bar.low = roundHalfUp (std::ranges::min (pointsByMinute));
+    const auto points = estimatePoints (values, bar.open, bar.close);
+    bar.high = roundHalfUp (std::ranges::max (points));
+    bar.low = roundHalfUp (std::ranges::min (points));
 }
 
-// Adds what all shares of a company were worth at the end of each minute of a day to `values`, in yuan.
+// Adds what the shares of a company were worth at the end of each minute of a day.
 static void addValuesOfDay (const ShareDays& shareDays, const Share& share, double shareCount, const DayBar& bar, MinuteValues& values)
 {
-    // Prices are whole numbers of small steps, mostly of 0.01 yuan. Without trade, the price of the day before stays.
     std::array<int, tradingMinutesPerDay> pricesInSteps;
     if (bar.traded)
         shareDays.findPrices (share, bar, pricesInSteps);
     else
         pricesInSteps.fill (bar.previousClose);
-
-    const double yuanPerStep = bar.units.priceToYuan (1);
-    for (size_t minute = 0; minute < tradingMinutesPerDay; ++minute)
-        values[minute] += shareCount * yuanPerStep * pricesInSteps[minute];
+    const double priceStep = bar.units.priceToYuan (1);
+    for (size_t m = 0; m < tradingMinutesPerDay; ++m)
+        values[m] += shareCount * priceStep * pricesInSteps[m];
 }
 
-// The number of a company's shares on each day from `first` to `last`.
-// It only changes with a dividend (`exRights`), which may be paid in new shares.
+// The number of a company's shares on each day from `first` to `last`. It only changes with a dividend, which may be paid in new shares.
 static std::vector<double> findShareCounts (const DailyModel& model, const Share& share, int first, int last)
 {
     std::vector<double> counts (static_cast<size_t> (last - first + 1), model.circulatingShares (share, first));
-
-    // The new number counts from the day of the dividend on.
     for (const auto& dividend : model.exRights (share, first, last))
         std::fill (counts.begin() + (dividend.day - first), counts.end(), model.circulatingShares (share, dividend.day));
     return counts;
@@ -608,15 +558,12 @@ void BlockDays::estimateHighsAndLows (std::span<BlockDay> days, int indexOrSecto
         estimateHighAndLow (daysToEstimate[i].bar, valuesOfDays[i]);
 }
 
-// The part of `days` that begins with day number `first` and ends before day number `end`. It isn't a copy: whoever
-// changes it changes `days`.
+// The days from `first` up to the one before `end`.
 static std::span<BlockDay> daysBetween (int first, int end, std::span<BlockDay> days)
 {
-    // The days are in order, so a quick search finds both ends.
     const auto numberOf = [] (const BlockDay& day) { return day.bar.day; };
-    const auto firstWanted = std::ranges::lower_bound (days, first, {}, numberOf);
-    const auto endOfWanted = std::ranges::lower_bound (firstWanted, days.end(), end, {}, numberOf);
-    return { firstWanted, endOfWanted };
+    const auto begin = std::ranges::lower_bound (days, first, {}, numberOf);
+    return { begin, std::ranges::lower_bound (begin, days.end(), end, {}, numberOf) };
 }
 
 // Finds how high and how low the points of an index or a sector went on each day that isn't marked as complete.
@@ -656,16 +603,13 @@ void BlockDays::makeHistory (State& state, int indexOrSector, int first, int pre
     state.historyVersion = { presentDay, shareDays.manualTradeCount() };
 }
 
-// Adds earlier days to the history that is kept of an index or a sector: those from `first` on, but at least 20.
-// Otherwise this would be necessary again for each single day.
+// Adds earlier days to the history of an index or a sector: those from `first` on, but at least 20.
 void BlockDays::extendHistory (State& state, int indexOrSector, int first, int presentDay) const
 {
     const int oldestDay = state.history.front().bar.day;
     const int twentyDaysEarlier = std::max (earliestDay, oldestDay - 20);
     const auto newDays = makeDays (indexOrSector, std::min (first, twentyDaysEarlier), oldestDay - 1, presentDay);
     state.history.insert (state.history.begin(), newDays.begin(), newDays.end());
-
-    // The day that was the oldest so far now has a day before it, whose close it must know.
     setPreviousCloses (state.history);
 }
 

@@ -46,33 +46,27 @@ template <typename List> void addEach (List& sums, const List& numbers)
 
 template <typename Value> void operator+= (std::vector<Value>& sums, const std::vector<Value>& more) { addEach (sums, more); }
 
-// Adds up something of all members of an index or a sector. The sum begins with `zero`, and add (sum, member) adds one
-// member to it. If this is much work, several threads share it.
+// Adds up all members of an index or a sector with add (sum, member). If it is much work, several threads share it.
 template <typename Sum> Sum sumUp (const auto& members, const Sum& zero, const auto& add, bool isMuchWork = true)
 {
-    // The members are divided into parts, each with a sum of its own, so that no two threads change the same one.
-    std::vector<Sum> sumsOfParts (numParallelParts, zero);
-    const auto addPart = [&] (size_t part, size_t first, size_t end)
+    std::vector<Sum> sumsOfThreads (numParallelParts, zero);
+    const auto addSome = [&] (size_t thread, size_t first, size_t end)
     {
         for (size_t i = first; i < end; ++i)
-            add (sumsOfParts[part], members[i]);
+            add (sumsOfThreads[thread], members[i]);
     };
-    parallelForParts (members.size(), addPart, isMuchWork);
-
-    // Now all threads are done.
+    parallelForParts (members.size(), addSome, isMuchWork);
     Sum sum = zero;
-    for (const auto& sumOfPart : sumsOfParts)
-        sum += sumOfPart;
+    for (const auto& sumOfThread : sumsOfThreads)
+        sum += sumOfThread;
     return sum;
 }
 
-// The latest price of a share after each three seconds of a minute. `latestPrice` is the one before this minute.
+// The latest price of a share after each three seconds of a minute.
 inline SlotPrices pricesEveryThreeSeconds (const PathView& minutes, int minute, int latestPrice)
 {
     SlotPrices prices;
     minutes.fillPrices (minute, prices);
-
-    // 0 means that nothing was traded in these three seconds. The price then stays the same.
     for (auto& price : prices)
     {
         if (price != 0)
@@ -92,16 +86,14 @@ struct MinuteSums
     bool isMinuteStillRunning() const { return ! relativePricesEveryThreeSeconds.empty(); }
 
     // Adds the sums of other companies in the same minutes.
-    void operator+= (const MinuteSums& others)
+    void operator+= (const MinuteSums& other)
     {
-        // `values` has a list for each minute, with an entry for every three seconds.
         for (size_t minute = 0; minute < values.size(); ++minute)
-            addEach (values[minute], others.values[minute]);
-
-        addEach (relativePricesEveryMinute, others.relativePricesEveryMinute);
-        addEach (relativePricesEveryThreeSeconds, others.relativePricesEveryThreeSeconds);
-        addEach (volume, others.volume);
-        addEach (amount, others.amount);
+            addEach (values[minute], other.values[minute]);              // `values` has a list for each minute
+        addEach (relativePricesEveryMinute, other.relativePricesEveryMinute);
+        addEach (relativePricesEveryThreeSeconds, other.relativePricesEveryThreeSeconds);
+        addEach (volume, other.volume);
+        addEach (amount, other.amount);
     }
 
     int  firstMinute = 0;

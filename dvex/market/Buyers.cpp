@@ -77,19 +77,14 @@ ExecutivePlan planOf (const DailyModel& model, const Share& share, int day)
 // The Chinese character at a place in a text. After the last one, the text begins again.
 std::string characterAt (size_t place, std::string_view text) { return std::string (text.substr (place % (text.size() / 3) * 3, 3)); }
 
-// Makes up the Chinese name of the executive who has a post in a company: a family name, and a given name of two more
-// characters. It is always the same for this post.
+// Makes up the Chinese name of the executive who has a post in a company: a family name and two more characters.
 std::string executiveName (const Share& share, size_t post)
 {
     constexpr std::string_view familyNames = "王李张刘陈杨赵黄周吴徐孙胡朱高林何郭马罗梁宋郑谢韩唐冯于董萧程曹袁邓许傅沈曾彭吕苏卢蒋蔡贾丁魏薛叶阎余潘杜戴夏钟汪田任姜";
     constexpr std::string_view secondCharacters = "建文晓志思静明雨海国永丽俊春庆嘉立宏世玉家子秀光兴德", thirdCharacters = "国博岚强远宜哲桐平军华梅峰林芳琪伟涛杰珍辉轩英荣成敏";
-    constexpr size_t familyNameCount = 60, characterCount = 26, largePrime = 7919;
-
-    // Colleagues have neighbouring numbers. A large prime moves these far apart, so that given names differ, too.
+    constexpr size_t familyNameCount = 60, characterCount = 26, largePrime = 7919;       // so that colleagues aren't named alike
     const auto numberOfExecutive = static_cast<size_t> (share.number) * posts.size() + post;
     const auto numberOfName = numberOfExecutive * largePrime;
-
-    // Takes the number apart into a place in each of the three texts.
     const auto family = numberOfName % familyNameCount, givenName = numberOfName / familyNameCount;
     const auto second = givenName % characterCount, third = givenName / characterCount % characterCount;
     return characterAt (family, familyNames) + characterAt (second, secondCharacters) + characterAt (third, thirdCharacters);
@@ -99,25 +94,21 @@ std::string executiveName (const Share& share, size_t post)
 Buyers::Buyers (const Directory& d, const DailyModel& m, const ShareDays& s, const BlockDays& b)
     : directory (d), model (m), shares (s), blocks (b), indexChanges (allTradingDays().size()) {}
 
-// Calls addFindings (share, list) for each A share, and returns the whole list. B shares, which are traded in foreign
-// money, are left out. Several threads share the work.
+// Calls addFindings (share, list) for each A share, and returns the whole list, in the order of the shares. Several threads share the work.
 template <typename Finding, typename AddFindings>
-static std::vector<Finding> searchAllShares (const std::vector<Share>& allShares, const AddFindings& addFindings)
+static std::vector<Finding> searchAllShares (const std::vector<Share>& all, const AddFindings& addFindings)
 {
-    // The shares are divided into parts, each with a list of its own, so that no two threads change the same one.
-    std::array<std::vector<Finding>, numParallelParts> listsOfParts;
-    parallelForParts (allShares.size(), [&] (size_t part, size_t first, size_t end)
+    std::array<std::vector<Finding>, numParallelParts> parts;
+    parallelForParts (all.size(), [&] (size_t part, size_t first, size_t end)
     {
         for (size_t i = first; i < end; ++i)
-            if (! allShares[i].isBShare())
-                addFindings (allShares[i], listsOfParts[part]);
+            if (! all[i].isBShare())
+                addFindings (all[i], parts[part]);
     });
-
-    // Joins the lists, in the order of the shares.
-    std::vector<Finding> wholeList;
-    for (auto& list : listsOfParts)
-        std::ranges::move (list, std::back_inserter (wholeList));
-    return wholeList;
+    std::vector<Finding> list;
+    for (auto& part : parts)
+        std::ranges::move (part, std::back_inserter (list));
+    return list;
 }
 
 // The share with this code, unless it is a B share, which is traded in foreign money.
@@ -191,53 +182,42 @@ Buyers::MainForceTrade Buyers::mainForceTrade (const Share& share, const DayBar&
     return { .bought = inYuan (bought), .netPurchase = inYuan (bought - sold), .amountOfAll = inYuan (trade.amount) };
 }
 
-// A share is compared with the index of its market, Shenzhen or Shanghai. This computes how far both indices moved on
-// each day from `first` to `last`, and keeps it in `indexChanges`.
+// Computes how far the indices of Shenzhen and Shanghai moved on some days, and keeps it.
 void Buyers::cacheIndexChanges (int first, int last) const
 {
     std::lock_guard lock (indexMutex);
-
-    // Leaves out the days at both ends that are known already.
     while (first <= last && isIndexChangeCached (first))
         ++first;
     while (first <= last && isIndexChangeCached (last))
         --last;
     if (first > last)
         return;
-
     const auto shenzhen = blocks.changes (directory.findBlock ("SZ399106"), first, last);
     const auto shanghai = blocks.changes (directory.findBlock ("SH000001"), first, last);
     for (size_t i = 0; i < shanghai.size(); ++i)
     {
-        // Other threads read without the lock. To them, a day is known as soon as `shanghai` is set: it must come last.
-        auto& changesOfDay = indexChanges[static_cast<size_t> (first) + i];
-        changesOfDay.shenzhen = shenzhen[i];
-        changesOfDay.shanghai = shanghai[i];
+        auto& changes = indexChanges[static_cast<size_t> (first) + i];
+        changes.shenzhen = shenzhen[i];
+        changes.shanghai = shanghai[i];
     }
 }
 
-// An index shows how the prices of many shares move together. There is one for Shanghai, and one for Shenzhen. This is
-// how far the index of a share's own exchange moved on a day: 0.01 is a rise by one percent.
+// How far the index that a share is measured against moved on a day.
 double Buyers::indexChange (const Share& share, int day) const
 {
-    // This takes long to compute, so it is done only once for each day, and then kept.
     if (! isIndexChangeCached (day))
         cacheIndexChanges (day, day);
     const auto& changes = indexChanges[static_cast<size_t> (day)];
     return share.isInShanghai ? changes.shanghai : changes.shenzhen;
 }
 
-// Which part of a company's shares was traded on a day: 0.01 is one percent. This only serves to find unusually large
-// turnovers, so a small one needn't be exact.
+// Which part of a company's shares was traded on a day. If it is small, it is only estimated, which is faster.
 static double turnoverOf (const DailyModel& model, const Share& share, const DayBar& bar)
 {
-    // The estimate takes the number of shares at the beginning of 2024.
-    const double tradedShares = static_cast<double> (bar.units.lotsToShares (bar.lots));
-    const double estimate = tradedShares / share.circulatingShares;
+    const double traded = static_cast<double> (bar.units.lotsToShares (bar.lots));
+    const double estimate = traded / share.circulatingShares;
     if (estimate < 0.04) return estimate;
-
-    // The number on that day takes longer to find: it depends on all dividends that were paid in new shares.
-    return tradedShares / model.circulatingShares (share, bar.day);
+    return traded / model.circulatingShares (share, bar.day);
 }
 
 // How much more than its index a share rose on a day; below 0: less. A share that hardly moved counts as 0, which saves computing the index.
@@ -282,21 +262,16 @@ int64_t Buyers::newestDayWithSeats (int64_t time) const
     return day < 0 ? 0 : midnightOf (day);
 }
 
-// Makes up from random `bits` the name under which somebody trades a share, called a seat: that of a broker's branch in
-// a town, or the one name that all institutions share.
+// Makes up the name of a trading seat: a broker's branch in a town, or the name that all institutions trade under.
 static std::string makeUpSeatName (uint64_t bits, Side side)
 {
     constexpr std::array brokers { "衡岳证券", "云麓证券", "澄湖证券", "北屿证券" };
     constexpr std::array towns { "上海", "深圳", "杭州", "宁波", "成都", "厦门", "苏州", "长沙" };
-
-    // Each broker has one chance. Institutions together have one, too, or two if a seller is wanted.
-    const size_t chancesOfInstitutions = side == sellers ? 2 : 1;
+    const size_t chancesOfInstitutions = side == sellers ? 2 : 1;        // against one for each broker
     const auto choice = bits % (brokers.size() + chancesOfInstitutions);
     if (choice >= brokers.size())
         return institutionSeat;
-
-    // The last word means "branch".
-    return std::string (brokers[choice]) + towns[(bits >> 8) % towns.size()] + "营业部";
+    return std::string (brokers[choice]) + towns[(bits >> 8) % towns.size()] + "营业部";      // "branch"
 }
 
 // Whether a branch is already in a list. Institutions may be there more than once, as all have the same name.
@@ -336,8 +311,7 @@ static std::vector<ShareWithSeats::Seat> makeUpSeats (uint64_t seedOfShare, cons
     return seats;
 }
 
-// The five largest buyers of a share on a day, then the five largest sellers, whose money is below 0. They are called
-// seats: most are branches of brokers.
+// The five trading seats (branches of brokers) that bought most of a share on a day, then the five that sold most, with money below 0.
 static std::vector<ShareWithSeats::Seat> largestSeats (uint64_t seedOfShare, const DayBar& bar, const Flows& flows)
 {
     auto seats = makeUpSeats (seedOfShare, bar, flows, buyers);
@@ -369,12 +343,11 @@ void Buyers::addDaysWithSeats (const Share& share, int first, int last, std::vec
     }
 }
 
-// The shares whose trade was so unusual on a day that the exchange published their largest buyers and sellers, called
-// seats. The share that was traded for most money comes first.
-std::vector<ShareWithSeats> Buyers::sharesWithSeats (int64_t midnight) const
+// The shares for which the exchange published who traded most on a day (the "seats"). The share with the largest amount comes first.
+std::vector<ShareWithSeats> Buyers::sharesWithSeats (int64_t day) const
 {
-    const int day = tradingDayNumber (midnight);
-    const auto addShare = [&] (const Share& share, std::vector<ShareWithSeats>& found) { addDaysWithSeats (share, day, day, found); };
+    const int first = tradingDayNumber (day), last = first;
+    const auto addShare = [&] (const Share& share, std::vector<ShareWithSeats>& found) { addDaysWithSeats (share, first, last, found); };
     auto list = searchAllShares<ShareWithSeats> (directory.shares(), addShare);
     std::ranges::stable_sort (list, std::greater(), &ShareWithSeats::amount);
     return list;
@@ -401,23 +374,19 @@ std::vector<ShareWithSeats> Buyers::daysWithSeats (const std::string& code, int6
     return list;
 }
 
-// Finds out whether a share has just made a swing: a move away from its index by `unusualPercent` or more within two or
-// three days. `deviations` says for each day by how many percent it rose more than the index (below 0: less).
+// The last two or three days, if a share moved by `unusualPercent` away from its index on them, all days added up.
 static std::optional<Swing> findSwingAtEnd (const std::vector<double>& deviations, double unusualPercent)
 {
-    // Adds up the last two days, and then the last three.
-    for (int dayCount = 2; dayCount <= 3 && dayCount <= std::ssize (deviations); ++dayCount)
+    for (int days = 2; days <= 3 && days <= std::ssize (deviations); ++days)
     {
-        const double sum = std::accumulate (deviations.rbegin(), deviations.rbegin() + dayCount, 0.0);
+        const double sum = std::accumulate (deviations.rbegin(), deviations.rbegin() + days, 0.0);
         if (std::abs (sum) >= unusualPercent)
-            return Swing { .days = dayCount, .deviation = sum };
+            return Swing { .days = days, .deviation = sum };
     }
     return {};
 }
 
-// If a share rises or falls much more than the whole market within two or three days, its company has to explain this.
-// Here is how many percent more that must be. It depends on how far the exchange lets the share's price move in a day:
-// by 5, 10 or 20 percent.
+// By how many percent a share must move away from its index within two or three days before its company has to explain it.
 static double unusualPercentOf (const Share& share)
 {
     const int largestDailyMove = share.limitPercent;
@@ -425,12 +394,10 @@ static double unusualPercentOf (const Share& share)
     return largestDailyMove == 20 ? 30 : 20;
 }
 
-// Adds the swings of a share to `list`: the times when it moved unusually far away from its index within two or three
-// days.
+// Adds the times when a share moved unusually far away from its index within two or three days.
 void Buyers::addSwings (const Share& share, int first, int last, std::vector<Swing>& list) const
 {
-    // By how many percent the share rose more than its index, on each day since the latest swing.
-    std::vector<double> deviations;
+    std::vector<double> deviations;                      // since the latest swing
     for (const auto& bar : model.days (share, first, last, DailyModel::Content::closesOnly))
     {
         if (! bar.traded)
@@ -439,8 +406,6 @@ void Buyers::addSwings (const Share& share, int first, int last, std::vector<Swi
         if (const auto swing = findSwingAtEnd (deviations, unusualPercentOf (share)))
         {
             list.push_back ({ share.info->code, midnightOf (bar.day), swing->days, swing->deviation });
-
-            // No day belongs to two swings.
             deviations.clear();
         }
     }
@@ -472,32 +437,23 @@ std::vector<Swing> Buyers::swings (int64_t firstMidnight, int64_t lastMidnight, 
 // The latest day whose trade has begun by `time`: this happens when the opening auction ends.
 static int numberOfNewestDayWithTrade (int64_t time) { return std::max (0, tradingDayNumber (time - clock_times::auctionEnd)); }
 
-// Makes up how many shares of his company an executive bought or sold on a day, at the first price of that day.
-// `post` is the place of his post, such as chairman, in the list `posts`.
+// Makes up what an executive bought or sold on a day, at the opening price.
 static ExecutiveTrade makeUpTrade (const ExecutivePlan& plan, const Share& share, const DayBar& bar, size_t post)
 {
-    // From 5,000 to 504,900 shares, in whole hundreds.
     const auto hundreds = 50 + randomBits (plan.bits, bitsOf (bar.day), post) % 5000;
     const double shareCount = 100 * static_cast<double> (hundreds);
-
-    // If shares were sold, their number is below 0.
     return { .code = share.info->code, .day = midnightOf (bar.day), .name = executiveName (share, post), .post = posts[post],
              .shares = plan.areBuying ? shareCount : -shareCount, .price = bar.units.priceToYuan (bar.open) };
 }
 
-// The exchange is simulated. This makes up what the executives of a company bought or sold of its share on a day. Each
-// executive has a post, such as chairman.
+// Makes up what the executives of a company bought or sold of its share on a day.
 static std::vector<ExecutiveTrade> executiveTradesOn (const DailyModel& model, const Share& share, const DayBar& bar)
 {
-    // They plan their trade for ten days at a time, and mostly plan none.
     const auto plan = planOf (model, share, bar.day);
     std::vector<ExecutiveTrade> trades;
-
-    // If nobody traded the share on this day, they didn't, either.
-    const bool wasShareTraded = bar.lots > 0;
-    if (plan.includes (bar.day) && wasShareTraded)
-        for (size_t executive = 0; executive < plan.executives; ++executive)
-            trades.push_back (makeUpTrade (plan, share, bar, plan.postOf (executive)));
+    if (plan.includes (bar.day) && bar.lots > 0)
+        for (size_t i = 0; i < plan.executives; ++i)
+            trades.push_back (makeUpTrade (plan, share, bar, plan.postOf (i)));
     return trades;
 }
 
@@ -531,15 +487,12 @@ std::vector<ExecutiveTrade> Buyers::executiveTrades (int64_t firstMidnight, int6
     return list;
 }
 
-// What the executives of a company bought and sold of its shares from a day up to now, the newest trade first.
+// What the executives of one company traded of its share from a day up to now, the newest trade first.
 std::vector<ExecutiveTrade> Buyers::executiveTradesOf (const std::string& code, int64_t firstMidnight, int64_t now) const
 {
-    // There is nothing on B shares, which are traded in foreign money: only on the others, called A shares.
     std::vector<ExecutiveTrade> list;
     if (const auto* share = findAShare (directory, code))
         addExecutiveTrades (*share, firstTradingDayFrom (firstMidnight), numberOfNewestDayWithTrade (now), list);
-
-    // Up to here, the oldest trade comes first.
     std::ranges::reverse (list);
     return list;
 }
@@ -557,15 +510,12 @@ std::optional<Purchase> Buyers::purchaseOf (Buyer kind, const Share& share, cons
     return kind == Buyer::brokers ? purchaseOfSeats (share, bar, time) : purchaseOfExecutives (share, bar, time);
 }
 
-// How much more the main force (investors with large orders) bought of a share on a day than it sold. This only counts
-// as a purchase if it is a large part of everybody's trade (`amountOfAll`).
+// What the main force (large investors) bought of a share on a day, if much more than it sold. Users can search by two conditions.
 std::optional<Purchase> Buyers::purchaseOfMainForce (const Share& share, const DayBar& bar, int64_t time) const
 {
     const auto trade = mainForceTrade (share, bar, time);
     if (trade.netPurchase <= 0.13 * trade.amountOfAll)
         return {};
-
-    // Users can search for purchases that meet one of these two conditions.
     const bool hasBoughtVeryMuch = trade.netPurchase > 0.17 * trade.amountOfAll;
     const bool hasLedTheTrade = trade.bought > 0.29 * trade.amountOfAll;
     return Purchase { .day = midnightOf (bar.day), .money = trade.netPurchase,
@@ -608,11 +558,8 @@ std::optional<Purchase> Buyers::purchaseOfSeats (const Share& share, const DayBa
     return sum;
 }
 
-// Whether an executive bought shares of his own company on a day. Users can search for executives who did so on two
-// days in a row.
 static bool hasExecutiveBoughtOnDay (const std::string& name, const DailyModel& model, const Share& share, int day)
 {
-    // From `day` to `day`, there is one bar (the prices and the trade of a day) at most.
     for (const auto& bar : model.days (share, day, day))
         for (const auto& trade : executiveTradesOn (model, share, bar))
             if (trade.name == name && isPurchase (trade))
@@ -704,19 +651,15 @@ std::vector<Purchase> Buyers::purchases (Buyer kind, int64_t firstMidnight, int6
     return searchAllShares<Purchase> (directory.shares(), addShare);
 }
 
-// Adds up what one kind of buyer, such as executives, has bought of each share. In `purchases`, those of the same share
-// follow each other.
+// Adds up the purchases of each share. In the list, those of the same share follow each other.
 static std::vector<Purchase> addUpByShare (const std::vector<Purchase>& purchases, int64_t newestDay)
 {
     std::vector<Purchase> sums;
     for (const auto& purchase : purchases)
     {
-        // The purchases of the next share begin.
         if (sums.empty() || sums.back().code != purchase.code)
             sums.push_back ({ .code = purchase.code });
         sums.back() += purchase;
-
-        // This part of the sum is also known by itself.
         if (purchase.day == newestDay)
             sums.back().moneyOfNewestDay += purchase.money;
     }
@@ -754,11 +697,9 @@ std::vector<Purchase> Buyers::latestPurchases (Buyer kind, int64_t time) const
     return addUpByShare (list, newestMidnight);
 }
 
-// Which special kinds of buyers bought a share on a day, as far as this is known at `time`. The result is a sum of
-// flags, for which the program shows badges in its charts.
+// Who bought a share on a day, as far as it is known at `time`: a sum of flags.
 int Buyers::flagsOf (const Share& share, const DayBar& bar, int64_t time) const
 {
-    // Northbound investors buy through Hong Kong.
     constexpr int northboundFlag = 32, brokersFlag = 64, largeInvestorsFlag = 128, executivesFlag = 256;
     int flags = 0;
     if (isNorthboundPurchaseKnown (share, bar, time)) flags += northboundFlag;

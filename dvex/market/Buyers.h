@@ -28,13 +28,11 @@ struct Purchase
     bool meetsFirstSearchCondition = false, meetsSecondSearchCondition = false;
     bool isBestChoice = false;           // it meets a condition, and the main force bought more than it sold in five days
     bool meetsAnyCondition() const { return meetsFirstSearchCondition || meetsSecondSearchCondition; }
-    // Adds a later purchase of the same share, so that both count as one.
+    // Adds a later purchase of the same share. The sum meets each condition that one of them meets.
     void operator+= (const Purchase& later)
     {
         day = later.day;
         money += later.money;
-
-        // Users search for purchases by these marks. The sum has each mark that one of the two purchases has.
         meetsFirstSearchCondition |= later.meetsFirstSearchCondition;
         meetsSecondSearchCondition |= later.meetsSecondSearchCondition;
         isBestChoice |= later.isBestChoice;

@@ -40,20 +40,14 @@ constexpr Holiday holidays[] = {
 };
 constexpr int firstYear = 2010, lastYear = 2040;
 
-// Whether the stock exchange stays closed on a day because of a holiday in China.
+// Whether the exchange stays closed on a day because of a holiday.
 bool isHoliday (std::chrono::year_month_day date)
 {
-    // The month and the day of the month make one number: 501 is 1 May.
     const auto year = static_cast<int> (date.year());
-    const auto month = static_cast<unsigned> (date.month()), dayOfMonth = static_cast<unsigned> (date.day());
-    const auto day = static_cast<int> (month * 100 + dayOfMonth);
-
-    // These days are holidays in each year.
+    const auto day = static_cast<int> (static_cast<unsigned> (date.month()) * 100 + static_cast<unsigned> (date.day()));
     const bool isNewYear = day == 101;
     const bool isLabourDay = day == 501;
     const bool isNationalDay = day >= 1001 && day <= 1007;
-
-    // The others change from year to year. They are in the list `holidays`.
     const auto includesDay = [&] (const Holiday& holiday) { return holiday.year == year && day >= holiday.first && day <= holiday.last; };
     return isNewYear || isLabourDay || isNationalDay || std::ranges::any_of (holidays, includesDay);
 }
@@ -86,14 +80,12 @@ int monthOfYear (int64_t time) { return static_cast<int> (static_cast<unsigned> 
 int monthNumber (int64_t time) { return yearOf (time) * 12 + monthOfYear (time) - 1; }
 int64_t firstDayOfMonth (int monthNumber) { return timeOfDate (monthNumber / 12, monthNumber % 12 + 1, 1); }
 
-// The date in Beijing at a time, such as "2024-05-10".
 std::string dateText (int64_t time)
 {
     const auto date = dateOf (time);
-    const auto year = static_cast<int> (date.year());
-    const auto month = static_cast<unsigned> (date.month()), day = static_cast<unsigned> (date.day());
     char text[40];
-    std::snprintf (text, sizeof text, "%04d-%02u-%02u", year, month, day);
+    std::snprintf (text, sizeof text, "%04d-%02u-%02u", static_cast<int> (date.year()), static_cast<unsigned> (date.month()),
+                   static_cast<unsigned> (date.day()));
     return text;
 }
 
@@ -103,19 +95,17 @@ std::string dayText (int64_t time)
     return std::to_string (static_cast<unsigned> (date.month())) + "月" + std::to_string (static_cast<unsigned> (date.day())) + "日";
 }
 
-// The date and the time of day in Beijing, such as "2024-05-10 10:30:00".
+// The date and time in Beijing, such as "2024-05-10 10:30:00".
 std::string timeText (int64_t time)
 {
-    const auto secondsSinceMidnight = static_cast<int> (time - beijingMidnight (time));
-    const int hour = secondsSinceMidnight / 3600, minute = secondsSinceMidnight / 60 % 60, second = secondsSinceMidnight % 60;
+    const auto seconds = static_cast<int> (time - beijingMidnight (time));
     char timeOfDay[40];
-    std::snprintf (timeOfDay, sizeof timeOfDay, "%02d:%02d:%02d", hour, minute, second);
+    std::snprintf (timeOfDay, sizeof timeOfDay, "%02d:%02d:%02d", seconds / 3600, seconds / 60 % 60, seconds % 60);
     return dateText (time) + " " + timeOfDay;
 }
 
 std::string clockText (int64_t time) { return timeText (time).substr (11, 5); }
 
-// The date in Beijing at a time, such as "20240510".
 std::string compactDateText (int64_t time)
 {
     auto date = dateText (time);
@@ -123,13 +113,10 @@ std::string compactDateText (int64_t time)
     return date;
 }
 
-// Reads a time in Beijing, such as "20240510", "2024-05-10" or "2024-05-10 10:30:00". Returns 0 if the text isn't one
-// of these, or is before 1970.
+// Reads a Beijing time such as "20240510", "2024-05-10" or "2024-05-10 10:30:00". Returns 0 if the text isn't one of these, or is before 1970.
 int64_t parseTime (const std::string& text)
 {
     int year = 0, month = 0, day = 0, hour = 0, minute = 0, second = 0;
-
-    // The length tells which of these forms the text can have. If it has this form, %n stores how much was read.
     int charactersRead = 0;
     if (text.size() == 8)
         std::sscanf (text.c_str(), "%4d%2d%2d%n", &year, &month, &day, &charactersRead);
@@ -137,27 +124,21 @@ int64_t parseTime (const std::string& text)
         std::sscanf (text.c_str(), "%4d-%2d-%2d%n", &year, &month, &day, &charactersRead);
     else if (text.size() == 19)
         std::sscanf (text.c_str(), "%4d-%2d-%2d %2d:%2d:%2d%n", &year, &month, &day, &hour, &minute, &second, &charactersRead);
-    const bool isWholeTextRead = charactersRead == static_cast<int> (text.size());
 
-    // date.ok() is false for days that don't exist, such as 30 February.
     const auto date = dateFrom (year, month, day);
     const bool isTimeOfDay = hour >= 0 && hour <= 23 && minute >= 0 && minute <= 59 && second >= 0 && second <= 59;
-    if (! isWholeTextRead || year < 1970 || ! date.ok() || ! isTimeOfDay)
+    if (charactersRead != static_cast<int> (text.size()) || year < 1970 || ! date.ok() || ! isTimeOfDay)
         return 0;
     return timeOf (date) + hour * 3600 + minute * 60 + second;
 }
 
-// Lists all days on which the stock exchange is open, each by the time at which it begins in Beijing. Elsewhere, such a
-// day is known by its place in this list.
+// The midnights of all days on which the exchange is open: neither weekends nor holidays.
 const std::vector<int64_t>& allTradingDays()
 {
-    // The list is made by the first call, and then kept.
     static const auto days = []
     {
         std::vector<int64_t> list;
         const auto end = timeOfDate (lastYear + 1, 1, 1);
-
-        // Beijing has no summer time, so all days are equally long.
         for (auto time = timeOfDate (firstYear, 1, 1); time < end; time += secondsPerDay)
         {
             const std::chrono::weekday weekday { dayOf (time) };

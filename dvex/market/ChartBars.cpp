@@ -14,8 +14,7 @@ constexpr int minutePeriod = 0, weekPeriod = 6, monthPeriod = 7, quarterPeriod =
 int tenYearsBefore (int day) { return firstTradingDayFrom (monthsBefore (midnightOf (day), 120)); }
 int firstDayInCharts (const FixedHistory& files, const std::string& code, int today) { return files.fixedBarsOf (code) ? 0 : tenYearsBefore (today); }
 
-// In a chart, a bar stands for the prices and the trade of some time, such as a day. This makes a bar longer by the one
-// that follows it: so days become a week. Its average price is set later.
+// Makes a bar longer by the one that follows it.
 void append (v1::HisQuote& bar, const v1::HisQuote& next)
 {
     bar.time = next.time;
@@ -26,8 +25,6 @@ void append (v1::HisQuote& bar, const v1::HisQuote& next)
     bar.amount += next.amount;
     bar.afterHoursVolume += next.afterHoursVolume;
     bar.afterHoursAmount += next.afterHoursAmount;
-
-    // Flows tell how much money came in and went out through small and large orders. A sum needs those of both bars.
     const bool areFlowsKnown = hasFlows (bar) && hasFlows (next);
     for (const auto field : flowFields)
         bar.*field = areFlowsKnown ? bar.*field + next.*field : unknownFlow;
@@ -45,11 +42,9 @@ void setAveragePrice (v1::HisQuote& bar, const v1::ObjInfo& security, Adjustment
     bar.averagePrice = std::clamp (average, bar.low, bar.high);
 }
 
-// A chart can join days to weeks, months or quarters of a year, as `period` says. This gives each of these a number, so
-// that days with the same number belong together. `midnight` is when the day begins.
+// The running number of the week, month or quarter that a day belongs to.
 int calendarPeriodOf (int64_t midnight, int period)
 {
-    // Weeks are counted from a Monday, so that each of them begins with one.
     static const auto firstMonday = timeOfDate (1969, 12, 29);
     if (period == weekPeriod)
         return static_cast<int> ((midnight - firstMonday) / (7 * secondsPerDay));
@@ -57,19 +52,15 @@ int calendarPeriodOf (int64_t midnight, int period)
     return period == quarterPeriod ? monthsSinceYear0 / 3 : monthsSinceYear0;
 }
 
-// Joins the bars of a chart, each of which shows the prices and the trade of one day, to longer ones. `period` says
-// whether these show a week, a month or a quarter.
+// Joins the bars of days to bars of weeks, months or quarters, and sets their average prices.
 std::vector<v1::HisQuote> joinDays (const std::vector<v1::HisQuote>& days, const v1::ObjInfo& security, int period, Adjustment adjustment)
 {
-    // A day is added to the latest bar if both belong to the same week, month or quarter. Otherwise, it begins one.
     std::vector<v1::HisQuote> bars;
     for (const auto& day : days)
         if (! bars.empty() && calendarPeriodOf (day.time, period) == calendarPeriodOf (bars.back().time, period))
             append (bars.back(), day);
         else
             bars.push_back (day);
-
-    // The average price follows from the whole bar, so it is set when all days are joined.
     for (auto& bar : bars)
         setAveragePrice (bar, security, adjustment);
     return bars;
@@ -100,27 +91,20 @@ Charts::Day Charts::dayUntilNow (const Share& share, const DayBar& simulatedDay,
              .afterHours = quotes.afterHours (share, simulatedDay, present.afterHoursMinutes) };
 }
 
-// Collects what a chart shows of a share on a past day. `bar` has the prices and the trade until the close.
+// What was traded of a share on a past day, and how much money flowed into and out of it if this is wanted.
 Charts::Day Charts::pastDay (const Share& share, const DayBar& bar, bool withFlows) const
 {
-    // Some shares are also traded for some minutes after the close.
     Day day { .bar = bar, .hasFlows = withFlows };
     day.afterHours = quotes.afterHours (share, bar, afterHoursMinutesPerDay);
-
-    // The flows tell how much money came in and went out through small and large orders.
     if (withFlows)
         day.flows = flowsInYuan (model.flowsOf (share, bar), bar);
     return day;
 }
 
-// The days from number `first` to now on which a share was traded, for its chart. Where they are known, a day also has
-// the flows: the money that small and large investors put into the share or took out of it.
+// The days from `first` to now on which a share was traded.
 std::vector<Charts::Day> Charts::daysOfShare (const Share& share, const Present& present, int first) const
 {
     std::vector<Day> list;
-
-    // The exchange is simulated, so `model` already knows today's prices up to the close. Charts may only show them up
-    // to now: dayUntilNow() leaves out the rest. Before the first trade of the day, its result is empty.
     for (const auto& bar : model.days (share, first, present.day))
         if (bar.traded && isDayOver (share, bar.day, present))
             list.push_back (pastDay (share, bar, areFlowsKnown (share, bar.day, present)));
@@ -129,13 +113,11 @@ std::vector<Charts::Day> Charts::daysOfShare (const Share& share, const Present&
     return list;
 }
 
-// The points of a block (an index or a sector) today up to now, and the trade in its shares, as a chart shows them.
+// What an index has done today. Its highest and lowest points take long to find, so open and close can take their place.
 static BlockDay blockDayUntilNow (const BlockDays& blocks, int indexOrSector, const Present& present, bool withHighAndLow)
 {
     const auto now = blocks.snapshot (indexOrSector, present.day, present.progress, ShareDays::withFlows, withHighAndLow);
     auto today = dayOf (*now, present.day);
-
-    // The highest and lowest points take long to find. If they aren't wanted, the first and the latest points must do.
     if (! withHighAndLow)
     {
         today.bar.high = std::max (today.bar.open, today.bar.close);
@@ -208,15 +190,13 @@ bool Charts::Question::showsMinutesOf (int day) const
     return day > present.day - dayCount && midnightOf (day) < request.before;
 }
 
-// By which factor a chart changes the prices of a day. A dividend makes the price of a share drop, though nobody loses
-// money. An adjusted chart hides such drops: it lowers all older prices by as much, or raises all newer ones.
+// What the prices of a day are multiplied by, so that a chart doesn't fall when a dividend lowers the price of a share.
 double Charts::Question::priceFactorOn (int day) const
 {
     const bool areOldPricesLowered = request.adjustment == Adjustment::forward, areNewPricesRaised = request.adjustment == Adjustment::backward;
     double factor = 1;
     for (const auto& drop : dropsAfterDividends)
     {
-        // If the price drops by 2 percent, the remaining part is 0.98.
         const bool isOldPrice = day < drop.day;
         if (isOldPrice && areOldPricesLowered)
             factor *= drop.remainingPart;
@@ -232,7 +212,7 @@ static void multiplyPrices (v1::HisQuote& bar, double factor)
         *price *= factor;
 }
 
-// Makes the bar that stands for a day in a chart: its prices, and what was traded.
+// Makes the bar that a chart shows for a day.
 v1::HisQuote Charts::Question::barOf (const Day& day) const
 {
     const auto& trade = day.bar;
@@ -240,8 +220,6 @@ v1::HisQuote Charts::Question::barOf (const Day& day) const
     bar.code = info.code;
     bar.name = info.name;
     bar.time = midnightOf (trade.day);
-
-    // The exchange counts in whole numbers, such as hundredths of a yuan. Charts need yuan and shares.
     bar.previousClose = trade.units.priceToYuan (trade.previousClose);
     bar.open = trade.units.priceToYuan (trade.open);
     bar.high = trade.units.priceToYuan (trade.high);
@@ -249,17 +227,11 @@ v1::HisQuote Charts::Question::barOf (const Day& day) const
     bar.price = bar.close = trade.units.priceToYuan (trade.close);
     bar.volume = trade.units.lotsToShares (trade.lots);
     bar.amount = trade.units.amountToYuan (trade.amount);
-
-    // Some shares are still traded for a while after the close.
     bar.afterHoursVolume = day.afterHours.volume;
     bar.afterHoursAmount = day.afterHours.amount;
-
-    // Flows tell how much money came in and went out through small and large orders.
     if (day.hasFlows)
         setFlows (bar, day.flows);
     setAveragePrice (bar, info);
-
-    // A dividend lowers the price of a share. If the user wants it, this factor keeps the chart from falling then.
     multiplyPrices (bar, priceFactorOn (trade.day));
     return bar;
 }
@@ -322,57 +294,41 @@ static std::vector<v1::HisQuote> joinMinutes (const std::vector<v1::HisQuote>& m
 
 static void keepBarsBefore (int64_t time, std::vector<v1::HisQuote>& bars) { std::erase_if (bars, [&] (auto& bar) { return bar.time >= time; }); }
 
-// Makes the bars of a chart for one day. Each shows the prices and the trade of 1 to 60 minutes, as the chart's period
-// says.
+// Makes the bars of one day, each of which covers 1 to 60 minutes.
 std::vector<v1::HisQuote> Charts::barsWithinDay (const Question& question, int day) const
 {
     constexpr int minutesByPeriod[] = { 1, 5, 15, 30, 60 };
     const int minutesPerBar = minutesByPeriod[question.request.period];
-    const auto minuteChart = minutes (question.info, question.present, day);
-    auto bars = joinMinutes (minuteChart.minutes, static_cast<size_t> (minutesPerBar));
-
-    // The chart may ask for changed prices, to hide the drops after dividends.
+    const auto chart = minutes (question.info, question.present, day);
+    auto bars = joinMinutes (chart.minutes, static_cast<size_t> (minutesPerBar));
     const double priceFactor = question.priceFactorOn (day);
     int lastMinute = 0;
     for (auto& bar : bars)
     {
-        // A bar gets the time at which its last minute ends, even if that is still to come.
         lastMinute += minutesPerBar;
         bar.time = endOfMinute (midnightOf (day), lastMinute);
-
-        // These are additional lines of the minute chart, which other charts don't show.
-        bar.dkx = bar.leadingLine = 0;
-
-        // The average must be found first: it is computed from the money that was really paid.
+        bar.dkx = bar.leadingLine = 0;                   // lines of the minute chart, which other charts don't show
         setAveragePrice (bar, question.info);
         multiplyPrices (bar, priceFactor);
     }
-
-    // The chart may end within this day.
     keepBarsBefore (question.request.before, bars);
     return bars;
 }
 
-// Makes the bars of a chart in which each bar stands for some minutes. From the newest day, this goes back until there
-// are enough bars.
+// Makes bars of some minutes each, day by day from the newest one back until there are enough.
 std::vector<v1::HisQuote> Charts::intradayBars (const Question& question) const
 {
-    // The newest day comes first here, and last in `barsByDay`.
     std::deque<std::vector<v1::HisQuote>> barsByDay;
     size_t barCount = 0;
     for (const int day : minuteDays (question.info, question.present))
     {
         if (question.isEnough (barCount))
             break;
-
-        // The day is too old for such a chart, or newer than what was asked for.
         if (! question.showsMinutesOf (day))
             continue;
         barsByDay.push_front (barsWithinDay (question, day));
         barCount += barsByDay.front().size();
     }
-
-    // Joins the days to one list, the oldest bar first.
     std::vector<v1::HisQuote> bars;
     bars.reserve (barCount);
     for (auto& barsOfDay : barsByDay)
@@ -380,19 +336,13 @@ std::vector<v1::HisQuote> Charts::intradayBars (const Question& question) const
     return bars;
 }
 
-// Makes the bars of a chart from a day on. Each bar shows the prices of a day, a week, a month or a quarter of a year,
-// whichever is requested.
+// Makes bars of days, weeks, months or quarters from a day on.
 std::vector<v1::HisQuote> Charts::longBarsFrom (int firstDay, const Question& question) const
 {
     const auto& request = question.request;
     auto bars = dayBars (question, firstDay);
-
-    // Longer periods have higher numbers. The adjustment says whether the prices have been changed to make up for
-    // dividends.
     if (request.period > dayPeriod)
         bars = joinDays (bars, question.info, request.period, request.adjustment);
-
-    // The chart may have to end earlier than today.
     keepBarsBefore (request.before, bars);
     return bars;
 }
@@ -427,29 +377,23 @@ static void removeIncompleteFirstBar (std::vector<v1::HisQuote>& bars, int perio
         bars.erase (bars.begin());
 }
 
-// Makes the bars of a chart, each of which shows the prices and the trade of a day, a week, a month or a quarter.
-// To save time, only the newest ones are made if these are enough.
+// Makes bars of days, weeks, months or quarters: only the newest ones if these are enough, or else all.
 std::vector<v1::HisQuote> Charts::longBars (const Question& question) const
 {
     const int firstDay = estimateFirstDay (question);
     if (firstDay > question.firstDayWithBar)
     {
-        // The estimated day may lie in the middle of a week, a month or a quarter, which is then left out.
         auto newestBars = longBarsFrom (firstDay, question);
         removeIncompleteFirstBar (newestBars, question.request.period);
         if (question.isEnough (newestBars.size()))
             return newestBars;
     }
-
-    // Otherwise, all bars are made that the chart can have.
     return longBarsFrom (question.firstDayWithBar, question);
 }
 
-// Finds the days on which a payout to the shareholders (a dividend, or new shares) made the price of a share drop, and
-// which part of the price remained.
+// Finds when dividends and new shares lowered the price of a share after the first day of its chart.
 static std::vector<PriceDrop> findDropsAfterDividends (const DailyModel& model, const Share& share, int firstDay, int lastDay)
 {
-    // On the first day of a chart, there is no earlier price from which a drop could be seen.
     std::vector<PriceDrop> drops;
     for (const auto& payout : model.exRights (share, firstDay + 1, lastDay))
         drops.push_back ({ .day = payout.day, .remainingPart = findDay (model, share, payout.day).exRightsFactor });

@@ -25,14 +25,11 @@ bool isMainIndex (const std::string& code) { return code == "SH000001" || code =
 auto withoutOpeningAuction (std::vector<v1::HisQuote>& minutes) { return std::span (minutes).subspan (1); }
 double nextAverage (double average, double price, int minuteCount) { return average + (price - average) * 2 / (minuteCount + 1); }
 
-// Fills in the trend line (DKX) of a main index, minute by minute. It shows how far the average of about 6 minutes is
-// above that of about 30 minutes: above 0, the index has been rising lately.
+// Fills in the trend line (DKX) of an index after the opening auction: how far its average of 6 minutes is above that of 30 minutes.
 void fillTrendLine (std::vector<v1::HisQuote>& minutes)
 {
     if (minutes.empty())
         return;
-
-    // Both averages begin at the close of the day before. Each minute draws them a little towards its price.
     double shortAverage = minutes[0].previousClose, longAverage = shortAverage;
     for (auto& minute : withoutOpeningAuction (minutes))
     {
@@ -150,45 +147,37 @@ void Charts::fillShareFlows (const Share& share, const DayBar& bar, const DayPat
     }
 }
 
-// Adds the first minutes after the close to the chart of a share. Some shares are still traded then, always at the
-// closing price.
+// Adds the first minutes after the close to a share's chart. Some shares are still traded then, at the closing price.
 static void addMinutesAfterHours (const Quotes& quotes, const Share& share, const DayBar& bar, int minuteCount, std::vector<v1::HisQuote>& chart)
 {
     const Minute atClosingPrice { .last = bar.close, .high = bar.close, .low = bar.close };
     auto time = midnightOf (bar.day) + clock_times::afterHoursStart;
-    AfterHours totalBefore;
+    AfterHours before;
     for (int minute = 1; minute <= minuteCount; ++minute)
     {
-        const auto total = quotes.afterHours (share, bar, minute);
+        const auto soFar = quotes.afterHours (share, bar, minute);
         auto quote = quoteOf (atClosingPrice, bar.close, bar.units, time);
-
-        // The average price of the day only counts trade until the close, so it stays the same.
         quote.averagePrice = chart.back().averagePrice;
-
-        // The totals count since the close: a minute has what was added to them.
-        quote.afterHoursVolume = total.volume - totalBefore.volume;
-        quote.afterHoursAmount = total.amount - totalBefore.amount;
+        quote.afterHoursVolume = soFar.volume - before.volume;
+        quote.afterHoursAmount = soFar.amount - before.amount;
         chart.push_back (quote);
-        totalBefore = total;
+        before = soFar;
         time += 60;
     }
 }
 
-// Fills in what has been traded in the running minute of an index or a sector, the last one in `day`. Only the total of
-// the day so far is known, so the trade of all earlier minutes is subtracted from it.
+// Fills in what was traded in the running minute: the trade of the day so far without that of all earlier minutes.
 static void addTradeOfRunningMinute (DayByMinute& day)
 {
-    auto& newestMinute = day.minutes.back();
-    newestMinute.volume = day.total->volume;
-    newestMinute.amount = day.total->amount;
-    for (const auto& earlierMinute : std::span (day.minutes).first (day.minutes.size() - 1))
+    auto& last = day.minutes.back();
+    last.volume = day.total->volume;
+    last.amount = day.total->amount;
+    for (const auto& earlier : std::span (day.minutes).first (day.minutes.size() - 1))
     {
-        newestMinute.volume -= earlierMinute.volume;
-        newestMinute.amount -= earlierMinute.amount;
+        last.volume -= earlier.volume;
+        last.amount -= earlier.amount;
     }
-
-    // Flows tell how much money went into and out of the shares. They are kept as totals, so nothing is subtracted.
-    day.flowsSoFar.push_back (day.total->flows);
+    day.flowsSoFar.push_back (day.total->flows);         // money flows are kept as totals since the opening
 }
 
 // Turns the minutes of an index or a sector into records for its chart. An index has no price, but points, such as
@@ -428,14 +417,11 @@ MinuteDay Charts::blockMinutes (const v1::ObjInfo& info, const Present& present,
 static bool hasTradeBegun (int day, const Present& present) { return day < present.day || present.progress.minute > 0; }
 static bool areMinutesKept (int day, const Present& present) { return day <= present.day && day > present.day - minuteDaysKept; }
 
-// Makes the minute chart of a share, an index or a sector on a day. It is empty if the day is too long ago, or if its
-// trade hasn't begun.
+// The minutes of a share, an index or a sector on a day, for its chart.
 MinuteDay Charts::minutes (const v1::ObjInfo& info, const Present& present, int day) const
 {
     if (! areMinutesKept (day, present) || ! hasTradeBegun (day, present))
         return {};
-
-    // A block is an index or a sector.
     const auto* share = directory.findShare (info.code);
     auto result = share != nullptr ? shareMinutes (*share, present, day) : blockMinutes (info, present, day);
     for (auto& minute : result.minutes)
@@ -444,8 +430,6 @@ MinuteDay Charts::minutes (const v1::ObjInfo& info, const Present& present, int 
         minute.name = info.name;
         minute.previousClose = result.head.previousClose;
     }
-
-    // The charts of the main indices have an additional line.
     if (isMainIndex (info.code))
         fillTrendLine (result.minutes);
     return result;

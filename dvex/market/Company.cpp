@@ -101,44 +101,33 @@ double Company::quarterProfit (const Share& share, int year, int quarter) const
     return rounded (profitWithoutGrowth * growthSince2024 * randomFactor);
 }
 
-// The first and the last day on which a company may publish its report on a quarter of a year.
+// The first and the last day on which a company may publish its report on a quarter.
 static std::pair<int64_t, int64_t> daysToPublish (const Share& share, int year, int quarter)
 {
-    // After the last quarter, the report is on the whole year. It comes in the spring of the next one.
     if (quarter == 4)
         return { timeOfDate (year + 1, 3, 5), timeOfDate (year + 1, 4, 28) };
     if (quarter == 3)
         return { timeOfDate (year, 10, 10), timeOfDate (year, 10, 31) };
     if (quarter == 2)
         return { timeOfDate (year, 8, 1), timeOfDate (year, 8, 31) };
-
-    // The report on the first quarter must not come before that on the whole year before.
     const auto dayAfterAnnualReport = Company::publishedOn (share, year - 1, 4) + secondsPerDay;
     return { std::max (timeOfDate (year, 4, 12), dayAfterAnnualReport), timeOfDate (year, 4, 30) };
 }
 
-// Makes up the day on which a simulated company publishes its report on a quarter. Most reports come late in the time
-// that is allowed for them.
+// Makes up the day on which a simulated company publishes its report on a quarter. Most reports come late.
 int64_t Company::publishedOn (const Share& share, int year, int quarter)
 {
     const auto [firstDay, lastDay] = daysToPublish (share, year, quarter);
     const auto possibleDays = static_cast<double> ((lastDay - firstDay) / secondsPerDay + 1);
-
-    // The square root of a number from 0 to 1 is larger than the number: this makes most reports late.
-    const double random = randomOf (share, Trait::dayOfReport + static_cast<uint64_t> (quarter));
-    const double lateness = std::sqrt (random);
+    const double random = randomOf (share, Trait::dayOfReport + static_cast<uint64_t> (quarter)), lateness = std::sqrt (random);
     return firstDay + static_cast<int64_t> (lateness * possibleDays) * secondsPerDay;
 }
 
-// Companies report what they earn after each quarter of a year. This is the latest report that a simulated company has
-// published by a time. If there is none, its `quarter` is 0.
+// The latest report that a simulated company has published at a time. If there is none, its quarter is 0.
 Report Company::latestReport (const Share& share, int64_t time) const
 {
-    // A company that is new at the exchange hasn't published anything yet.
     if (share.scenario == Scenario::newcomer)
         return {};
-
-    // Goes back from the end of that year to the newest report that is out.
     for (int year = yearOf (time); year > 0; --year)
         for (int quarter = 4; quarter > 0; --quarter)
             if (publishedOn (share, year, quarter) <= time)
@@ -146,18 +135,12 @@ Report Company::latestReport (const Share& share, int64_t time) const
     return {};
 }
 
-// Makes up the income of a simulated company (all that its customers paid) from its profit or loss in the same part of
-// a year. Both are in yuan.
+// Makes up the income from which a simulated company made this profit or loss in a year, or in its first quarters: all in yuan.
 static double incomeFor (double profitOrLoss, const Share& share, int year)
 {
-    // The margin is the part of the income that is left as profit.
-    const double usualMargin = industryOf (share).netMargin / 100 * profitabilityOf (share);
-
-    // By chance, the income of a year is up to 10 percent lower or higher than usual.
-    const double randomFactor = 0.9 + 0.2 * randomFraction (share.key, forIncome, static_cast<uint64_t> (year));
-
-    // A loss counts like a profit of the same size, as income is never below 0.
-    return rounded (std::abs (profitOrLoss) / usualMargin * randomFactor);
+    const double usualMargin = industryOf (share).netMargin / 100 * profitabilityOf (share);             // profit as part of the income
+    const double luck = 0.9 + 0.2 * randomFraction (share.key, forIncome, static_cast<uint64_t> (year));
+    return rounded (std::abs (profitOrLoss) / usualMargin * luck);
 }
 
 // Which part of a year lies between the beginning of 2024 and `time`. If `time` is earlier, the part is below 0.
@@ -214,26 +197,17 @@ double Company::profitOf (const Share& share, int year, int firstQuarter, int la
     return profit;
 }
 
-// Makes up what a simulated company reports after a quarter of a year. A report covers the whole year so far ("year to
-// date"). For comparison, it also has the same part of the year before: these names end in `Before`.
+// Makes up what a simulated company reports at the end of a quarter: on the year so far, and on the same quarters of the year before.
 Report Company::reportOn (const Share& share, int year, int quarter) const
 {
     Report report { .year = year, .quarter = quarter };
     report.profitYearToDate = profitOf (share, year, 1, quarter);
     report.profitYearToDateBefore = profitOf (share, year - 1, 1, quarter);
-
-    // The latest four quarters: those of this year, and the rest of the year before.
     const double profitInRestOfYearBefore = profitOf (share, year - 1, quarter + 1, 4);
     report.profitOfFourQuarters = report.profitYearToDate + profitInRestOfYearBefore;
-
-    // The income is all that customers paid.
     report.incomeYearToDate = incomeFor (report.profitYearToDate, share, year);
     report.incomeYearToDateBefore = incomeFor (report.profitYearToDateBefore, share, year - 1);
-
-    // The operating profit is larger than the profit, because taxes are still to be paid from it.
     report.operatingProfitYearToDate = rounded (report.profitYearToDate * randomPercent (112, 122, share, Trait::operatingProfit));
-
-    // The equity is the money that belongs to the owners.
     report.equity = equityAfter (share, year, quarter, model);
     return report;
 }
@@ -254,48 +228,32 @@ static double partOwed (const Share& share, const Report& report)
     return std::min (0.95, usualPart * factorOfCompany * changeOverTime);
 }
 
-// Makes up what a simulated company owes (its liabilities) and what it owns (its assets), in yuan. The difference is
-// its equity, which `figures` already has.
-static void fillDebtsAndAssets (v1::Financial& figures, const Share& share, const Report& report)
+// Makes up what a simulated company owes and owns, in yuan.
+static void fillDebtsAndAssets (v1::Financial& f, const Share& share, const Report& report)
 {
-    // If a company owes 60 percent of its assets to others, its equity is the other 40 percent.
     const double owedPart = partOwed (share, report), ownPart = 1 - owedPart;
-    figures.totalLiabilities = rounded (figures.equity * owedPart / ownPart);
-    figures.totalAssets = figures.equity + figures.totalLiabilities;
-    figures.debtRatio = percentOf (figures.totalLiabilities, figures.totalAssets);
-
-    // "Current" is what must be paid, or turns into money, within a year. Fixed assets are things such as buildings and
-    // machines. randomPercent() always gives the same company the same percentage.
-    figures.currentLiabilities = rounded (figures.totalLiabilities * randomPercent (60, 95, share, Trait::currentLiabilities));
-    figures.longTermLiabilities = figures.totalLiabilities - figures.currentLiabilities;
-    figures.currentAssets = rounded (figures.totalAssets * randomPercent (35, 70, share, Trait::currentAssets));
-    figures.fixedAssets = rounded ((figures.totalAssets - figures.currentAssets) * randomPercent (40, 80, share, Trait::fixedAssets));
-
-    // Inventories are unsold goods, and receivables are bills that customers haven't paid yet. Both also change from
-    // one report to the next.
-    const double usualInventories = figures.currentAssets * randomPercent (10, 35, share, Trait::inventories);
-    figures.inventories = rounded (usualInventories * changingPercent (70, 130, share, Trait::inventories, report));
-    const double usualReceivables = figures.currentAssets * randomPercent (10, 40, share, Trait::receivables);
-    figures.receivables = rounded (usualReceivables * changingPercent (70, 130, share, Trait::receivables, report));
+    f.totalLiabilities = rounded (f.equity * owedPart / ownPart);
+    f.totalAssets = f.equity + f.totalLiabilities;
+    f.debtRatio = percentOf (f.totalLiabilities, f.totalAssets);
+    f.currentLiabilities = rounded (f.totalLiabilities * randomPercent (60, 95, share, Trait::currentLiabilities));
+    f.longTermLiabilities = f.totalLiabilities - f.currentLiabilities;
+    f.currentAssets = rounded (f.totalAssets * randomPercent (35, 70, share, Trait::currentAssets));
+    f.fixedAssets = rounded ((f.totalAssets - f.currentAssets) * randomPercent (40, 80, share, Trait::fixedAssets));
+    const double usualInventories = f.currentAssets * randomPercent (10, 35, share, Trait::inventories);
+    f.inventories = rounded (usualInventories * changingPercent (70, 130, share, Trait::inventories, report));
+    const double usualReceivables = f.currentAssets * randomPercent (10, 40, share, Trait::receivables);
+    f.receivables = rounded (usualReceivables * changingPercent (70, 130, share, Trait::receivables, report));
 }
 
-// Makes up two parts of a simulated company's equity (the money that belongs to its owners), and its cash, in yuan.
-// Each is a random part of the equity, between two percentages.
-static void fillReserves (v1::Financial& figures, const Share& share, const Report& report)
+// Makes up the reserves, the undistributed profit and the cash of a simulated company, in yuan.
+static void fillReserves (v1::Financial& f, const Share& share, const Report& report)
 {
-    // The capital reserve is what shareholders paid for new shares beyond their nominal value. It changes only slowly.
-    const double usualReserve = figures.equity * randomPercent (20, 50, share, Trait::reserve);
-    figures.capitalReserve = rounded (usualReserve * changingPercent (95, 105, share, Trait::reserve, report));
-    figures.reservePerShare = roundToTenThousandths (figures.capitalReserve / figures.totalShares);
-
-    // Profit that was kept instead of being paid to the shareholders.
-    const double keptProfit = figures.equity * randomPercent (15, 45, share, Trait::undistributedProfit);
-    figures.undistributedPerShare = roundToTenThousandths (keptProfit / figures.totalShares);
-
-    // Cash changes much from one report to the next.
-    const double usualCash = figures.equity * randomPercent (3, 18, share, Trait::cash);
-    const double presentCash = usualCash * changingPercent (20, 180, share, Trait::cash, report);
-    figures.cashPerShare = roundToTenThousandths (presentCash / figures.totalShares);
+    const double usualReserve = f.equity * randomPercent (20, 50, share, Trait::reserve);
+    f.capitalReserve = rounded (usualReserve * changingPercent (95, 105, share, Trait::reserve, report));
+    f.reservePerShare = roundToTenThousandths (f.capitalReserve / f.totalShares);
+    f.undistributedPerShare = roundToTenThousandths (f.equity * randomPercent (15, 45, share, Trait::undistributedProfit) / f.totalShares);
+    const double usualCash = f.equity * randomPercent (3, 18, share, Trait::cash);
+    f.cashPerShare = roundToTenThousandths (usualCash * changingPercent (20, 180, share, Trait::cash, report) / f.totalShares);
 }
 
 // Makes up the gross margin of a simulated company: which part of its income is left after the cost of the goods that
@@ -310,21 +268,16 @@ static double makeUpGrossMargin (const Share& share, const Report& report, doubl
     return roundToHundredths (std::clamp (margin, lowest, highest));
 }
 
-// Fills in which part of its income a simulated company keeps as profit (its margins), and how much its profit and
-// income have grown since the same part of the year before. All figures are in percent.
-static void fillMarginsAndGrowth (v1::Financial& figures, const Share& share, const Report& report)
+// Fills in the profit margins and the growth of a simulated company, in percent.
+static void fillMarginsAndGrowth (v1::Financial& f, const Share& share, const Report& report)
 {
-    figures.netMargin = percentOf (report.profitYearToDate, report.incomeYearToDate);
-    figures.operatingMargin = percentOf (report.operatingProfitYearToDate, report.incomeYearToDate);
-
-    // The gross margin is what is left after the cost of the goods. Banks and the like sell none.
+    f.netMargin = percentOf (report.profitYearToDate, report.incomeYearToDate);
+    f.operatingMargin = percentOf (report.operatingProfitYearToDate, report.incomeYearToDate);
     const bool sellsGoods = industryOf (share).grossMargin > 0;
     if (sellsGoods)
-        figures.grossMargin = makeUpGrossMargin (share, report, figures.operatingMargin);
-
-    // Unlike income, profit may be below 0. Its growth is unknown if a loss has become a profit, or a profit a loss.
-    figures.profitGrowth = growthInPercent (report.profitYearToDateBefore, report.profitYearToDate);
-    figures.incomeGrowth = roundToHundredths (100 * (report.incomeYearToDate / report.incomeYearToDateBefore - 1));
+        f.grossMargin = makeUpGrossMargin (share, report, f.operatingMargin);
+    f.profitGrowth = growthInPercent (report.profitYearToDateBefore, report.profitYearToDate);
+    f.incomeGrowth = roundToHundredths (100 * (report.incomeYearToDate / report.incomeYearToDateBefore - 1));  // unlike profit, never below 0
 }
 
 // The sums of money behind the ratios in a simulated company's report.

@@ -44,14 +44,11 @@ struct RandomEvent
 {
     double leastLuck, mostLuck;
 
-    // Finds out whether this event happens to a share in a period of 64 days, and on which day. This depends on the
-    // share's luck in the period, a number from 0 to 1: it must lie between `leastLuck` and `mostLuck`.
+    // The day of the event for a share with this luck, if it happens to the share. The more luck, the later is the day.
     std::optional<int> dayIfItHappens (double luck, int firstPossibleDay) const
     {
         if (luck < leastLuck || luck >= mostLuck)
             return {};
-
-        // The more luck, the later is the day.
         const double partOfPeriod = (luck - leastLuck) / (mostLuck - leastLuck);
         return firstPossibleDay + static_cast<int> (partOfPeriod * daysPerPeriod);
     }
@@ -151,31 +148,21 @@ static std::vector<float> makeCommonPath (uint64_t key, const CommonMoves& moves
     return path;
 }
 
-// Prepares the simulated stock market. Its prices are made up: the same `seedOfExchange` always gives the same ones.
-// Shares in `fixedHistory` have prices from files instead. The program starts on trading day number `startDay`.
+// Makes up how the whole market moves, and finds out when dividends begin in each year. Each industry is only made up when it is needed.
 DailyModel::DailyModel (const FixedHistory& fixedHistory, uint64_t seedOfExchange, int startDay)
     : programStartDay (startDay), files (fixedHistory), seed (randomBits (seedOfExchange, forAllPrices))
 {
-    // How the prices of all shares rise and fall together, day by day.
     marketPath = makeCommonPath (seedFor (forMarketPrices), usualMovesOfMarket);
-
-    // The same for the shares of each industry. These paths are still empty: each is made when it is first needed.
     industryPaths = std::make_unique<IndustryPath[]> (industryTable().size());
-
-    // Companies pay dividends, a part of their profit, in a season that begins on 21 May of each year.
     for (int year = firstYear; year <= lastYear; ++year)
         dividendSeasons.push_back ({ .year = year, .firstDay = firstTradingDayFrom (timeOfDate (year, 5, 21)) });
 }
 
-// How the share prices of an industry rise and fall together: a list that says for each day how far they are from
-// normal, as a logarithm (0.1 is about 10 percent above it). It is made up when it is first needed.
+// How far the prices of an industry are from normal on each day, as logarithms. They are made up when they are first needed.
 const float* DailyModel::industryPath (int industry) const
 {
-    // Shares that are traded in foreign money belong to no industry.
     if (industry < 0)
         return nullptr;
-
-    // If several threads ask at once, one of them makes the list, and the others wait for it.
     auto& prices = industryPaths[size_t (industry)];
     const auto key = randomBits (seed, forIndustryPrices, static_cast<uint64_t> (industry));
     std::call_once (prices.isMade, [&] { prices.path = makeCommonPath (key, usualMovesOfIndustry); });
@@ -205,43 +192,28 @@ bool DailyModel::losesMoneyIn (const Share& share, int year) const
     return share.losesEveryYear || (share.mayLoseSomeYears && randomFraction (seedOf (share), forLosses, static_cast<uint64_t> (year)) < 0.05);
 }
 
-// Makes up how much money a simulated company pays its shareholders in a year. This payment, the dividend, comes
-// from the profit of the year before. Its yield is the part of the share's price that is paid.
+// Makes up which part of its price a simulated share pays as a dividend. Banks pay more, but nobody more than half of last year's profit.
 static double dividendYield (const Share& share, int year, Random& random)
 {
-    // From 0.4 to 3.4 percent. Multiplying two random numbers makes small dividends more frequent than large ones.
     double yield = 0.004 + 0.03 * random.fraction() * random.fraction();
-
-    // Banks, the first row of industryTable(), pay more.
-    constexpr int banks = 0;
+    constexpr int banks = 0;                             // their row in industryTable()
     if (share.industry == banks)
         yield = 0.035 + 0.01 * random.fraction();
-
-    // Nobody pays more than half of the profit, which is given as a part of the share's price, too.
-    const double halfOfProfit = 0.5 * Company::earningsYield (share, year - 1);
+    const double halfOfProfit = 0.5 * Company::earningsYield (share, year - 1);          // as part of the price, like the yield
     return std::min (yield, halfOfProfit);
 }
 
 static int avoidStartOfPeriod (int day) { return day % daysPerPeriod == 0 ? day + 1 : day; }      // new random prices begin on it
 static int makeUpPaymentDay (int startOfSeason, Random& random) { return avoidStartOfPeriod (startOfSeason + random.below (paymentSeason)); }
 
-// Makes up the dividend that a simulated company pays its shareholders in a year, if it pays one. It is money, and
-// sometimes they also get new shares.
+// Makes up the dividend of a simulated company in a year, if it pays one: money, and sometimes new shares.
 static std::optional<ExRights> dividendIn (const DailyModel& model, const Share& share, int year, int startOfSeason)
 {
-    // The random numbers follow from this seed, so the dividend is the same whenever it is asked for.
     Random random (randomBits (model.seedOf (share), forDividends, static_cast<uint64_t> (year)));
-
-    // 65 percent of the companies want to pay, and 9 percent also give new shares.
     const int luck = random.below (100);
     const bool wantsToPay = luck < 65, addsNewShares = luck < 9;
-
-    // Companies in trouble have a risk warning, and pay nothing. Nor does anybody pay after a year with a loss. B
-    // shares, which are traded in foreign money, have no dividends here.
     if (! wantsToPay || share.hasRiskWarning || share.isBShare() || model.losesMoneyIn (share, year - 1))
         return {};
-
-    // The yield is the part of the share's price that is paid. For ten old shares, there are two to five new ones.
     return ExRights { .day = makeUpPaymentDay (startOfSeason, random), .yield = dividendYield (share, year, random),
                       .newSharesPerTen = addsNewShares ? 2 + random.below (4) : 0 };
 }
@@ -264,16 +236,11 @@ static std::vector<ExRights> dividendsOfDemo (int lastDay)
     return dividends;
 }
 
-// Makes up the dividends that a simulated company gives its shareholders, in money or new shares. The result has all
-// from `firstDay` to `lastDay`, and maybe some before and after these days, which the caller removes.
+// Makes up the dividends of a simulated company in all years whose season of dividends touches the given days.
 std::vector<ExRights> DailyModel::makeDividends (const Share& share, int firstDay, int lastDay) const
 {
-    // One share is there to show users what dividends look like.
     if (share.scenario == Scenario::dividends)
         return dividendsOfDemo (lastDay);
-
-    // Other companies pay once a year at most, in a season of `paymentSeason` days. Only seasons that touch the wanted
-    // days are looked at.
     std::vector<ExRights> dividends;
     for (const auto& season : dividendSeasons)
         if (season.firstDay <= lastDay && season.firstDay + paymentSeason >= firstDay)
@@ -282,28 +249,20 @@ std::vector<ExRights> DailyModel::makeDividends (const Share& share, int firstDa
     return dividends;
 }
 
-// The dividends, in money or new shares, that a simulated company gives its shareholders from `firstDay` to `lastDay`.
-// Whoever buys the share on the day of a dividend has no right to it any more: the share is "ex-rights".
+// The dividends of a simulated company from `firstDay` to `lastDay`, in money or new shares. New companies pay none for 21 days.
 std::vector<ExRights> DailyModel::exRights (const Share& share, int firstDay, int lastDay) const
 {
-    // If a share's prices come from a file, its dividends are unknown.
     if (isFromFile (share))
         return {};
-
-    // A company pays nothing in the first 21 days after its share was listed, that is, first traded at the exchange.
-    const int firstPossibleDay = std::max (firstDay, listedDay (share) + 21);
-
-    // makeDividends() also returns some dividends before and after the wanted days.
-    auto dividends = makeDividends (share, firstPossibleDay, lastDay);
-    std::erase_if (dividends, [&] (const ExRights& dividend) { return dividend.day < firstPossibleDay || dividend.day > lastDay; });
+    const int firstPossible = std::max (firstDay, listedDay (share) + 21);
+    auto dividends = makeDividends (share, firstPossible, lastDay);      // also some before and after these days
+    std::erase_if (dividends, [&] (const ExRights& dividend) { return dividend.day < firstPossible || dividend.day > lastDay; });
     return dividends;
 }
 
-// How dividends have changed a company from the beginning of 2024 to a day: by which factor the number of its shares
-// has grown, as some dividends are paid in new ones, and how much money was paid, as a part of the share's price.
+// How a company's capital on a day differs from that at the beginning of 2024, because of dividends and new shares.
 DailyModel::CapitalChange DailyModel::capitalChange (const Share& share, int day) const
 {
-    // The day may also be before 2024. The change is always added up from the earlier day to the later one.
     static const int startOf2024 = tradingDayNumber (timeOfDate (2024, 1, 1));
     const int earlierDay = std::min (day, startOf2024), laterDay = std::max (day, startOf2024);
     CapitalChange changeUntilLaterDay;
@@ -312,8 +271,6 @@ DailyModel::CapitalChange DailyModel::capitalChange (const Share& share, int day
         changeUntilLaterDay.shareFactor *= 1 + dividend.newSharesPerTen / 10.0;
         changeUntilLaterDay.dividends += dividend.yield;
     }
-
-    // From 2024 back to an earlier day, the change is the opposite.
     const CapitalChange changeBackToEarlierDay { 1 / changeUntilLaterDay.shareFactor, -changeUntilLaterDay.dividends };
     return day < startOf2024 ? changeBackToEarlierDay : changeUntilLaterDay;
 }
@@ -331,13 +288,11 @@ double DailyModel::luckOf (const Share& share, uint64_t event, int period) const
     return sumOfSteps - std::floor (sumOfSteps);
 }
 
-// How much the price of a simulated share moves compared with others: 1 is usual. The exchange lets it rise or fall by
-// at most 5, 10 or 20 percent a day (`limitPercent`), and the more it may move, the more it does.
+// How much the price of a share moves compared with others: the more, the further it may move in a day, which is 5, 10 or 20 percent.
 static double restlessnessOf (const Share& share)
 {
-    // Very dear shares move less.
     if (share.limitPercent == 10)
-        return share.usualPrice > 1000 ? 0.7 : 1;
+        return share.usualPrice > 1000 ? 0.7 : 1;        // very dear shares move less
     return share.limitPercent == 5 ? 0.5 : 1.25;
 }
 
@@ -397,27 +352,21 @@ int DailyModel::latestTradingDay (const Share& share, int day) const
     return day;
 }
 
-// The exchange only lets a price rise or fall by some percent in a day. Most shares that are there to show users
-// something shouldn't end a day at such a limit by chance. So this moves a price half a percent away from it.
+// Moves a price a little away from the highest and the lowest price that are allowed on its day.
 static int awayFromLimits (int price, const DayBar& bar)
 {
-    // Prices are whole numbers of small steps, such as 0.01 yuan. A cheap share moves by one step.
     const int halfPercent = std::max (1, bar.previousClose / 200);
     if (price == bar.upperLimit)
         return price - halfPercent;
     return price == bar.lowerLimit ? price + halfPercent : price;
 }
 
-// Which part of a simulated company's shares is bought and sold on a usual day: 0.01 is one percent.
+// Which part of a simulated company's circulating shares changes hands on a usual day. The larger a company is, the smaller is this part.
 double DailyModel::usualTurnover (const Share& share)
 {
-    // Each share is more or less popular, all its life: a number from 0 to 1. B shares, which are traded in foreign
-    // money, are traded much less than others.
     const double liking = traitOf (share, popularity);
     const double partInSmallCompany = (share.isBShare() ? 0.007 : 0.055) * (0.5 + 1.5 * liking * liking);
-
-    // The larger a company is, the smaller is the part: half as large if its shares are worth 5 billion yuan.
-    constexpr double valueOfLargeCompany = 5e9;
+    constexpr double valueOfLargeCompany = 5e9;          // yuan
     return partInSmallCompany / (1 + std::sqrt (share.usualValue() / valueOfLargeCompany));
 }
 
@@ -473,21 +422,14 @@ static double makeUpActivity (uint64_t shareSeed, const DayBar& bar, Random& ran
     return activityFromPrices * exponential (0.35 * mood + 0.22 * luckOfDay);
 }
 
-// Makes up how many lots (packets of 100 shares) of a share are traded on a simulated day. `usualTurnover` is the part
-// of all its shares that is traded on a usual day, and `activity` says how busy this day is: 1 is usual.
+// Makes up how many lots of 100 shares are traded on a day: at least some thousands, and many more for most shares for demonstration.
 static double makeUpLots (const Share& share, double usualTurnover, double activity, bool hasFewSellers)
 {
     const double allLots = share.circulatingShares / 100;
     const double wantedLots = allLots * usualTurnover * activity * (hasFewSellers ? 0.2 : 1);
-
-    // Even on the busiest day, not more than 35 percent of all shares are traded.
     const double lots = std::min (wantedLots, 0.35 * allLots);
-
-    // Some shares are there to show users lively trade: they get many more lots.
     if (isLivelyDemo (share))
         return std::max (lots + 22000, 30000 + 5000 * activity);
-
-    // The others get at least some thousands, even if the company is small.
     return std::max (lots, 6500 + 5000 * activity);
 }
 
@@ -504,22 +446,16 @@ static int64_t makeUpAmount (const DayBar& bar, Random& random)
     return static_cast<int64_t> (averagePrice * static_cast<double> (bar.lots));
 }
 
-// Begins a simulated day of a share, before anything is traded. The exchange only allows prices that are some percent
-// above or below the last price of the day before (`closeBefore`).
+// Begins a day of a share with the price of the day before, less the dividend, and with the highest and the lowest price that are allowed.
 static DayBar beginDay (const Share& share, int day, int closeBefore, const std::vector<ExRights>& dividends)
 {
     DayBar bar { .day = day, .units = { .stepsPerYuan = stepsPerYuanOf (share) }, .previousClose = closeBefore };
-
-    // A dividend gives money or new shares to the shareholders. Each share is then worth less, and so the day counts
-    // from a lower price.
     const auto dividend = std::ranges::find (dividends, day, &ExRights::day);
     if (dividend != dividends.end())
     {
         bar.previousClose = dividend->priceAfter (closeBefore);
         bar.exRightsFactor = static_cast<double> (bar.previousClose) / closeBefore;
     }
-
-    // Prices are whole numbers of price steps, and at least 1.
     bar.upperLimit = limitOf (bar.previousClose, share.limitPercent);
     bar.lowerLimit = std::max (1, limitOf (bar.previousClose, -share.limitPercent));
     return bar;
@@ -566,31 +502,21 @@ struct DailyModel::Simulation
     const double partOfWorth = day == model.listedDay (share) ? 0.9 : 1;                 // a new share is issued for less than it is worth
     int latestPrice = std::max (1, roundHalfUp (closeWithoutLimits() * partOfWorth));
 
-    // The simulation makes up most days of a share. A few are stored instead, because their minutes come from a file,
-    // or because a user's trade has changed them. This copies the share's stored days from `day` on.
+    // Copies the days of the share, from `day` on, that are stored instead of made up.
     StoredDays copyStoredDays() const
     {
-        // Mostly, no share has any, and no lock is needed.
         if (! model.isAnyDayStored)
             return {};
         std::shared_lock lock (model.mutex);
-
-        // They are ordered by share, and then by day. So this share's days end where those of the next share begin.
         const auto begin = model.storedDays.lower_bound ({ share.number, day }), end = model.storedDays.lower_bound ({ share.number + 1, 0 });
         return StoredDays (begin, end);
     }
 
-    // The price of a simulated share wanders around its usual price. This makes up how far away it is when a period of
-    // 64 days begins. The distance is a logarithm: 0.1 is about 10 percent above the usual price.
+    // Makes up how far the share's price is from its usual price when a period begins, as a logarithm. It changes slowly from period to period.
     double distanceFromUsualPrice (int periodNumber) const
     {
         const auto key = randomBits (seedOfShare, forStartsOfPeriods);
-
-        // Shares that are there to show users something stay closer to their usual price.
         double distance = 0, weight = share.isDemo() ? 0.05 : 0.16;
-
-        // Each period has a random number. Those of the five periods before count, too, but ever less. So the distance
-        // changes slowly from period to period.
         for (int periodsAgo = 0; periodsAgo <= 5; ++periodsAgo)
         {
             distance += weight * randomNormal (key, keyOfPeriod (periodNumber - periodsAgo));
@@ -663,32 +589,22 @@ struct DailyModel::Simulation
                  .randomWalk = makeWalk (periodNumber, jump) };
     }
 
-    // Makes up the share's last price of the day (its close), as if the exchange set no limits to daily price changes.
-    // All that moves the price away from its usual one is added up as logarithms: 0.01 is a rise by about 1 percent.
+    // Makes up the share's last price of the day, in price steps, as if it had no daily limits. One share demonstrates a sharp rise and fall.
     double closeWithoutLimits() const
     {
         double logOfChange = period.distanceFromUsualPriceOn (day) + market.effectOn (day) + industry.effectOn (day);
-
-        // A dividend makes the price fall on its day. To make up for this, it rises a little on all days of the period.
         for (const auto& dividend : period.dividends)
             logOfChange += effectOf (dividend, day);
-
-        // One share is there to show users a sharp rise and fall.
         if (model.demonstratesRiseAndFall (day, share))
             logOfChange += riseAndFall (model.dayOfRiseAndFall (day));
-
-        // The result counts price steps, mostly of 0.01 yuan.
         return share.usualPrice * stepsPerYuanOf (share) * exponential (logOfChange);
     }
 
-    // Makes up the share's last price of a day (its close). The exchange sets limits to the prices of each day.
+    // Invents the share's last price of a day, within its price limits. Shares that demonstrate something to users have rules of their own.
     int closeOf (const DayBar& bar) const
     {
-        // One share is there to show users how a price touches the upper limit, but doesn't stay there.
         if (model.demonstratesTouchOfLimit (day, share))
             return closeBelowUpperLimit (bar);
-
-        // Most other shares that show users something must not close at a limit by chance.
         const int close = withinLimits (closeWithoutLimits(), bar);
         return mayCloseAtLimit() ? close : awayFromLimits (close, bar);
     }
@@ -720,38 +636,27 @@ struct DailyModel::Simulation
             bar.high = bar.upperLimit;
     }
 
-    // The last price of a simulated day is known. This makes up its first, highest and lowest price, and how much of
-    // the share is traded: how many lots of 100 shares, and for how much money.
+    // Makes up the other prices and the volume of a day whose last price is known.
     void completeDay (DayBar& bar) const
     {
         Random random (randomBits (seedOfShare, forPricesAndVolume, static_cast<uint64_t> (day)));
-
-        // The exchange only lets a price move by some percent in a day. Some shares stand at this limit all day long.
         if (standsStillAllDay (bar))
             bar.open = bar.high = bar.low = bar.close;
         else
             addPrices (random, bar);
-
-        // The further the price moves, the more is traded. But if it stays at its upper limit, few want to sell.
         const double activity = makeUpActivity (seedOfShare, bar, random);
-        const bool hasFewSellers = staysAtUpperLimit (bar);
-        bar.lots = static_cast<int64_t> (makeUpLots (share, turnover, activity, hasFewSellers));
+        bar.lots = static_cast<int64_t> (makeUpLots (share, turnover, activity, staysAtUpperLimit (bar)));
         bar.amount = makeUpAmount (bar, random);
     }
 
-    // Makes up a day of the simulated share, which begins with the last price of the day before. `period` knows what
-    // happens to the share in these weeks, such as a dividend.
+    // Makes up a day of the share from the last price of the day before.
     DayBar makeDay (int closeBefore, Content content) const
     {
         auto bar = beginDay (share, day, closeBefore, period.dividends);
-
-        // While trade in the share is suspended, it has no other prices.
         if (period.isSuspendedOn (day))
             return bar;
         bar.traded = true;
         bar.close = closeOf (bar);
-
-        // The rest takes time, so it is left out if the caller only needs the last price.
         if (content != Content::closesOnly)
             completeDay (bar);
         return bar;
@@ -776,17 +681,12 @@ struct DailyModel::Simulation
     }
 };
 
-// Makes up the days of a simulated share from number `firstWanted` to `lastWanted`, one after the other, because each
-// begins with the last price of the day before.
+// Makes up the days of a share from `firstWanted` to `lastWanted`.
 std::vector<DayBar> DailyModel::makeDays (const Share& share, int firstWanted, int lastWanted, Content content) const
 {
-    // Begins some days earlier, of which only the last price is needed. The exchange limits how far a price may move in
-    // a day, so it can take the price some days to get where it belongs.
-    const int firstSimulated = std::max (listedDay (share), firstWanted - settlingDays);
-    Simulation simulation { *this, share, firstSimulated };
+    Simulation simulation { *this, share, std::max (listedDay (share), firstWanted - settlingDays) };
     while (simulation.day < firstWanted)
         simulation.makeNextDay (Content::closesOnly);
-
     std::vector<DayBar> bars;
     bars.reserve (static_cast<size_t> (lastWanted - firstWanted + 1));
     while (simulation.day <= lastWanted)
@@ -794,8 +694,7 @@ std::vector<DayBar> DailyModel::makeDays (const Share& share, int firstWanted, i
     return bars;
 }
 
-// Divides the money that was paid for a share on a day among orders of four sizes, and the money of each size into
-// purchases and sales. A surplus of 0.1 means 60 percent purchases and 40 percent sales.
+// Divides a day's money among orders of four sizes, and the money of each size into purchases and sales.
 static Flows divideAmount (int64_t amount, const std::array<double, 4>& weights, const std::array<double, 4>& surplusOfPurchases)
 {
     const double sumOfWeights = std::accumulate (weights.begin(), weights.end(), 0.0);
@@ -803,14 +702,10 @@ static Flows divideAmount (int64_t amount, const std::array<double, 4>& weights,
     for (size_t size = 0; size < weights.size(); ++size)
     {
         const double amountOfSize = weights[size] / sumOfWeights * static_cast<double> (amount);
-
-        // `flows` has two numbers for each size.
         int64_t &purchases = flows[2 * size], &sales = flows[2 * size + 1];
         purchases = static_cast<int64_t> (amountOfSize * (0.5 + surplusOfPurchases[size]));
         sales = static_cast<int64_t> (amountOfSize * (0.5 - surplusOfPurchases[size]));
     }
-
-    // The last number gets what rounding has lost, so that their sum is the day's money again.
     const int64_t lostByRounding = amount - std::accumulate (flows.begin(), flows.end(), int64_t { 0 });
     flows.back() += lostByRounding;
     return flows;
@@ -855,11 +750,9 @@ void DailyModel::storeDay (const Share& share, const StoredDay& day)
     isAnyDayStored = true;
 }
 
-// The simulation makes up most days of a share. A few are stored instead, because their minutes come from a file, or
-// because a user's trade has changed them. This finds such a day. Null: it isn't stored.
+// A day that isn't made up: its minutes come from a file, or somebody's trade has changed it. Null for all others.
 std::shared_ptr<const StoredDay> DailyModel::findStoredDay (const Share& share, int day) const
 {
-    // Mostly, no share has any, and no lock is needed.
     if (! isAnyDayStored)
         return nullptr;
     std::shared_lock lock (mutex);
@@ -892,16 +785,13 @@ static void setLimits (DayBar& bar, int limitPercent)
     bar.lowerLimit = isFarOutside ? 0 : std::min (usualLower, bar.low);
 }
 
-// Turns a row of a price file, which has the prices and the trade of one day, into a bar. The file gives prices in
-// yuan, but a bar counts them in whole steps, mostly of 0.01 yuan.
+// Turns a row of a file into a bar, with prices in whole steps.
 static DayBar barOfRow (const FixedBar& row, const Units& units, int previousClose)
 {
-    // Usually, a lot is a packet of shares, but files count single ones. The amount is the money paid, in price steps.
-    const auto lots = static_cast<int64_t> (row.volume + 0.5);
-    const auto amount = static_cast<int64_t> (row.amount * units.stepsPerYuan + 0.5);
     return { .day = tradingDayNumber (row.time), .traded = true, .units = units, .previousClose = previousClose,
              .open = units.yuanToSteps (row.open), .high = units.yuanToSteps (row.high),
-             .low = units.yuanToSteps (row.low), .close = units.yuanToSteps (row.close), .lots = lots, .amount = amount };
+             .low = units.yuanToSteps (row.low), .close = units.yuanToSteps (row.close),
+             .lots = static_cast<int64_t> (row.volume + 0.5), .amount = static_cast<int64_t> (row.amount * units.stepsPerYuan + 0.5) };
 }
 
 // Turns the rows of a price file into days, and returns those from day number `first` to `last`.

@@ -43,19 +43,13 @@ bool isVeryBusy (const Minute& minute) { return minute.lots >= 40; }
 uint32_t roundToLots (double count) { return static_cast<uint32_t> (std::min (count + 0.5, 4e9)); }
 uint32_t nextHigherLots (double count) { return static_cast<uint32_t> (std::min (count + 1, 4e9)); }
 
-// How much is usually traded in a minute of the day, compared with other minutes. Most is traded just after the opening
-// and after the lunch break, and just before the close.
+// How much is usually traded in a minute, compared with others: most after the opening and the lunch break, and before the close.
 constexpr double usualWeight (int minute)
 {
-    // The first and the last minute are auctions: many orders are collected, and then all carried out at one price.
     if (isAuction (minute))
         return minute == openingAuction ? 3.5 : 4;
-
-    // Before the auction at the close, orders are only collected.
     if (isPauseBeforeClosing (minute))
         return 0;
-
-    // The additional trade fades away after the opening and the break, and grows towards the close.
     const double afterOpening = 3.2 * exponential (-minute / 14.0), beforeClose = 0.9 * exponential ((minute - closingAuction) / 12.0);
     const double afterLunch = minute < firstOfAfternoon ? 0 : 0.8 * exponential ((firstOfAfternoon - minute) / 8.0);
     return 1 + afterOpening + beforeClose + afterLunch;
@@ -87,19 +81,13 @@ struct FirstHour
     const double wayDown = dayReachesLimit ? wayUp : partOfWayDown * (bar.open - bar.low);
     int upTo255 (int firstBit) const { return static_cast<int> (seed >> firstBit & 0xff); }
 
-    // Some simulated days show users large moves: in the first hour, the price goes far to one side, then far to the
-    // other, and back. This is how far it has gone by a minute, as a wave between 1 and -1.
+    // A wave that rises from 0 to 1, falls to -1 and comes back to 0.
     double waveAt (double minute) const
     {
-        // Up from 0 to 1.
         if (minute < minuteOfTop)
             return minute / minuteOfTop;
-
-        // Down from 1 to -1.
         if (minute < minuteOfBottom)
             return 1 - 2 * (minute - minuteOfTop) / (minuteOfBottom - minuteOfTop);
-
-        // Up from -1 to 0, where it stays.
         if (minute < minuteOfEnd)
             return -(minuteOfEnd - minute) / (minuteOfEnd - minuteOfBottom);
         return 0;
@@ -184,32 +172,22 @@ static constexpr std::array<double, tradingMinutesPerDay + 1> findVolumeBeforeEa
     return parts;
 }
 
-// Which part of a day's volume (the number of traded shares) has usually been traded by a time of day. With it, the
-// volume of the whole day is estimated from that so far.
+// Which part of a day's volume has usually been traded by a time of day: at least a thousandth.
 double usualPartOfVolume (Progress progress)
 {
     static constexpr auto volumeBefore = findVolumeBeforeEachMinute();
     if (progress >= wholeDay)
         return 1;
-
-    // Within the running minute, the part grows evenly, every three seconds.
     const double atStartOfMinute = volumeBefore[size_t (progress.minute)], atEndOfMinute = volumeBefore[size_t (progress.minute + 1)];
-    const double partSoFar = interpolate (atStartOfMinute, atEndOfMinute, progress.threeSecondSlots, slotsPerMinute);
-
-    // Never 0, because others divide by it.
-    return std::max (0.001, partSoFar);
+    return std::max (0.001, interpolate (atStartOfMinute, atEndOfMinute, progress.threeSecondSlots, slotsPerMinute));
 }
 
-// Fits the random movements of a simulated price to its day, whose first, last, highest and lowest price are fixed.
-// The movements are later added to a straight line from the first price to the last.
+// Makes the random movements of a price begin and end at 0, and almost as high as the day's price range.
 static void fitMovements (const DayBar& bar, MinuteValues& movements)
 {
-    // They must begin and end at 0, so that the first and the last price stay right.
     const double start = movements.front(), risePerMinute = (movements.back() - start) / lastMinute;
-    for (int minute = 0; minute < tradingMinutesPerDay; ++minute)
-        movements[size_t (minute)] -= start + risePerMinute * minute;
-
-    // From the lowest to the highest, they must reach almost as far as the prices of the day.
+    for (int m = 0; m < tradingMinutesPerDay; ++m)
+        movements[size_t (m)] -= start + risePerMinute * m;
     const double almostWholeRange = 0.95 * (bar.high - bar.low), stretch = almostWholeRange / heightOf (movements);
     for (auto& movement : movements)
         movement *= stretch;
@@ -254,8 +232,7 @@ static void visitPrice (int target, Range firstMinutes, uint64_t random, DayPlan
 static void visitHigh (const DayBar& bar, Range firstMinutes, uint64_t seed, DayPlan& plan) { visitPrice (bar.high, firstMinutes, seed >> 8, plan); }
 static void visitLow (const DayBar& bar, Range firstMinutes, uint64_t seed, DayPlan& plan) { visitPrice (bar.low, firstMinutes, seed >> 16, plan); }
 
-// The highest and the lowest price of a simulated day are fixed before its minutes are planned. If the plan doesn't
-// come near one of them, this lets the price go there and back, at a random time of the day.
+// Lets the price of a simulated day go to its highest and its lowest price, unless it has already come near them.
 static void addMissingHighAndLow (const DayBar& bar, uint64_t seed, DayPlan& plan)
 {
     if (plan.highest < nearHigh (bar))
@@ -364,18 +341,13 @@ static void stayAtLimit (const DayBar& bar, uint64_t seed, DayPlan& plan)
     fitIntoFewerMinutes (pricesAway, bar.close, plan.pricesAwayFromLimit());
 }
 
-// Makes up the price of each minute of a simulated day. It follows a straight line from the first price of the day
-// (`open`) to the last (`close`), and the random movements in `plan` are added to this.
+// Makes up the prices of a simulated day: a straight line from open to close, with random movements around it.
 static void makePrices (const DayBar& bar, DayPlan& plan)
 {
-    // The plan also remembers how far its prices go. Each price that lies outside widens this range.
     plan.highest = higherOfOpenAndClose (bar);
     plan.lowest = lowerOfOpenAndClose (bar);
-    for (int minute = 0; minute < tradingMinutesPerDay; ++minute)
-    {
-        const double onStraightLine = interpolate (bar.open, bar.close, minute, lastMinute);
-        plan.setPriceAndWidenRange (minute, onStraightLine + plan.movements[size_t (minute)]);
-    }
+    for (int m = 0; m < tradingMinutesPerDay; ++m)
+        plan.setPriceAndWidenRange (m, interpolate (bar.open, bar.close, m, lastMinute) + plan.movements[size_t (m)]);
 }
 static void makeUsualPrices (const DayBar& bar, uint64_t seed, DayPlan& plan) { makePrices (bar, plan); addMissingHighAndLow (bar, seed, plan); }
 
@@ -395,26 +367,16 @@ static void makeLivelyPrices (const DayBar& bar, uint64_t seed, DayPlan& plan)
         addHighAndLowAfterFirstHour (bar, seed, firstHour, plan);
 }
 
-// Makes up the price of each minute of a simulated day. The first, highest, lowest and last price of the day are given
-// by `bar`.
+// Makes up the price of each minute of a simulated day, from its open to its close.
 static DayPlan planDay (const DayBar& bar, uint64_t seed, const IntradayShape& market, DayPath::Kind kind)
 {
-    // Makes up random movements, which go a little with the whole market, and fits them into the day's range of prices.
     auto plan = makeRandomMovements (seed, market);
     fitMovements (bar, plan.movements);
-
-    // The plan is a straight line from the first to the last price, to which the movements are added. On a lively day,
-    // the price also moves far in the first hour, to show this to users.
     if (kind == DayPath::Kind::lively)
         makeLivelyPrices (bar, seed, plan);
     else
         makeUsualPrices (bar, seed, plan);
-
-    // So far, the plan may not quite reach the highest and the lowest price, or may go beyond them.
     stretchToHighAndLow (bar, plan);
-
-    // The exchange only lets a price move by some percent in a day. A share that closes at this limit mostly stands
-    // there for a large part of the day.
     if (movesToLimit (bar, kind))
         stayAtLimit (bar, seed, plan);
     return plan;
@@ -460,61 +422,47 @@ static void changeVolumes (double change, const DayAverage& average, const Minut
         volumes[m] *= std::clamp (1 + partOfTrial * aboveAverage (m), 0.4, 2.5);
 }
 
-// Moves volume (traded shares) between the minutes of a simulated day until the average price of all trades is nearly
-// right. This price is fixed: it is the money paid on the whole day, divided by the number of lots (packets of shares).
+// Moves volume between the minutes of a simulated day until the average price of its trades is nearly right.
 static void meetAveragePrice (const DayBar& bar, const DayPlan& plan, MinuteValues& volumes)
 {
     const double rightPrice = ratio (bar.amount, bar.lots);
     MinuteValues averagePrices;
-    for (size_t minute = 0; minute < tradingMinutesPerDay; ++minute)
-        averagePrices[minute] = plan.averagePriceOf (minute);
-
-    // Each attempt comes closer. If the prices of the minutes don't allow more, the last one must do.
-    constexpr int mostAttempts = 24;
-    for (int attempt = 0; attempt < mostAttempts; ++attempt)
+    for (size_t m = 0; m < tradingMinutesPerDay; ++m)
+        averagePrices[m] = plan.averagePriceOf (m);
+    for (int attempt = 0; attempt < 24; ++attempt)
     {
         const auto average = averageOf (averagePrices, volumes);
-        const double missing = rightPrice - average.price;
-        if (std::abs (missing) < toleranceFor (bar))
+        if (std::abs (rightPrice - average.price) < toleranceFor (bar))
             return;
-        changeVolumes (missing, average, averagePrices, volumes);
+        changeVolumes (rightPrice - average.price, average, averagePrices, volumes);
     }
 }
 
-// Makes up how much of a simulated share is traded in each minute of a day. `volumes` begins with what is usual at that
-// time of day, and is adapted to what the price does. Only the proportions count.
+// Lets more of a share be traded in busy minutes, less while it stands at its price limit, and more when its price moves.
 static void adaptToPrices (const DayBar& bar, const DayPlan& plan, MinuteValues& volumes)
 {
     const double priceRange = std::max (1, bar.high - bar.low);
     for (size_t m = 0; m < tradingMinutesPerDay; ++m)
     {
-        // By chance, some minutes are busier than others: their activity is a random number from 0 to 1.
         volumes[m] *= 0.3 + 1.6 * plan.activity[m] * plan.activity[m];
-
-        // At the limit that the exchange sets for the price of a day, there are few buyers or few sellers.
         if (plan.isAtLimit (m))
             volumes[m] *= 0.25;
-
-        // The further the price moves within the minute, the more is traded.
         if (m > 0)
             volumes[m] *= 0.6 + 12 * std::abs (plan.prices[m] - plan.prices[m - 1]) / priceRange;
     }
 }
 
-// Makes up how the volume (traded shares) of a simulated day is spread over its minutes. Only the proportions between
-// the minutes count, not their sum.
+// Makes up how the volume of an index or a share is spread over a simulated day. Only the proportions count.
 static MinuteValues makeVolumeWeights (const DayBar& bar, DayPath::Kind kind, const DayPlan& plan)
 {
-    // Usually, most is traded after the opening and before the close. Busy minutes get more than that.
-    // The volumes of a share must also fit its prices: the average price of the day's trades is fixed.
     auto volumes = usualVolume;
     if (kind == DayPath::Kind::index)
-        for (size_t minute = 0; minute < tradingMinutesPerDay; ++minute)
-            volumes[minute] *= 0.8 + 0.4 * plan.activity[minute];
+        for (size_t m = 0; m < tradingMinutesPerDay; ++m)
+            volumes[m] *= 0.8 + 0.4 * plan.activity[m];
     else
     {
         adaptToPrices (bar, plan, volumes);
-        meetAveragePrice (bar, plan, volumes);
+        meetAveragePrice (bar, plan, volumes);           // more volume at high prices raises the day's average price
     }
     return volumes;
 }
@@ -567,33 +515,24 @@ void DayPath::makeUpPrices (const DayBar& bar, uint64_t seed, const IntradayShap
         prices[m] = static_cast<int> (plan.prices[m] + 0.5);
 }
 
-// Makes up the last price of one minute of a simulated day. It is always the same for the same `seed`.
+// The last price of a minute of a simulated day. A minute without trade keeps the price before it.
 int DayPath::makeUpPrice (const DayBar& bar, uint64_t seed, const IntradayShape& market, Kind kind, int minute)
 {
-    // The day ends with an auction, whose price is the last of the day.
     if (minute == closingAuction)
         return bar.close;
-
-    // Finds out how many lots (packets of shares) are traded in each minute.
     const auto plan = planDay (bar, seed, market, kind);
     const auto minutes = divideLots (bar.lots, makeVolumeWeights (bar, kind, plan));
-
-    // A minute without trade keeps the price of the one before.
     while (minute > openingAuction && minutes[size_t (minute)].lots == 0)
         --minute;
     return minute == openingAuction ? bar.open : roundIntoRange (bar, plan.prices[size_t (minute)]);
 }
 
-// Raises the highest price of a simulated minute a little at random, and lowers its lowest one. Both stay within the
-// prices of the whole day, `bar`.
+// Raises the highest price of a minute a little, and lowers its lowest one, within the range of the day.
 static void widenRange (const DayBar& bar, uint64_t random, Minute& minute)
 {
-    // Counted in price steps, mostly of 0.01 yuan.
-    const int largestChange = 1 + (bar.high - bar.low) / 60;
-    minute.high = std::min (bar.high, minute.high + randomUpTo (largestChange, random));
-
-    // Other bits of the random number make another change.
-    minute.low = std::max (bar.low, minute.low - randomUpTo (largestChange, random >> 20));
+    const int littleWay = 1 + (bar.high - bar.low) / 60;
+    minute.high = std::min (bar.high, minute.high + randomUpTo (littleWay, random));
+    minute.low = std::max (bar.low, minute.low - randomUpTo (littleWay, random >> 20));
 }
 
 // Makes sure that some minute of a simulated day has the day's highest price, and some minute the lowest one.
@@ -641,17 +580,14 @@ static void placePrices (const DayBar& bar, const DayPlan& plan, uint64_t seed, 
     reachExtremes (bar, withoutAuctions (minutes));
 }
 
-// Divides the money that was paid for the shares of an index on a simulated day among the minutes of the day. If a
-// tenth of the shares was traded in a minute, it gets a tenth of the money. Shares are counted in lots.
+// Divides an index's turnover of a simulated day among its minutes, in proportion to their volume.
 static void placeAmountsByVolume (const DayBar& bar, Minutes& minutes)
 {
-    // Only the sums since the opening are rounded. If each minute were rounded, the errors would add up.
     int64_t lotsSoFar = 0, amountBefore = 0;
     for (auto& minute : minutes)
     {
         lotsSoFar += minute.lots;
-        const double partOfDay = ratio (lotsSoFar, bar.lots);
-        const auto amountSoFar = static_cast<int64_t> (static_cast<double> (bar.amount) * partOfDay);
+        const auto amountSoFar = static_cast<int64_t> (static_cast<double> (bar.amount) * ratio (lotsSoFar, bar.lots));
         minute.amount = amountSoFar - amountBefore;
         amountBefore = amountSoFar;
     }
@@ -694,20 +630,17 @@ static std::vector<PricedMinute> sortByPrice (std::span<Minute> minutes, bool is
     return sorted;
 }
 
-// Moves lots (packets of shares) from one minute of a simulated day to another, whose price is higher or lower. So the
-// money paid on that day rises or falls: if possible, by about `wantedDifference`. Returns by how much, never below 0.
+// Moves lots to a dearer or cheaper minute until the day's turnover differs by `wantedDifference`, which is positive. Returns the difference made.
 static double moveLotsBetween (const PricedMinute& giver, const PricedMinute& taker, double wantedDifference)
 {
     const double differencePerLot = std::abs (taker.averagePrice - giver.averagePrice);
     if (differencePerLot <= 0)
         return 0;
-
-    // Neither minute may change so much that a busy one becomes quiet, or a quiet one busy.
-    const auto lotsNeeded = nextHigherLots (wantedDifference / differencePerLot);
-    const auto movedLots = std::min ({ lotsNeeded, lotsToGive (*giver.minute), lotsToTake (*taker.minute) });
-    giver.minute->lots -= movedLots;
-    taker.minute->lots += movedLots;
-    return differencePerLot * movedLots;
+    const auto enoughLots = nextHigherLots (wantedDifference / differencePerLot);
+    const auto lots = std::min ({ enoughLots, lotsToGive (*giver.minute), lotsToTake (*taker.minute) });
+    giver.minute->lots -= lots;
+    taker.minute->lots += lots;
+    return differencePerLot * lots;
 }
 
 // Changes the turnover of a simulated day, the money paid for its shares, by about `wantedChange`, up or down.
@@ -810,16 +743,11 @@ static void estimateRange (int firstPrice, Minute& minute)
     includePrice (averageRoundedUp (minute), minute);
 }
 
-// Users can replace simulated prices by those of a file. This adds a row of the file to the minute in which it was
-// traded. If a minute has several rows, its last price is that of the latest one.
+// Adds a row of a price file to the minute in which it was traded.
 static void addRow (const FixedBar& row, const Units& units, Minute& minute)
 {
     minute.last = units.yuanToSteps (row.close);
-
-    // Shares are otherwise counted in lots of 100. On a day from a file, a lot is a single share.
     minute.lots += roundToLots (row.volume);
-
-    // The row has yuan, and the minute counts price steps, such as 0.01 yuan. The 0.5 is for rounding.
     minute.amount += static_cast<int64_t> (row.amount * units.stepsPerYuan + 0.5);
 }
 

@@ -11,8 +11,7 @@ namespace market
 {
 constexpr int openingAuction = 0, minuteAfterAuction = 1, minutesBeforeNoon = 120, secondsPerSlot = 3;
 
-// When a minute of the trading day ends. All times are in seconds. The auction at the opening is minute 0, and after
-// minute 120 comes the lunch break.
+// When a minute of the trading day ends.
 int64_t endOfMinute (int64_t midnight, int minute)
 {
     if (minute <= minutesBeforeNoon)
@@ -20,41 +19,30 @@ int64_t endOfMinute (int64_t midnight, int minute)
     return midnight + clock_times::afternoonStart + 60 * (minute - minutesBeforeNoon);
 }
 
-// At the simulated exchange, a share is traded once in three seconds at most. So each minute has 20 slots, which are
-// numbered from 1. This is when a slot ends.
+// When a three-second slot of a minute ends. The slots are numbered from 1 to 20.
 int64_t slotTime (int64_t midnight, int minute, int slot)
 {
-    // The day begins with an auction, which carries out all orders at its end.
     if (minute == openingAuction)
         return midnight + clock_times::auctionEnd;
-    const int laterSlots = slotsPerMinute - slot;
-    return endOfMinute (midnight, minute) - secondsPerSlot * laterSlots;
+    return endOfMinute (midnight, minute) - secondsPerSlot * (slotsPerMinute - slot);
 }
 
-// For how many seconds the exchange has been open by a time of day, which is given in seconds since midnight. The lunch
-// break doesn't count.
+// For how many seconds of a day the exchange has been open by a time, without its lunch break.
 static int secondsOpenBy (int timeOfDay)
 {
     if (timeOfDay < clock_times::morningEnd)
         return std::max (0, timeOfDay - clock_times::open);
-
-    // During the break, the seconds of the afternoon are still 0.
-    const int secondsOfMorning = 60 * minutesBeforeNoon;
-    return secondsOfMorning + std::max (0, timeOfDay - clock_times::afternoonStart);
+    return 60 * minutesBeforeNoon + std::max (0, timeOfDay - clock_times::afternoonStart);
 }
 
-// Tells how far a trading day has come at a time: which minute is running, and how many of its 20 slots of three
-// seconds are over.
+// Which minute of a trading day is running, and how many of its three-second slots are over. The opening auction is minute 0.
 Progress progressAt (int64_t midnight, int64_t time)
 {
-    // Minute 0 is the opening auction, which finds the first price of the day.
     const auto timeOfDay = static_cast<int> (std::clamp<int64_t> (time - midnight, 0, secondsPerDay));
     if (timeOfDay < clock_times::auctionEnd)
         return { .minute = openingAuction, .threeSecondSlots = 0 };
     if (timeOfDay >= clock_times::close)
         return wholeDay;
-
-    // The lunch break doesn't count.
     const int secondsOpen = secondsOpenBy (timeOfDay);
     return { .minute = minuteAfterAuction + secondsOpen / 60, .threeSecondSlots = secondsOpen % 60 / secondsPerSlot };
 }
@@ -117,8 +105,7 @@ static int nextPrice (int price, int target, int tradesToGo, uint64_t random)
     return goesBack ? levelBeside (price, -directionToTarget) : price;
 }
 
-// The trades of a simulated minute are made up whenever they are needed. Only if a user took part in them are they
-// stored. This finds the stored trades of a minute. Null: it has none.
+// The trades of a minute, if they are stored because a user took part in them. Null otherwise.
 inline const SlotTrades* PathView::findStoredTrades (int minute) const
 {
     if (minutesWithManualTrade == nullptr || ! minutesWithManualTrade->contains (minute))
@@ -161,36 +148,27 @@ int PathView::countSlotsWithTrade (int minute) const
     return summary.lots > 0 ? 1 : 0;
 }
 
-// The trades of a simulated minute are numbered. The prices of number `first` and `last` are known. This makes up those
-// between them, so that the price wanders from one to the other.
+// Makes up the prices of the trades between two others, whose prices are known.
 static void fillPricesBetween (size_t first, size_t last, const Minute& minute, QuickRandom& random, SlotPrices& prices)
 {
     for (size_t trade = first; trade + 1 < last; ++trade)
     {
         const auto tradesToGo = static_cast<int> (last - trade);
         const int price = nextPrice (prices[trade], prices[last], tradesToGo, random());
-
-        // A random step may lead beyond the lowest or the highest price that the minute has.
         prices[trade + 1] = std::clamp (price, minute.low, minute.high);
     }
 }
 
-// Makes up the prices of the trades in a simulated minute. Its first, lowest, highest and last price are fixed.
+// Makes up the prices of a minute's trades. A rising minute first goes down to its lowest price, and then up to its highest one.
 static SlotPrices makePrices (const Minute& minute, int firstPrice, size_t tradeCount, uint64_t seed)
 {
-    // The price turns round at two of the trades, which are picked at random.
     const size_t last = tradeCount - 1, firstTurn = pickFirstTurn (last, seed), secondTurn = pickSecondTurn (firstTurn, last, seed);
-
-    // If the price rises in this minute, it first goes down to the lowest price, and then up to the highest one.
-    // Otherwise, it is the other way round.
     const bool isRising = minute.last >= firstPrice;
     SlotPrices prices {};
     prices[0] = firstPrice;
     prices[firstTurn] = isRising ? minute.low : minute.high;
     prices[secondTurn] = isRising ? minute.high : minute.low;
     prices[last] = minute.last;
-
-    // The trades between these four lead from one price to the next.
     QuickRandom random (seed);
     fillPricesBetween (0, firstTurn, minute, random, prices);
     fillPricesBetween (firstTurn, secondTurn, minute, random, prices);
@@ -232,23 +210,17 @@ void PathView::fillPrices (int minute, SlotPrices& out) const
 // Makes up how large a trade is, compared with others. Most are small, and a few are very large.
 static int64_t makeWeight (uint64_t random) { return static_cast<int64_t> ((32 + random % 32) << (random / 32 % 8)); }
 
-// Makes up how large the trades of a simulated minute are, compared with each other. The minute has 20 slots of three
-// seconds, with one trade each at most. Slots without trade have the price 0, and get the weight 0.
+// Makes up how large the trades of a minute are, compared with each other. Where nothing was traded, the weight is 0.
 static std::array<int64_t, slotsPerMinute> weightsOfTrades (const SlotPrices& prices, uint64_t seed, int minute)
 {
     std::array<int64_t, slotsPerMinute> weights {};
     for (size_t slot = 0; slot < slotsPerMinute; ++slot)
         if (prices[slot] != 0)
-        {
-            // Each slot of the day has a number of its own, and so its own random bits.
-            const size_t slotOfDay = size_t (minute * slotsPerMinute) + slot;
-            weights[slot] = makeWeight (randomBitsForSize (seed, slotOfDay));
-        }
+            weights[slot] = makeWeight (randomBitsForSize (seed, size_t (minute * slotsPerMinute) + slot));
     return weights;
 }
 
-// Divides lots (packets of shares) among the trades of a simulated minute, in proportion to their weights. They are
-// added to the lots that the trades already have.
+// Divides lots among the trades of a minute by weight, and adds them to those that they already have. If all weights are 0, nothing is added.
 static void addLots (int64_t lots, const std::array<int64_t, slotsPerMinute>& weights, SlotTrades& trades)
 {
     const auto sumOfWeights = sumOf (weights);
@@ -256,11 +228,10 @@ static void addLots (int64_t lots, const std::array<int64_t, slotsPerMinute>& we
     for (size_t i = 0; i < slotsPerMinute; ++i)
         if (weights[i] > 0)
         {
-            // Only the total so far is rounded, not each trade: so all lots are given away in the end.
             weightSoFar += weights[i];
-            const auto lotsDueSoFar = lots * weightSoFar / sumOfWeights;
-            trades[i].lots += static_cast<uint32_t> (lotsDueSoFar - lotsAdded);
-            lotsAdded = lotsDueSoFar;
+            const auto lotsDue = lots * weightSoFar / sumOfWeights;
+            trades[i].lots += static_cast<uint32_t> (lotsDue - lotsAdded);
+            lotsAdded = lotsDue;
         }
 }
 
@@ -340,18 +311,16 @@ static int64_t moveLotsToPrice (int price, SlotTrades& trades, int64_t missing)
     return missing;
 }
 
-// The highest price that a simulated minute has had by the end of each of its 20 slots of three seconds. If
-// `isHighestWanted` is false, it is the lowest one instead.
+// The highest price that a minute has had by the end of each three-second slot, or the lowest one if `isHighestWanted` is false.
 static SlotPrices highestOrLowestSoFar (int firstPrice, const SlotTrades& trades, bool isHighestWanted)
 {
     SlotPrices pricesSoFar;
-    int highestOrLowest = firstPrice;
+    int price = firstPrice;
     for (size_t slot = 0; slot < slotsPerMinute; ++slot)
     {
-        const int newPrice = trades[slot].lastPrice;
         if (trades[slot].hasTrade())
-            highestOrLowest = isHighestWanted ? std::max (highestOrLowest, newPrice) : std::min (highestOrLowest, newPrice);
-        pricesSoFar[slot] = highestOrLowest;
+            price = isHighestWanted ? std::max (price, trades[slot].lastPrice) : std::min (price, trades[slot].lastPrice);
+        pricesSoFar[slot] = price;
     }
     return pricesSoFar;
 }
@@ -419,25 +388,17 @@ static void changePricesToMeetTurnover (const Minute& minute, int firstPrice, Sl
         useHighestOrLowestOfMinute (minute, trades);
 }
 
-// Makes up the trades of a share in a simulated minute. The minute has 20 slots of three seconds, and there is at most
-// one trade in each of them.
+// Makes up the trades of a minute, at most one in each slot of three seconds.
 static void makeTrades (const PathView& day, int minuteNumber, SlotTrades& trades)
 {
     const auto& minute = day[minuteNumber];
     SlotPrices prices;
     day.fillPrices (minuteNumber, prices);
-
-    // Price 0 stands for a slot without trade. Each trade begins with a single lot, which is mostly 100 shares.
     for (size_t i = 0; i < slotsPerMinute; ++i)
         if (prices[i] != 0)
             trades[i] = { .lastPrice = prices[i], .lots = 1 };
-
-    // The other lots of the minute are divided at random, so that most trades are small and a few are very large.
     const auto otherLots = minute.lots - std::ranges::count_if (trades, &SlotTrade::hasTrade);
     addLots (otherLots, weightsOfTrades (prices, day.seedOfTrades, minuteNumber), trades);
-
-    // It is known how much money was paid in this minute: its turnover. Some lots get other prices, so that the trades
-    // add up to it.
     changePricesToMeetTurnover (minute, day.firstPriceOf (minuteNumber), trades);
 }
 
@@ -455,16 +416,13 @@ static double randomFactor (uint64_t random, size_t kind) { return static_cast<d
 static bool isPurchase (size_t kind) { return kind % 2 == 0; }
 static double partBought (const Flows& flows) { return double (purchasesIn (flows)) / double (std::max<int64_t> (1, sumOf (flows))); }
 
-// Makes up the weights by which the money of a simulated minute is divided among the kinds of orders: purchases and
-// sales, each of four sizes.
+// Makes up by which weights a minute's money is divided among the kinds of orders. While the price rises, purchases weigh more.
 static std::array<double, 8> makeWeights (const Flows& moneyLeftToday, int priceRise, uint64_t random)
 {
-    // While the price rises, purchases weigh more than sales: 1.25 to 0.75. While it falls, it is the other way round.
     const double weightOfPurchases = 1 + 0.25 * std::clamp (priceRise, -1, 1), weightOfSales = 2 - weightOfPurchases;
     std::array<double, 8> weights;
     for (size_t kind = 0; kind < weights.size(); ++kind)
     {
-        // Each kind has a fixed sum for the whole day. The more is left of it, the more it gets now.
         const double weight = isPurchase (kind) ? weightOfPurchases : weightOfSales;
         weights[kind] = static_cast<double> (moneyLeftToday[kind]) * weight * randomFactor (random, kind);
     }

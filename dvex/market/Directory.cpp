@@ -62,8 +62,7 @@ constexpr Home homes[] = {
     { "昆", "云南" }, { "云", "云南" }, { "秦", "陕西" }, { "齐", "山东" }, { "青", "青海" }, { "宁", "宁夏" }, { "江", "江苏" },
 };
 
-// Chooses the region of China where a simulated company is at home, as a row of `regionTable()`. Some names begin with
-// a word that tells it, such as "贵州" (Guizhou): `homes` lists these words. For all other companies, chance decides.
+// The region where a company is at home, as a row of the table: the one that its name tells, or any.
 int chooseRegion (std::string_view companyName, Random& random)
 {
     const auto regions = regionTable();
@@ -87,51 +86,37 @@ template <typename Table> int rowOf (const Table& table, std::string_view name)
 
 auto pickOne (const auto& list, Random& random) { return list[static_cast<size_t> (random.below (static_cast<int> (list.size())))]; }
 
-// Whether companies of an industry may be listed on a board, which is a section of the simulated stock exchange.
-// The boards ChiNext and STAR are for young companies: small ones whose shares cost much compared with what they earn.
+// Whether a board lists companies of an industry. ChiNext and STAR want small companies whose shares are expensive compared with their earnings.
 bool isListedOn (Board board, const Industry& industry)
 {
-    // The value of a typical company is given in hundred million yuan.
-    const bool areCompaniesSmall = industry.companyValue < 150;
+    constexpr unsigned sciences = technology | medicine | energy | material | machinery;
+    const bool areCompaniesSmall = industry.companyValue < 150;          // in hundred million yuan
     if (board == Board::chiNext)
         return areCompaniesSmall && industry.priceEarnings > 15;
-
-    // STAR only takes companies whose business is close to science.
-    constexpr unsigned sciences = technology | medicine | energy | material | machinery;
-    const bool isScience = (industry.business & sciences) != 0;
     if (board == Board::star)
-        return areCompaniesSmall && industry.priceEarnings >= 20 && isScience;
+        return areCompaniesSmall && industry.priceEarnings >= 20 && (industry.business & sciences) != 0;
     return true;
 }
 
-// Lists the rows of a table by number, each as many times as its weight says. So a random pick from this list finds
-// rows with a large weight more often.
+// The rows of a table, each as often as its weight says, so that a random one can be picked.
 template <typename Table, typename WeightOf> std::vector<int> rowsByWeight (const Table& table, const WeightOf& weightOf)
 {
     std::vector<int> rows;
     for (size_t row = 0; row < table.size(); ++row)
-    {
-        const auto timesListed = static_cast<size_t> (weightOf (table[row]));
-        rows.insert (rows.end(), timesListed, static_cast<int> (row));
-    }
+        rows.insert (rows.end(), static_cast<size_t> (weightOf (table[row])), static_cast<int> (row));
     return rows;
 }
 
-// Picks the industry of a simulated company, and returns its row in the table of industries.
-// `preset` holds what is fixed for a few companies. It is null for all others, and may leave the industry open.
+// Picks an industry for a company, as a row of the table: the one that `preset` names, or a random one whose companies may be listed on the board.
 int chooseIndustry (Board board, const PresetShare* preset, Random& random)
 {
     const auto industries = industryTable();
     if (preset != nullptr && preset->industry != nullptr)
         return rowOf (industries, preset->industry);
-
-    // The more companies work in an industry, the more often its row is in this list, and the more often it is picked.
-    static const auto rowsToPickFrom = rowsByWeight (industries, [] (const Industry& industry) { return industry.weight; });
-
-    // Picks again until the industry suits the board, the section of the exchange on which the company is listed.
+    static const auto rows = rowsByWeight (industries, [] (const Industry& industry) { return industry.weight; });
     while (true)
     {
-        const int row = pickOne (rowsToPickFrom, random);
+        const int row = pickOne (rows, random);
         if (isListedOn (board, industries[static_cast<size_t> (row)]))
             return row;
     }
@@ -145,23 +130,16 @@ const PresetShare* findPreset (std::string_view code)    // null: an ordinary co
     return found == std::end (presetShares) ? nullptr : found;
 }
 
-// Makes up the price that a share usually has. It is in yuan, but B shares, which are made for foreign investors, cost
-// US dollars in Shanghai and Hong Kong dollars in Shenzhen. `luck` is 0 on average; with more, most shares cost more.
+// Makes up a share's usual price: in yuan, or for B shares in US dollars in Shanghai and in Hong Kong dollars in Shenzhen.
 double choosePrice (const Share& share, const Industry& industry, double luck, Random& random)
 {
     const double typicalBSharePrice = share.isInShanghai ? 0.5 : 4;
     if (share.isBShare())
         return std::max (0.2, typicalBSharePrice * exponential (0.4 * random.normal()));
-
-    // A risk warning means that the company is in trouble. Its shares are cheap: 2.2 to 6.2 yuan.
     if (share.hasRiskWarning)
         return 2.2 + 4 * random.fraction();
-
-    // In some industries, investors pay many times what a company earns in a year (`priceEarnings`): shares cost more.
     const double typicalPrice = 13 * (0.5 + industry.priceEarnings / 50);
     const double price = typicalPrice * exponential (0.6 * luck);
-
-    // Shares on the STAR board, which is for young technology companies, cost more than others.
     return std::max (1.8, share.board == Board::star ? 1.7 * price : price);
 }
 
@@ -211,39 +189,26 @@ void setPriceAndShareCount (Share& share, double relativeSize, const Industry& i
 int chooseYear (int first, Random& random) { return random.below (100) < 45 ? first : first + random.below (2024 - first); }
 int64_t openingOf (Board board) { return board == Board::star ? timeOfDate (2019, 7, 22) : 0; }
 
-// Makes up the day on which a share was first traded at the exchange. Trading days are numbered from 0, the first one
-// in 2010. `range` is the range of codes to which the share's code belongs.
+// Makes up the number of the trading day on which a share was listed. It is 0 for all days before 2011.
 int chooseListedDay (const CodeRange& range, Random& random)
 {
-    // Day 0 also stands for all days before it, and for the whole year 2010.
     const int year = chooseYear (range.firstYear, random);
     if (year < 2011)
         return 0;
-
-    // Picks one of a hundred trading days from the beginning of that year on or, if that was later, from when the
-    // share's part of the exchange (its board) was opened.
-    const auto earliestTime = std::max (timeOfDate (year, 1, 1), openingOf (range.board));
-    const int firstDay = firstTradingDayFrom (earliestTime);
+    const int firstDay = firstTradingDayFrom (std::max (timeOfDate (year, 1, 1), openingOf (range.board)));
     return firstDay + random.below (100);
 }
 
-// Gives a share the properties that the program fixes for it in `preset`, in place of made-up ones. This concerns some
-// well-known companies, and shares that always show users something special, such as a sharp rise.
+// Gives a share the properties that `preset` holds. Unless its board is young, it was listed before the exchange's records begin.
 void applyPreset (Share& share, const PresetShare& preset)
 {
     share.scenario = preset.scenario;
     share.usualPrice = preset.price;
-
-    // All shares of these companies circulate, which means that they can be traded.
     share.circulatingShares = share.totalShares = preset.circulatingShares;
-
-    // Whether foreign investors may buy it through Hong Kong (Stock Connect), and whether it can be bought on credit.
     share.isInStockConnect = preset.isInStockConnect;
     share.isOnMarginList = preset.isOnMarginList;
-
-    // 0 stands for all days before the exchange's records begin. On boards for young companies, the made-up day stays.
     if (! share.isOnYoungBoard())
-        share.listedDay = 0;
+        share.listedDay = 0;                             // 0 stands for all days before the records
 }
 
 bool isSafe (const Share& share, const Industry& i) { return share.usualPrice * share.totalShares > 3e10 || i.business == finance; }
@@ -290,69 +255,49 @@ v1::ObjInfo infoOf (const std::string& code, const std::string& name, int type, 
     return { .code = code, .name = name, .shortCode = code.substr (2), .kind = kind, .type = type };
 }
 
-// What lists and searches know of a share, such as the decimals of its price, and how far that may move on a day.
+// What lists and searches know of a share, with the decimals of its price and how far that may move on a day.
 v1::ObjInfo infoOfShare (const Share& share, const std::string& code, const std::string& name)
 {
-    const auto type = share.isBShare() ? securityTypes::bShare : securityTypes::share;
-    auto info = infoOf (code, name, type, searchKinds::share);
-
-    // B shares are traded in foreign money: in Shanghai in US dollars, with three decimals instead of two.
+    constexpr int inStockConnect = 3;                    // foreign investors may buy it through Hong Kong
+    auto info = infoOf (code, name, share.isBShare() ? securityTypes::bShare : securityTypes::share, searchKinds::share);
     if (share.isBShare() && share.isInShanghai)
-        info.decimals = 3;
-
-    // Through Stock Connect, foreign investors may buy a share by way of Hong Kong.
-    constexpr int inStockConnect = 3;
+        info.decimals = 3;                               // prices in US dollars
     if (share.isInStockConnect)
         info.connect = inStockConnect;
-
     info.limit = share.limitPercent / 100.0;
     return info;
 }
 
-// Whether a company carries a risk warning: "ST" before the name of its share, as after years of losses. `preset` says
-// it for the few companies whose properties the program fixes, and is null for all others.
+// Whether a company carries a risk warning ("ST"), as after years of losses. This is made up (4% do, but no banks) unless `preset` says it.
 bool chooseRiskWarning (const CodeRange& range, const Industry& industry, const PresetShare* preset, Random& random)
 {
     if (preset != nullptr)
         return preset->hasRiskWarning;
-
-    // Chance gives a warning to 4% of the companies on the main board, but to none in finance.
     return range.board == Board::main && random.below (100) < 4 && industry.business != finance;
 }
 
-// Makes up whether a share is in Stock Connect, so that investors from Hong Kong may trade it,
-// and whether it is on the margin list, so that it can be bought on credit.
+// Makes up whether investors from Hong Kong may trade a share (Stock Connect), and whether it can be bought on credit (margin list).
 void chooseWaysToTrade (Share& share, Random& random)
 {
-    // Neither is possible for B shares, which are traded in foreign money, or if the exchange warns of a share's risk.
     const bool isSound = ! share.isBShare() && ! share.hasRiskWarning;
-    constexpr double fourBillionYuan = 4e9;
-    const bool isLarge = share.usualValue() > fourBillionYuan;
-
-    // Of the shares that are good enough, 88 percent are in Stock Connect, and 72 percent on the margin list.
-    share.isInStockConnect = isSound && isLarge && random.below (100) < 88;
+    const bool isLarge = share.usualValue() > 4e9;       // yuan
+    share.isInStockConnect = isSound && isLarge && random.below (100) < 88;              // 88% of them
     share.isOnMarginList = isSound && random.below (100) < 72;
 }
 
 void roundShareCounts (Share& s) { for (auto* count : { &s.circulatingShares, &s.totalShares }) *count = std::floor (*count / 10000) * 10000; }
 
-// Makes up a company, all but its name. `preset` holds what the program fixes for a few companies, such as well-known
-// ones, and is null for all others.
+// Makes up a company without its name. `preset` holds what is given for a well-known company; it is null for all others.
 Share makeShare (const std::string& code, const CodeRange& range, const PresetShare* preset, Random& random)
 {
-    // The steps draw random numbers one after the other. In another order, they would make up other companies.
     Share share { .key = random.next(), .board = range.board, .isInShanghai = code.starts_with ("SH") };
     share.industry = chooseIndustry (range.board, preset, random);
     const auto& industry = industryTable()[static_cast<size_t> (share.industry)];
     share.hasRiskWarning = chooseRiskWarning (range, industry, preset, random);
-
-    // The price may move by so many percent in a day. Boards for young companies allow most, a risk warning least.
     share.limitPercent = share.isOnYoungBoard() ? 20 : share.hasRiskWarning ? 5 : 10;
     setPriceAndShareCount (share, range.companySize, industry, random);
     share.listedDay = chooseListedDay (range, random);
     chooseWaysToTrade (share, random);
-
-    // What is fixed replaces what was made up so far. The last steps build on it.
     if (preset != nullptr)
         applyPreset (share, *preset);
     setProspects (share, industry, code);
@@ -498,38 +443,26 @@ void Directory::makeShares()
         }
 }
 
-// How often companies with this kind of business are given a theme, compared with other themes. A theme is something
-// that companies of several industries can have in common, such as artificial intelligence.
+// How often companies of a kind of business belong to a theme, compared with other themes. A theme that fits every business counts less.
 static int weightOf (const Theme& theme, unsigned business)
 {
-    // Each bit stands for a kind of business. If the two have none in common, the theme doesn't fit.
     if ((theme.businesses & business) == 0)
         return 0;
-
-    // A theme that fits only some kinds of business counts four times as much as one that fits all.
     return theme.businesses == everyBusiness ? theme.weight : 4 * theme.weight;
 }
 
-// Makes up which themes a company belongs to, such as artificial intelligence. There is at least one. Themes are known
-// by their rows in themeTable().
+// Makes up which themes a company belongs to, such as artificial intelligence. There is at least one.
 static std::set<int> chooseThemes (const Share& share, const std::vector<int>& fittingThemes)
 {
     static const int marginTrading = rowOf (themeTable(), "融资融券"), specialisedCompanies = rowOf (themeTable(), "专精特新");
-
-    // Draws one to six times. The same theme may be drawn again, but counts only once.
     Random random (randomBits (share.key, forThemes));
     std::set<int> themes;
     for (int draws = 1 + random.below (6); draws > 0; --draws)
         themes.insert (pickOne (fittingThemes, random));
-
-    // Margin trading means that a share can be bought with borrowed money. This theme isn't left to chance, because it
-    // is already known of which shares this is true.
     if (share.isOnMarginList)
         themes.insert (marginTrading);
     else
         themes.erase (marginTrading);
-
-    // Perhaps no other theme was drawn.
     if (themes.empty())
         themes.insert (specialisedCompanies);
     return themes;
@@ -544,15 +477,11 @@ void Directory::addShare (Share share, const v1::ObjInfo& info)
     shareCodes.push_back (info.code);
 }
 
-// Adds a share, an index or a sector, so that it can be found by its code, such as "SH600000".
+// Adds a share, an index or a sector, so that it can be found by its code.
 Directory::Entry& Directory::addSecurity (const v1::ObjInfo& info)
 {
     auto& entry = entries[info.code];
-
-    // The list has room for all securities from the beginning, so this pointer stays valid when more are added.
     entry.info = &securityList.emplace_back (info);
-
-    // Users also search by initials: the first letters of how the characters of a Chinese name are read.
     entry.initials = initialsOfText (info.name);
     return entry;
 }
@@ -585,18 +514,13 @@ template <typename Condition> static std::vector<int> numbersOf (const std::vect
     return numbers;
 }
 
-// Adds a sector: the shares of an industry or a region, or those with a theme such as artificial intelligence. `kind`
-// says which of the three it is (see `blockKinds`), and `numberInCode` is 881101 for the code "QZ881101".
-void Directory::addSector (int numberInCode, const char* name, int kind, const std::vector<int>& shares)
+// Adds an industry, a region or a theme, with the numbers of its shares.
+void Directory::addSector (int number, const char* name, int kind, const std::vector<int>& shares)
 {
-    const auto code = "QZ" + std::to_string (numberInCode);
-
-    // As a security, the sector can be searched for and has prices, like a share. As a block, it has members.
+    const auto code = "QZ" + std::to_string (number);
     addSecurity (infoOf (code, name, securityTypes::sector, searchKinds::sector));
     sectorCodes[kind].push_back (code);
     addBlock ({ .id = code, .name = name, .code = code, .kind = kind }, shares);
-
-    // Each share has a list of its sectors, too. Shares and sectors are known by their numbers there.
     const int sector = findBlock (code);
     for (const int share : shares)
         sectorsOfShares[static_cast<size_t> (share)].push_back (sector);
@@ -628,27 +552,20 @@ void Directory::addIndustriesAndRegions()
         addSector (firstRegionCode + static_cast<int> (row), regions[row], blockKinds::region, sharesByRegion[row]);
 }
 
-// Lists the themes that fit each industry, such as artificial intelligence for software, as rows of `themeTable()`.
-// Each is listed as many times as its weight says, so that a random pick finds common themes more often.
+// The themes that fit each industry. Each stands there as often as its weight says, so that a random pick finds common themes more often.
 static std::vector<std::vector<int>> themesByIndustry()
 {
-    std::vector<std::vector<int>> themesOfIndustries;
+    std::vector<std::vector<int>> list;
     for (const auto& industry : industryTable())
-    {
-        const auto weightInIndustry = [&] (const Theme& theme) { return weightOf (theme, industry.business); };
-        themesOfIndustries.push_back (rowsByWeight (themeTable(), weightInIndustry));
-    }
-    return themesOfIndustries;
+        list.push_back (rowsByWeight (themeTable(), [&] (const Theme& theme) { return weightOf (theme, industry.business); }));
+    return list;
 }
 
-// Makes up which shares belong to each theme, such as artificial intelligence. The result has a list of share numbers
-// for each row of `themeTable()`.
+// Makes up which shares belong to each theme, such as artificial intelligence.
 static std::vector<std::vector<int>> chooseSharesOfThemes (const std::vector<Share>& shares)
 {
     const auto fittingThemes = themesByIndustry();
     std::vector<std::vector<int>> sharesByTheme (themeTable().size());
-
-    // Only A shares have themes: those made for investors in China. B shares, for foreign investors, have none.
     for (const auto& share : shares)
         if (isAShare (share))
             for (const int theme : chooseThemes (share, fittingThemes[static_cast<size_t> (share.industry)]))
@@ -656,46 +573,35 @@ static std::vector<std::vector<int>> chooseSharesOfThemes (const std::vector<Sha
     return sharesByTheme;
 }
 
-// Adds a sector for each theme, such as artificial intelligence, with the shares that belong to it. Two more sectors
-// hold the shares that foreign investors may buy through Hong Kong: one those of Shanghai, one those of Shenzhen.
+// Adds a sector for each theme, and two sectors with fixed codes for the shares that foreign investors may buy.
 void Directory::addThemes()
 {
     struct Sector { const char* name; std::vector<int> shares; };
-
-    // They are ordered by the number in their codes: 885520 stands for "QZ885520".
-    std::map<int, Sector> sectors;
-
-    // The program asks for these two by their codes, so their numbers are fixed.
+    std::map<int, Sector> sectors;                       // by code
     sectors[885520] = { "沪股通", numbersOf (shareList, isInShanghaiConnect) };
     sectors[885694] = { "深股通", numbersOf (shareList, isInShenzhenConnect) };
 
-    // The themes take the next numbers that are free.
     const auto sharesByTheme = chooseSharesOfThemes (shareList);
-    int freeNumber = 885301;
+    int code = 885301;
     for (size_t theme = 0; theme < sharesByTheme.size(); ++theme)
     {
-        while (sectors.contains (freeNumber))
-            ++freeNumber;
-        sectors[freeNumber] = { themeTable()[theme].name, sharesByTheme[theme] };
+        while (sectors.contains (code))
+            ++code;
+        sectors[code] = { themeTable()[theme].name, sharesByTheme[theme] };
     }
-    for (const auto& [numberInCode, sector] : sectors)
-        addSector (numberInCode, sector.name, blockKinds::theme, sector.shares);
+    for (const auto& [number, sector] : sectors)
+        addSector (number, sector.name, blockKinds::theme, sector.shares);
 }
 
-// Finds the shares of a stock index that counts only large companies of its market, such as the 181st to the 560th by
-// size. The result holds the numbers of these shares, in the order of their codes.
+// The shares of an index that counts the largest companies of its market, from one rank up to another. They are in the order of their codes.
 static std::vector<int> largestOfMarket (const Index& index, const std::vector<const Share*>& largestFirst)
 {
-    std::vector<int> sharesOfMarket;
+    std::vector<int> market;
     for (const auto* share : largestFirst)
         if (index.isOfMarket (*share))
-            sharesOfMarket.push_back (share->number);
-
-    // Ranks are counted from 0: the 181st to the 560th have a `firstRank` of 180 and an `endRank` of 560.
-    const auto sharesOfIndex = sharesOfMarket | std::views::take (index.endRank) | std::views::drop (index.firstRank);
-    std::vector<int> numbers (sharesOfIndex.begin(), sharesOfIndex.end());
-
-    // Shares are numbered in the order of their codes.
+            market.push_back (share->number);
+    const auto ranks = market | std::views::take (index.endRank) | std::views::drop (index.firstRank);
+    std::vector<int> numbers (ranks.begin(), ranks.end());
     std::ranges::sort (numbers);
     return numbers;
 }
@@ -720,48 +626,35 @@ static std::vector<int> allOfMarket (const Index& index, const std::vector<Share
     return numbersOf (shares, [&] (const Share& share) { return index.isOfMarket (share) && hasLastingPast (share); });
 }
 
-// Adds all stock indices. An index shows how the prices of some shares move together: those of a whole market, or of
-// the largest companies in it.
+// Adds all stock indices with the shares that belong to them.
 void Directory::addIndices()
 {
     const auto largestFirst = sortedBySize (shareList);
     for (const auto& index : indices)
     {
         auto shares = index.countsWholeMarket() ? allOfMarket (index, shareList) : largestOfMarket (index, largestFirst);
-
-        // Users can look at an index like at a single share, and also at the group of its shares, called a block.
         addSecurity (infoOf (index.code, index.name, securityTypes::index, searchKinds::index));
         indexCodes.emplace_back (index.code);
         addBlock ({ .id = index.code, .name = index.name, .code = index.code }, std::move (shares));
     }
 }
 
-// Adds the lists of shares that the terminal can show. It asks for each list by its id, so the ids are fixed. The
-// shares are traded on two stock exchanges, in Shanghai and in Shenzhen.
+// Adds the lists of shares that the terminal asks for by their ids, such as all shares of the STAR board.
 void Directory::addListsOfShares()
 {
     const auto addShares = [&] (const char* id, const char* name, auto isIn) { addBlock ({ .id = id, .name = name }, numbersOf (shareList, isIn)); };
-
-    // A shares are made for investors in China.
     addShares ("qz_1_sec_8", "沪深A股", isAShare);
     addShares ("SHind365", "上证A股", isShanghaiA);
     addShares ("SZI00051", "深证A股", isShenzhenA);
-
-    // Boards are parts of a stock exchange for certain companies: STAR and ChiNext are for young ones.
     addShares ("qz_1_sec_101", "科创板", isOnStarBoard);
     addShares ("SZI00052", "中小板", isOnSmallBoard);
     addShares ("SZI00131", "创业板", isOnChiNext);
-
-    // B shares are made for foreign investors.
     addShares ("SHind366", "上证B股", isShanghaiB);
     addShares ("SZI00132", "深证B股", isShenzhenB);
-
-    // Foreign investors may also buy these A shares, through Hong Kong.
     addShares ("qz_1_sec_10", "沪深股通", [] (const Share& share) { return share.isInStockConnect; });
 }
 
-// Adds the lists of sectors and of stock indices that the terminal can show. It asks for each list by its id, so the
-// ids are fixed. Sectors are of three kinds: industries, regions, and themes such as artificial intelligence.
+// Adds the lists of sectors and indices that the terminal asks for by their ids, such as all indices of Shanghai.
 void Directory::addListsOfSectorsAndIndices()
 {
     std::vector<std::string> allSectors, shanghaiIndices, shenzhenIndices;
@@ -770,22 +663,17 @@ void Directory::addListsOfSectorsAndIndices()
     std::ranges::sort (allSectors);
     for (const auto& code : indexCodes)
         (code.starts_with ("SH") ? shanghaiIndices : shenzhenIndices).push_back (code);
-
-    // The members of these lists are given by their codes. The empty braces say that none of them is a share.
     const auto addCodes = [&] (auto id, auto name, std::vector<std::string> codes) { addBlock ({ .id = id, .name = name, .members = codes }, {}); };
     addCodes ("qz_1_sec_1", "全部板块", allSectors);
     addCodes ("qz_1_sec_3", "概念板块", sectorCodes[blockKinds::theme]);
     addCodes ("qz_1_sec_4", "地区板块", sectorCodes[blockKinds::region]);
     addCodes ("qz_1_sec_5", "行业板块", sectorCodes[blockKinds::industry]);
-
-    // The most important indices, and then all of each stock exchange.
     addCodes ("qz_1_sec_2", "重要指数", { "SH000001", "SZ399001", "SZ399006", "SH000688", "SH000300", "SH000016", "SZ399005", "SZ399106" });
     addCodes ("qz_1_sec_6", "上证指数", shanghaiIndices);
     addCodes ("qz_1_sec_7", "深证指数", shenzhenIndices);
 }
 
-// Finds what has a code or an id, such as "SH600000": a share, an index or another group of shares. Small letters count
-// like capital ones. If there is nothing, the entry is empty.
+// What is listed under a code, in capital or small letters; an empty entry if there is nothing.
 const Directory::Entry& Directory::entryOf (std::string_view code) const
 {
     static const Entry nothing;
@@ -798,24 +686,20 @@ const Share* Directory::findShare (std::string_view code) const { return entryOf
 std::string_view Directory::initialsOf (std::string_view code) const { return entryOf (code).initials; }
 int Directory::findBlock (std::string_view idOrCode) const { return entryOf (idOrCode).block; }
 
-// A block is a group of shares: an index, a sector or a list. This returns what the program knows of it, with the codes
-// of its shares.
+// An index, a sector or a list. The codes of its members are written when it is asked for the first time.
 const v1::stBlock& Directory::block (int number) const
 {
     auto& block = blocks[static_cast<size_t> (number)];
-
-    // The codes are only written when the block is asked for the first time. Several threads may do that at once.
     std::call_once (block.areMembersWritten, [&]
     {
         block.record.members.reserve (block.shares.size());
-        for (const int shareNumber : block.shares)
-            block.record.members.push_back (shareList[static_cast<size_t> (shareNumber)].info->code);
+        for (const int share : block.shares)
+            block.record.members.push_back (shareList[static_cast<size_t> (share)].info->code);
     });
     return block.record;
 }
 
-// The list in which a share, an index or a sector stands, so that users can go on to the next one. It has the codes of
-// all of the same kind.
+// The codes of all securities of the same kind: shares, indices, industries, regions or themes.
 const std::vector<std::string>& Directory::codesOfSameKind (std::string_view code) const
 {
     static const std::vector<std::string> none;
@@ -824,8 +708,6 @@ const std::vector<std::string>& Directory::codesOfSameKind (std::string_view cod
         return none;
     if (info->type == securityTypes::index)
         return indexCodes;
-
-    // There are three kinds of sectors: industries, regions and themes. Each has a list of its own.
     if (info->type == securityTypes::sector)
         return sectorCodes.at (block (findBlock (code)).kind);
     return shareCodes;

@@ -222,48 +222,38 @@ int64_t Exchange::now() const { return inside->clock.now(); }
 void    Exchange::moveClock (int64_t time, std::optional<double> speed) { inside->clock.move (time, speed); }
 int64_t Exchange::currentDay() const { return inside->clock.present().midnight; }
 
-// Finds the day whose prices are shown as the present ones of a share, an index or a sector. Days are given by the time
-// of their midnight.
+// The day that the quotes of a security speak of. If a file gives its prices, this is the latest day in the file up to today; otherwise it is today.
 int64_t Exchange::currentDay (const std::string& code) const
 {
-    // Mostly, this is the latest day on which the exchange was open.
-    const auto latestTradingDay = currentDay();
-
-    // A few have their prices in a file, which may end earlier. Its latest day so far then stays the present one.
+    const auto today = currentDay();
     if (const auto* daysInFile = inside->files.fixedBarsOf (code))
         for (const auto& day : *daysInFile | std::views::reverse)
-            if (day.time <= latestTradingDay)
+            if (day.time <= today)
                 return day.time;
-    return latestTradingDay;
+    return today;
 }
 
-// The simulated exchange has a clock of its own. This sets it to half a minute before the auction with which the next
-// trading day begins.
+// Sets the clock to half a minute before the first auction of the next trading day.
 void Exchange::moveClockToNextDay()
 {
     const auto nextDay = inside->clock.present().day + 1;
-
-    // The exchange only knows its trading days for some years ahead.
     if (nextDay < std::ssize (allTradingDays()))
         moveClock (midnightOf (nextDay) + clock_times::auctionStart - 30);
 }
 
-// All days on which the exchange is open, from ten years ago to the end of this year. Each is given by its midnight.
+// All trading days from ten years ago to the end of this year.
 std::vector<int64_t> Exchange::tradingDays() const
 {
     const auto& days = allTradingDays();
-    const auto tenYearsAgo = monthsBefore (currentDay(), 120), startOfNextYear = timeOfDate (yearOf (now()) + 1, 1, 1);
-    return { std::ranges::lower_bound (days, tenYearsAgo), std::ranges::lower_bound (days, startOfNextYear) };
+    const auto tenYearsAgo = monthsBefore (currentDay(), 120), nextYear = timeOfDate (yearOf (now()) + 1, 1, 1);
+    return { std::ranges::lower_bound (days, tenYearsAgo), std::ranges::lower_bound (days, nextYear) };
 }
 
-// Whether shares can be traded at a time. The auctions count, too: before the opening and at the close, orders are
-// collected for some minutes, and then traded at a single price.
+// Whether shares can be traded at a time. The auctions before the opening and at the close count.
 bool Exchange::isTrading (int64_t time) const
 {
     using namespace clock_times;
     const auto midnight = beijingMidnight (time), secondOfDay = time - midnight;
-
-    // There is a long break at noon.
     const bool isMorning = secondOfDay >= auctionStart && secondOfDay < morningEnd;
     const bool isAfternoon = secondOfDay >= afternoonStart && secondOfDay < close;
     return isTradingDay (midnight) && (isMorning || isAfternoon);
@@ -295,8 +285,7 @@ std::vector<const v1::stBlock*> Exchange::sectorsOf (const std::string& code) co
     return share == nullptr ? std::vector<const v1::stBlock*>() : inside->blocksOf (inside->directory.sectorsOfShare (share->number));
 }
 
-// Finds the industry, the region or the first theme that a share belongs to. `kind` says which of the three (see
-// `blockKinds`). Null: it has none, like all B shares, which are made for foreign investors.
+// The industry, the region or the first theme that a share belongs to; null: it has none.
 const v1::stBlock* Exchange::sectorOf (const std::string& code, int kind) const
 {
     const auto sectors = sectorsOf (code);
@@ -310,8 +299,7 @@ Snapshot Exchange::snapshot (const std::string& code) const
     return info == nullptr ? Snapshot() : inside->quotes.snapshot (*info, inside->clock.present());
 }
 
-// Finds one figure of each share, index or sector in a list, such as its price. `fieldId` says which figure. Where it
-// isn't known, the result is `dvex::unknown`.
+// One figure of each security in a list, such as its price.
 std::vector<double> Exchange::fieldValues (std::span<const std::string> codes, int fieldId) const
 {
     const auto present = inside->clock.present();
@@ -321,9 +309,6 @@ std::vector<double> Exchange::fieldValues (std::span<const std::string> codes, i
         if (const auto* info = find (codes[i]))
             values[i] = inside->quotes.value (*info, present, fieldId);
     };
-
-    // The first long list of a day takes long, as the day of each share has to be simulated. So several threads share
-    // the work. Later lists use what has been found.
     if (inside->takesLong (codes.size(), present.day))
         parallelFor (codes.size(), findValue);
     else
@@ -367,18 +352,14 @@ std::vector<v1::stPriVol> Exchange::priceVolumes (const std::string& code) const
     return inside->quotes.priceVolumes (code, inside->clock.present());
 }
 
-// Reads the latest bars of a chart before a time, at most `count`. A bar holds the first, highest, lowest and last
-// price of a period, such as a day. `hasEarlier` tells the caller whether the chart goes further back.
+// The latest bars of a chart that end before a time, at most `count` of them. `hasEarlier` tells whether the chart has earlier ones.
+// If an index or a sector is shown by day, only its latest `barsWithHighAndLow` bars have exact highest and lowest prices: finding these takes long.
 std::vector<v1::HisQuote> Exchange::bars (const std::string& code, int period, size_t count, int64_t before,
     Adjustment adjustment, bool* hasEarlier, size_t barsWithHighAndLow) const
 {
-    // The exact highest and lowest prices of an index or a sector take long to find. If each bar is a day, only the
-    // latest `barsWithHighAndLow` bars have them.
     std::vector<v1::HisQuote> bars;
     if (const auto* info = find (code))
         bars = inside->charts.barsAndSomeEarlier (*info, inside->clock.present(), { period, count, before, adjustment, barsWithHighAndLow });
-
-    // If there are more bars than wanted, the chart goes further back. The earlier ones have shown this, and can go.
     const bool areEarlierIncluded = bars.size() > count;
     if (areEarlierIncluded)
         bars.erase (bars.begin(), bars.end() - static_cast<std::ptrdiff_t> (count));
@@ -393,15 +374,12 @@ std::vector<v1::HisQuote> Exchange::dayBars (const std::string& code, size_t cou
     return bars (code, dayPeriod, count, before, adjustment, nullptr, barsWithHighAndLow);
 }
 
-// What a share, an index or a sector did in each minute of a day, for its chart. `day` is any time of that day, or 0
-// for the latest trading day.
+// The minutes of a day, which is today if `day` is 0. Days without trade, such as Sundays, have none.
 MinuteDay Exchange::minutes (const std::string& code, int64_t day) const
 {
     const auto* info = find (code);
     const auto present = inside->clock.present();
     const auto midnight = day == 0 ? present.midnight : beijingMidnight (day);
-
-    // Days without trade, such as Sundays, have no minutes.
     if (info == nullptr || ! isTradingDay (midnight))
         return {};
     return inside->charts.minutes (*info, present, tradingDayNumber (midnight));
@@ -471,17 +449,13 @@ std::vector<SharePrices> Exchange::pricesAt (std::span<const std::string> codes,
     });
 }
 
-// How much money was paid for each share on a day until a time, in yuan.
+// What was traded of each share on a day until a time, in yuan.
 std::vector<double> Exchange::amountsUntil (std::span<const std::string> codes, int64_t time) const
 {
-    // readShares() calls this function for each share that was traded on that day. The others get 0.
     return inside->readShares<double> (codes, time, [&] (const Share& share, const DayBar& bar, const Present& moment)
     {
-        // The exchange is simulated, so `bar` always has the amount of the whole day, even before the day is over.
         if (inside->isDayOver (share, moment))
             return bar.units.amountToYuan (bar.amount);
-
-        // During the day, only the minutes that are over count.
         const auto minutes = inside->shares.minutesOfDay (share, bar);
         int64_t amount = 0;
         for (int minute = 0; minute < moment.progress.minute; ++minute)
@@ -554,32 +528,26 @@ double Exchange::latestDividend (const std::string& code, int64_t time) const
 
 static bool isTradedOn (int day, const DailyModel& model, const Share& share) { return model.latestTradingDay (share, day) == day; }
 
-// Sometimes, trade in a share is suspended: nobody can buy or sell it for some days. This counts these trading days.
-// `day` is one of them.
+// For how many trading days a share is suspended around a day on which it isn't traded.
 static int lengthOfSuspension (const DailyModel& model, const Share& share, int day)
 {
     const int lastDayBefore = model.latestTradingDay (share, day);
-
-    // This may look into the future: as the exchange is simulated, it is already known when trade begins again.
     int firstDayAfter = day + 1;
     while (! isTradedOn (firstDayAfter, model, share))
         ++firstDayAfter;
     return firstDayAfter - lastDayBefore - 1;
 }
 
-// Lists the days on which trade in a share was suspended or taken up again. A company can have it suspended for some
-// days while it prepares something large, such as buying another company.
-static void addSuspensions (std::vector<CompanyEvent>& list, const DailyModel& model, const Share& share, int firstDay, int lastDay)
+// Adds the days on which trade in a share was suspended or taken up again.
+static void addSuspensions (std::vector<CompanyEvent>& list, const DailyModel& model, const Share& share, int first, int last)
 {
-    bool wasTraded = isTradedOn (firstDay - 1, model, share);
-    for (int day = firstDay; day <= lastDay; ++day)
+    bool wasTraded = isTradedOn (first - 1, model, share);
+    for (int day = first; day <= last; ++day)
     {
         const bool isTraded = isTradedOn (day, model, share);
         if (wasTraded && ! isTraded)
             list.push_back ({ .kind = CompanyEvent::Kind::suspension, .code = share.info->code, .day = midnightOf (day),
                               .daysSuspended = lengthOfSuspension (model, share, day) });
-
-        // `lengthOfSuspension` needs a day without trade: the day before was the last one.
         if (isTraded && ! wasTraded)
             list.push_back ({ .kind = CompanyEvent::Kind::resumption, .code = share.info->code, .day = midnightOf (day),
                               .daysSuspended = lengthOfSuspension (model, share, day - 1) });
@@ -672,14 +640,11 @@ const Buyers&  Exchange::buyers() const { return inside->buyers; }
 const ShareFigures& Exchange::figures() const { return inside->figures; }
 const PeriodFlows& Exchange::periodFlows() const { return inside->periodFlows; }
 
-// Makes a trade that somebody enters by hand on the simulated exchange. Returns false if it isn't possible now, or not
-// at this price.
+// Makes a trade that somebody enters by hand. Returns false if it isn't possible now or at this price.
 bool Exchange::trade (const std::string& code, double price, int64_t volume)
 {
     const auto* share = inside->directory.findShare (code);
     const auto present = inside->clock.present();
-
-    // Before the opening and the close, an auction finds one price for all orders. There are no single trades then.
     const auto secondOfDay = present.time - present.midnight;
     const bool isAuction = secondOfDay < clock_times::open || secondOfDay >= clock_times::closingAuctionStart;
     const bool canTradeNow = isTrading (present.time) && ! isAuction;

@@ -14,15 +14,11 @@ namespace market
 {
 namespace
 {
-// Splits a line of a file at its commas: "10:31,10.2" has the fields "10:31" and "10.2".
+// What stands between the commas of a line. Blanks behind the last field and the line end of Windows are left out.
 std::vector<std::string_view> fieldsOf (std::string_view line)
 {
     std::vector<std::string_view> fields;
-
-    // Removes blanks at the end, and the "\r" with which each line of a Windows file ends.
     line = line.substr (0, line.find_last_not_of ("\r ") + 1);
-
-    // Takes one field after the other off the line. The last one has no comma behind it.
     while (true)
     {
         const auto comma = line.find (',');
@@ -35,53 +31,41 @@ std::vector<std::string_view> fieldsOf (std::string_view line)
 
 constexpr double impossiblePrice = 1e5, hugeNumber = 1e13;
 
-// Reads the numbers in a line of a file with prices. The first field is skipped, as it holds a day or a time. Returns
-// false if there are too many or too few numbers, or if one is unreadable, negative or huge.
-bool readNumbers (const std::vector<std::string_view>& fields, std::initializer_list<double*> numbers)
+// Reads the numbers that follow the first field of a line. Returns false if there are too many or too few, or if one is unreadable, negative or huge.
+bool readNumbers (const std::vector<std::string_view>& fields, std::initializer_list<double*> values)
 {
-    if (fields.size() != numbers.size() + 1)
+    if (fields.size() != values.size() + 1)
         return false;
     auto field = fields.begin();
-    for (double* number : numbers)
+    for (double* value : values)
     {
         ++field;
         const char* endOfField = field->data() + field->size();
-        const auto [end, error] = std::from_chars (field->data(), endOfField, *number);
+        const auto [end, error] = std::from_chars (field->data(), endOfField, *value);
         const bool isReadable = error == std::errc() && end == endOfField;
-
-        // `from_chars` also reads "nan". All comparisons with it are false, so only a condition with "!" refuses it.
-        if (! isReadable || ! (*number >= 0 && *number < hugeNumber))
+        if (! isReadable || ! (*value >= 0 && *value < hugeNumber))
             return false;
     }
     return true;
 }
 
-// Reads a day from a file with prices, such as "2024-05-10,10.1,10.4,10.0,10.2,51300,523260". The last two numbers say
-// how many shares were traded, and for how much money. Returns false if the line is unreadable or contradicts itself.
+// Reads a day such as "2024-05-10,10.1,10.4,10.0,10.2,51300,523260". Returns false if it can't be read, or if its prices contradict each other.
 bool readDay (std::string_view line, FixedBar& bar)
 {
     const auto fields = fieldsOf (line);
-
-    // An unreadable day becomes 0, which is no trading day.
     bar.time = parseTime (std::string (fields[0]));
     if (! isTradingDay (bar.time) || ! readNumbers (fields, { &bar.open, &bar.high, &bar.low, &bar.close, &bar.volume, &bar.amount }))
         return false;
-
-    // The first and the last price of the day must lie between its lowest and its highest one.
     const auto [lower, higher] = std::minmax (bar.open, bar.close);
     return bar.low > 0 && bar.low <= lower && higher <= bar.high && bar.high < impossiblePrice;
 }
 
-// Reads a line of a price file, such as "10:31,10.2,1300,13260": a minute, its last price, how many shares were traded
-// in it, and for how many yuan. Returns false if the line can't be read, or if the price is impossible.
+// Reads a line such as "10:31,10.2,1300,13260": close, volume and amount of a minute. Returns false if it can't be read.
 bool readMinute (int64_t day, std::string_view line, FixedBar& bar)
 {
     const auto fields = fieldsOf (line);
     bar.time = parseTime (dateText (day) + " " + std::string (fields[0]) + ":00");
-
-    // A time that can't be read is 0.
-    const bool isReadable = bar.time != 0 && readNumbers (fields, { &bar.close, &bar.volume, &bar.amount });
-    return isReadable && bar.close > 0 && bar.close < impossiblePrice;
+    return bar.time != 0 && readNumbers (fields, { &bar.close, &bar.volume, &bar.amount }) && bar.close > 0 && bar.close < impossiblePrice;
 }
 
 struct File
@@ -97,24 +81,18 @@ struct File
 constexpr std::string_view byteOrderMark = "\xef\xbb\xbf";
 bool startsWithDigit (std::string_view text) { return text.find_first_of ("0123456789") == 0; }
 
-// Reads a file with prices: each line has those of a day or of a minute, which become a bar. The numbers of lines that
-// can't be used are kept for the log. Returns false if the file itself can't be read.
+// Reads all lines of a file with prices. Returns false if the file can't be read.
 bool readLines (const std::filesystem::path& path, File& file)
 {
     std::ifstream stream (path);
     std::string line;
     for (int number = 1; std::getline (stream, line); ++number)
     {
-        // Some programs begin a text file with three invisible bytes, which say that it is UTF-8.
         if (number == 1 && line.starts_with (byteOrderMark))
             line.erase (0, byteOrderMark.size());
-
-        // Each bar must be later than the one before.
         FixedBar bar;
         const bool isReadable = file.holdsMinutes ? readMinute (file.day, line, bar) : readDay (line, bar);
         const bool isInOrder = file.bars.empty() || bar.time > file.bars.back().time;
-
-        // An empty line, or the names of the columns in the first line, are no mistake.
         const bool isHeading = number == 1 && ! startsWithDigit (line);
         if (isReadable && isInOrder)
             file.bars.push_back (bar);
@@ -136,8 +114,7 @@ std::string listOf (const std::vector<int>& numbers)
 
 File skippedFile (const std::filesystem::path& path, const char* reason) { return { .complaint = path.string() + ": " + reason + ", file skipped" }; }
 
-// Users can replace the simulated prices of a share or an index by those of a file. "sh600000.csv" has the days of the
-// share SH600000, and "sh600000-20240510.csv" has the minutes of a single day. This reads such a file.
+// Reads "sh600000.csv", which holds the days of a security, or "sh600000-20240510.csv", the minutes of one day.
 File readFile (const std::filesystem::path& path)
 {
     File file;
@@ -146,16 +123,12 @@ File readFile (const std::filesystem::path& path)
     file.code = runtime::upperCase (name.substr (0, dash));
     file.holdsMinutes = dash != std::string::npos;
     file.day = file.holdsMinutes ? parseTime (name.substr (dash + 1)) : 0;
-
-    // A file that is skipped has no bars, only a complaint for the log.
     if (file.holdsMinutes && file.day == 0)
         return skippedFile (path, "the name holds no date");
     if (! readLines (path, file))
         return skippedFile (path, "can't be read");
     if (file.bars.empty())
         return skippedFile (path, "no line can be read");
-
-    // If only some lines are wrong, the others are used.
     if (! file.unreadableLines.empty())
         file.complaint = path.string() + ": unreadable, out of order or on no trading day since 2010, skipped: line " + listOf (file.unreadableLines);
     return file;
@@ -174,17 +147,14 @@ std::vector<std::filesystem::path> findFiles (const std::string& folder)
 }
 } // namespace
 
-// Reads the files in a folder that replace made-up prices of the simulated exchange. Each holds either all days of a
-// security or the minutes of one day. What is wrong with a file goes to the log.
+// Reads the prices in a folder's files. What is wrong with a file goes to the log.
 FixedHistory::FixedHistory (const std::string& folder, const std::function<void (const std::string&)>& log)
 {
-    // Several threads read the files at the same time.
     const auto paths = findFiles (folder);
     std::vector<File> files (paths.size());
     parallelFor (paths.size(), [&] (size_t i) { files[i] = readFile (paths[i]); });
     for (auto& file : files)
     {
-        // A complaint can be about single lines. Then the others still count.
         if (! file.complaint.empty())
             log (file.complaint);
         if (file.bars.empty())

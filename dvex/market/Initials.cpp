@@ -58,16 +58,12 @@ const std::unordered_map<std::string_view, char>& knownInitials()
     return initials;
 }
 
-// Finds the initial of the first character in a text, as users search for Chinese names by initials. It is the first
-// letter of how the character is read, such as G for 贵 ("gui"). None: the character is unknown.
+// The initial of a text's first character: the first letter of its reading. Digits and capitals stand for themselves. None: the character is unknown.
 std::optional<char> firstInitialOf (std::string_view text)
 {
-    // Digits and capital letters stand for themselves.
     const char first = text[0];
     if ((first >= '0' && first <= '9') || (first >= 'A' && first <= 'Z'))
         return first;
-
-    // At the beginning of some words, a character is read in another way than usual.
     for (const auto& [word, initial] : wordsReadDifferently)
         if (text.starts_with (word))
             return initial;
@@ -82,8 +78,7 @@ std::string_view withoutFirstCharacter (std::string_view text)
 }
 } // namespace
 
-// Turns a name into the initials by which users can search for it. Each Chinese character gives the first letter of how
-// it is read: 贵州茅台 ("gui zhou mao tai") becomes "GZMT". Digits and Latin letters stay, anything else is left out.
+// One letter for each character, the first one of its reading: "PFYX" for 浦发银行. Digits and Latin letters stay, anything else is left out.
 std::string initialsOfText (std::string_view text)
 {
     std::string initials;

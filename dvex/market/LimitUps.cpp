@@ -17,17 +17,14 @@ static double lowerLimitOf (const v1::HisQuote& day, const v1::ObjInfo& share) {
 bool isLimitUp (const v1::HisQuote& day, const v1::ObjInfo& share) { return isAtLimit (day.close - upperLimitOf (day, share), day.previousClose); }
 bool isLimitDown (const v1::HisQuote& day, const v1::ObjInfo& share) { return isAtLimit (lowerLimitOf (day, share) - day.close, day.previousClose); }
 
-// Counts on how many days in a row before a midnight a share ended at its upper limit: the highest price that the
-// exchange allowed on that day. Days on which the share wasn't traded are left out.
-int countLimitUpsBefore (const Exchange& exchange, const std::string& code, int64_t midnight)
+// On how many trading days in a row a share closed at its upper limit, back from the latest day that was over at a time.
+int countLimitUpsBefore (const Exchange& exchange, const std::string& code, int64_t time)
 {
     constexpr size_t mostDays = 30;
     const auto* share = exchange.find (code);
-    const auto days = exchange.dayBars (code, mostDays, midnight);
-
-    // Go back from the latest day to the first one that ended lower.
-    const auto endedAtLimit = [&] (const v1::HisQuote& day) { return isLimitUp (day, *share); };
-    return static_cast<int> (std::ranges::distance (days | std::views::reverse | std::views::take_while (endedAtLimit)));
+    const auto bars = exchange.dayBars (code, mostDays, time);
+    const auto endsAtLimit = [&] (const v1::HisQuote& bar) { return isLimitUp (bar, *share); };
+    return static_cast<int> (std::ranges::distance (bars | std::views::reverse | std::views::take_while (endsAtLimit)));
 }
 
 LimitUps::LimitUps (const Exchange& itsExchange) : exchange (itsExchange)
@@ -44,16 +41,13 @@ void LimitUps::beginDay (int64_t midnight)
     changeCountAtLatestUpdate.reset();                   // the new day has not been updated yet
 }
 
-// The exchange limits how far the price of a share may rise in a day. This tells which shares have reached their limit
-// today, or fallen away from it again.
+// What has happened today at the upper price limits.
 std::shared_ptr<const LimitUps::Day> LimitUps::today()
 {
     const std::lock_guard lock (mutex);
     const auto midnight = exchange.currentDay();
     if (latestDay->midnight != midnight)
         beginDay (midnight);
-
-    // This count grows whenever shares may have been traded. If it is still the same, there is nothing new.
     const auto changes = exchange.changeCount (indexOfAllShares);
     if (changeCountAtLatestUpdate != changes)
         updateLatestDay();
@@ -61,62 +55,47 @@ std::shared_ptr<const LimitUps::Day> LimitUps::today()
     return latestDay;
 }
 
-// Looks which shares have reached their upper price limit, and brings `latestDay` up to date. Within a day, a price may
-// only rise by a fixed percentage, such as 10%: this is its upper limit.
+// Looks for shares that have reached their upper price limit, and updates the day's events and the counts of each sector.
 void LimitUps::updateLatestDay()
 {
-    // Each of these steps builds on what the one before has noted in `sharesOnceAtLimit`.
     addSharesAtLimit();
     const auto newEvents = findNewEvents();
     auto sectors = countSectors();
     if (newEvents.empty() && sectors == latestDay->sectors)
         return;
-
-    // Others may still be reading the old `Day`. So it isn't changed, but replaced by a new one.
     auto events = latestDay->events;
     events.insert (events.end(), newEvents.begin(), newEvents.end());
     latestDay = std::make_shared<Day> (Day { latestDay->midnight, std::move (events), std::move (sectors) });
 }
 
-// Lists each time that a share has reached its upper price limit, or clearly fallen away from it, since the last look.
-// Within a day, a price may only rise by a fixed percentage, such as 10%: this is its upper limit.
+// Lists each time that a share has reached its upper price limit, or broken away from it, since the last look.
 std::vector<LimitEvent> LimitUps::findNewEvents()
 {
     std::vector<LimitEvent> events;
     for (auto& share : sharesOnceAtLimit | std::views::values)
         for (const auto& trade : exchange.ticks (share.code, share.timeOfLatestTrade))
         {
-            // This only changes when the price reaches its limit or clearly falls away from it.
             const bool wasHeldAtLimit = share.isHeldAtLimit;
             share.setLatestTrade (trade);
             if (share.isHeldAtLimit != wasHeldAtLimit)
                 events.push_back ({ .code = share.code, .time = trade.time, .atLimit = share.isHeldAtLimit, .daysInRow = share.daysInRow,
                                     .changePercent = 100 * (trade.price / share.previousClose - 1) });
         }
-
-    // So far, the events are ordered by share.
     std::ranges::sort (events, {}, [] (const auto& event) { return std::tie (event.time, event.code); });
     return events;
 }
 
-// Adds the shares whose price has reached its upper limit for the first time today. Within a day, a price may only rise
-// by a fixed percentage, such as 10%: this is its upper limit.
+// Adds the shares whose price has reached its upper limit since the last look, and counts for how many days in a row it has.
 void LimitUps::addSharesAtLimit()
 {
-    // The highest price of the day also tells of a share that was at its limit only between two looks.
     const auto highestPrices = exchange.fieldValues (codes, fieldIds::highest);
     for (size_t i = 0; i < codes.size(); ++i)
     {
-        // A limit of 0 means that the price has none today.
         const auto& code = codes[i];
         const bool hasReachedLimit = upperLimits[i] > 0 && highestPrices[i] >= upperLimits[i] - roundingError;
-        if (! hasReachedLimit || sharesOnceAtLimit.contains (code))
-            continue;
-
-        // Users also see on how many days in a row the price has reached its limit. Today is one of them.
-        const double previousClose = exchange.snapshot (code).quote.previousClose;
-        const int daysInRow = 1 + countLimitUpsBefore (exchange, code, exchange.currentDay (code));
-        sharesOnceAtLimit[code] = { .code = code, .limit = upperLimits[i], .previousClose = previousClose, .daysInRow = daysInRow };
+        if (hasReachedLimit && ! sharesOnceAtLimit.contains (code))
+            sharesOnceAtLimit[code] = { .code = code, .limit = upperLimits[i], .previousClose = exchange.snapshot (code).quote.previousClose,
+                                        .daysInRow = 1 + countLimitUpsBefore (exchange, code, exchange.currentDay (code)) };
     }
 }
 
@@ -169,8 +148,7 @@ std::vector<const LimitUps::Share*> LimitUps::rankSharesOnceAtLimit() const
 // Whether the companies of a sector have something in common that may explain why their shares rise together.
 static bool areCompaniesAlike (const v1::stBlock& sector) { return sector.kind != blockKinds::region && sector.members.size() <= 300; }
 
-// Counts in each sector, such as an industry, the shares whose price has been at its upper limit today: the highest
-// that the exchange allows. Also names the sector's leader, the strongest of these shares.
+// Counts the shares of each sector that have been at their upper price limit today, and names the one that leads them.
 std::map<std::string, LimitSector> LimitUps::countSectors() const
 {
     std::map<std::string, LimitSector> sectors;
@@ -178,22 +156,15 @@ std::map<std::string, LimitSector> LimitUps::countSectors() const
     for (const auto* share : leadersFirst)
         for (const auto* sector : exchange.sectorsOf (share->code))
         {
-            // Leave out regions and very large sectors: their shares don't rise for a common reason.
-            if (! areCompaniesAlike (*sector))
+            if (! areCompaniesAlike (*sector))           // regions and very large sectors: their shares don't rise for a common reason
                 continue;
-
-            // The strongest shares come first, so the first one of a sector is its leader.
             auto& counts = sectors[sector->code];
             if (counts.leader.empty())
                 counts = { .code = sector->code, .leader = share->code };
-
-            // A share that has fallen below its limit again has "broken away".
             if (share->isAtLimit)
                 ++counts.stillAtLimit;
             else
                 ++counts.brokenAway;
-
-            // Some of those still there began the day at a lower price.
             if (share->isAtLimit && ! share->openedAtLimit)
                 ++counts.reachedAfterOpening;
         }

@@ -23,15 +23,13 @@ inline int64_t mostAmount (const Minute& m) { return int64_t { m.high } * m.lots
 // Expensive shares are ordered and traded at few prices only: one in each range of 2^rangeBits prices. Extremes may lie between.
 inline int rangeBits (int price) { return static_cast<int> (std::bit_width (static_cast<unsigned> (std::max (0, price / 2000)) | 1u)) - 1; }
 
-// Picks the only price at which an expensive share is traded within a range of 2^`bits` neighbouring prices: simulated
-// trade skips the others. The pick looks random, but is always the same for a range.
+// Picks a price from a range of 2^`bits` prices. It looks random, but is always the same for this range.
 inline int pickPriceInRange (int rangeNumber, int bits)
 {
     const int firstPrice = rangeNumber << bits, priceCount = 1 << bits;
     if (priceCount == 1)
         return firstPrice;
-    const auto placeInRange = randomBits (static_cast<uint64_t> (rangeNumber)) % static_cast<uint64_t> (priceCount);
-    return firstPrice + static_cast<int> (placeInRange);
+    return firstPrice + static_cast<int> (randomBits (static_cast<uint64_t> (rangeNumber)) % static_cast<uint64_t> (priceCount));
 }
 
 // The traded price that is `count` steps above another price, or below it if `count` is negative.

@@ -11,15 +11,11 @@ namespace market
 {
 namespace
 {
-// Makes up how optimistic foreign investors are a minute later. At an `optimism` of 0, they buy as many shares as they
-// sell; above 0 they buy more, and below 0 they sell more.
+// Makes up how optimistic foreign investors are a minute later: a little more so after prices have risen.
 double nextOptimism (double optimism, double usualOptimism, const v1::HisQuote& minute, uint64_t seedOfDay)
 {
-    // They like it when prices have risen since the day before.
     const double priceChange = minute.price / minute.previousClose - 1;
     const double optimismAtThesePrices = usualOptimism + 6 * priceChange;
-
-    // Each minute, their mood goes a twentieth of the way to what fits the prices, and moves a little by chance.
     const double slowlyAdjusted = 0.95 * optimism + 0.05 * optimismAtThesePrices;
     const double randomChange = 0.012 * randomNormal (seedOfDay, static_cast<uint64_t> (minute.time));
     return slowlyAdjusted + randomChange;
@@ -42,8 +38,7 @@ double makeUpTrade (const v1::HisQuote& minute, uint64_t seedOfDay)
 double amountBought (double traded, double optimism) { return std::floor (traded * (0.5 + std::clamp (optimism, -0.6, 0.6) / 2)); }
 double makeUpOpenOrders (double boughtToday, uint64_t seedOfDay) { return std::floor (boughtToday * (0.03 + 0.02 * randomFraction (seedOfDay, 1))); }
 
-// Simulates how foreign investors trade on a day. `minutes` tells of all trade in the shares that they may buy. The
-// result lists what they have bought and sold by the end of each minute, in yuan.
+// Simulates the trade of foreign investors on a day. Lists its totals at the end of each minute, in yuan.
 std::vector<NorthboundMinute> makeUpForeignTrade (std::span<const v1::HisQuote> minutes, uint64_t seedOfDay)
 {
     const double usualOptimism = 0.05 * randomNormal (randomBits (seedOfDay));
@@ -51,13 +46,10 @@ std::vector<NorthboundMinute> makeUpForeignTrade (std::span<const v1::HisQuote> 
     std::vector<NorthboundMinute> totals;
     for (const auto& minute : minutes)
     {
-        // The more optimistic they are, the larger the part of their trade that is purchases.
         optimism = nextOptimism (optimism, usualOptimism, minute, seedOfDay);
         const double traded = makeUpTrade (minute, seedOfDay), bought = amountBought (traded, optimism);
         totalBought += bought;
         totalSold += traded - bought;
-
-        // A quota limits how much more they may buy than sell in a day. Orders that aren't traded yet use it, too.
         const double quotaUsed = totalBought - totalSold + makeUpOpenOrders (totalBought, seedOfDay);
         totals.push_back ({ .time = minute.time, .bought = totalBought, .sold = totalSold, .quotaUsed = quotaUsed });
     }
@@ -81,17 +73,13 @@ template <typename Figure> double sumOf (std::span<const v1::HisQuote> days, con
 
 double averageClose (std::span<const v1::HisQuote> days) { return sumOf (days, [] (auto& day) { return day.close; }) / double (days.size()); }
 
-// Scores the trend of share prices from the latest days of an index, which stands for many shares. The score is 100 if
-// they are rising, -100 if they are falling, and 0 if this isn't clear.
-int scoreTrend (std::span<const v1::HisQuote> days)
+// The score for an index's trend: 100 if its latest close and its average over 5 days are above its average over 20 days, -100 if both are below.
+int scoreTrend (std::span<const v1::HisQuote> bars)
 {
-    if (days.size() < trendDays)
+    if (bars.size() < trendDays)
         return 0;
-
-    // Prices are rising if the latest one and the average of five days are both above the average of `trendDays` days.
-    const double longAverage = averageClose (days.last (trendDays)), shortAverage = averageClose (days.last (5)), latestClose = days.back().close;
-    const bool isRising = latestClose > longAverage && shortAverage > longAverage;
-    const bool isFalling = latestClose < longAverage && shortAverage < longAverage;
+    const double longAverage = averageClose (bars.last (trendDays)), shortAverage = averageClose (bars.last (5)), close = bars.back().close;
+    const bool isRising = close > longAverage && shortAverage > longAverage, isFalling = close < longAverage && shortAverage < longAverage;
     return isRising ? 100 : isFalling ? -100 : 0;
 }
 
@@ -102,14 +90,11 @@ int scoreNetOfDay (double net, double amountOfDay) { return scoreOf (20 * (net /
 int scoreVolume (double ratio, bool isRising) { return scoreOf ((ratio - 1) * (isRising ? 2 : -2), 25); }
 int scoreChange (double change) { return scoreOf (change / 0.018, 100); }                   // the best score from 1.8% on
 
-// How much was traded on the latest day, compared with the average of the five days before: 2 is twice as much. `days`
-// has at least these six days, and ends with the latest one.
+// The volume of the latest day, compared with the average of the five days before.
 double volumeRatioOf (std::span<const v1::HisQuote> days)
 {
     const auto fiveDaysBefore = days.last (6).first (5);
     const double averageVolume = sumOf (fiveDaysBefore, [] (const auto& day) { return static_cast<double> (day.volume) / 5; });
-
-    // Without any trade on these days, the average is 0, by which nothing can be divided.
     return static_cast<double> (days.back().volume) / std::max (1.0, averageVolume);
 }
 
@@ -184,48 +169,32 @@ PositionScores assessNow (const Exchange& exchange)
     return areEnoughDaysKnown ? assessLastDay (daysUntilNow, shanghai.quote.pe) : assessToday (shanghai, shenzhen, daysUntilNow);
 }
 
-// Advises how many tenths of one's money to hold in shares. A score above 0 speaks for shares, and one below 0 against
-// them. If they balance each other, the advice is 5.
-int advisedTenths (const PositionScores& scores)
+// How many tenths of one's money to hold in shares: 5 if as much speaks for them as against them.
+int advisedTenths (const PositionScores& s)
 {
-    const int points = scores.trend + scores.fundamentals + scores.sentiment + scores.netOfFiveDays + scores.netOfDay
-                       + scores.shanghaiVolume + scores.shenzhenVolume;
-
-    // All scores together reach from -400 to 400 points, which makes up to 5 tenths less or more.
     constexpr double pointsPerTenth = 80;
+    const int points = s.trend + s.fundamentals + s.sentiment + s.netOfFiveDays + s.netOfDay + s.shanghaiVolume + s.shenzhenVolume;
     const double tenths = 5 + points / pointsPerTenth;
     return std::clamp (static_cast<int> (std::lround (tenths)), 0, 10);
 }
 } // namespace
 
-// Makes up what foreign investors have bought and sold today, minute by minute. Their orders come from Hong Kong
-// ("northbound"), through one channel to the stock exchange in Shanghai and another to the one in Shenzhen.
+// Makes up what foreign investors have bought and sold in Shanghai or Shenzhen today, minute by minute.
 std::vector<NorthboundMinute> northboundMinutes (const Exchange& exchange, uint64_t seed, Channel channel)
 {
     const auto now = exchange.now(), today = exchange.currentDay();
     const bool isShanghai = channel == Channel::shanghai;
-
-    // Foreigners may only buy some shares, which form a sector with this code. Their trade is a made-up part of all
-    // trade in it.
     const auto* sharesOpenToForeigners = isShanghai ? "QZ885520" : "QZ885694";
-    auto minutes = exchange.minutes (sharesOpenToForeigners, today).minutes;
-
-    // The time of a minute is its end. Leave out the one that is still running.
-    std::erase_if (minutes, [&] (const auto& minute) { return minute.time > now; });
-
-    // Each channel has its own random numbers on each day.
     const uint64_t seedOfChannel = isShanghai ? 0xb1 : 0xb2;
-    const auto seedOfDay = randomBits (seed, seedOfChannel, static_cast<uint64_t> (today));
-    return makeUpForeignTrade (minutes, seedOfDay);
+    auto minutes = exchange.minutes (sharesOpenToForeigners, today).minutes;
+    std::erase_if (minutes, [&] (const auto& minute) { return minute.time > now; });
+    return makeUpForeignTrade (minutes, randomBits (seed, seedOfChannel, static_cast<uint64_t> (today)));
 }
 
-// The program advises users how much of their money to hold in shares. The scores behind this advice say what speaks
-// for shares now, and what against them.
+// What speaks for holding shares now, and what against it. The scores are found anew every five minutes.
 PositionScores PositionAdvice::scores() const
 {
     std::lock_guard lock (mutex);
-
-    // They are found anew every five minutes, and kept until then.
     const auto timeOfScores = startOfFiveMinutes (exchange.now());
     if (latestTime != timeOfScores)
     {

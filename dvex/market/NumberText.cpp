@@ -7,13 +7,10 @@
 
 namespace market
 {
-// Writes a number with so many decimals. Halves are rounded up, even if a `double` holds them a little too small: 2.675
-// becomes "2.68", though it is held as 2.67499999...
+// A number with so many decimals. Halves are rounded up, even if a double holds them a little too small: so 2.675 becomes "2.68".
 std::string fixedText (double number, int decimals)
 {
     char text[64];
-
-    // This lifts such halves, and is far too small to be seen otherwise. Negative numbers are moved away from 0, too.
     const double tinyPart = std::pow (10.0, -decimals - 8);
     std::snprintf (text, sizeof text, "%.*f", decimals, number + std::copysign (tinyPart, number));
     return text;
@@ -43,8 +40,7 @@ std::string flowText (double yuan) { return (yuan > 0 ? "流入" : "流出") + m
 
 std::string smallPartText (double percent) { return percent < 0.0005 ? "不足0.001%" : fixedText (percent, 3) + "%"; }
 
-// Writes the price of a share with its currency. It is in yuan, but B shares, which are made for foreign investors, are
-// traded in US dollars in Shanghai and in Hong Kong dollars in Shenzhen.
+// The price of a share with its currency. B shares are traded in US dollars in Shanghai, and in Hong Kong dollars in Shenzhen.
 std::string priceText (double price, const v1::ObjInfo& info)
 {
     const auto amount = fixedText (price, info.decimals);

@@ -24,14 +24,10 @@ struct Job
 class Workers
 {
 public:
-    // Starts the threads that wait for jobs. This object is never deleted, so they can run until the program ends.
     Workers()
     {
-        // As many as the processor can run at once, but at least one for each part of a usual job.
         const auto threadsAtOnce = std::max<size_t> (numParallelParts, std::thread::hardware_concurrency());
-
-        // One of them is the thread of whoever brings a job: he works on it, too.
-        const auto ownThreads = threadsAtOnce - 1;
+        const auto ownThreads = threadsAtOnce - 1;       // besides the thread of whoever brings a job
         for (size_t i = 0; i < ownThreads; ++i)
             std::thread ([this] { workForever(); }).detach();
     }
@@ -52,30 +48,23 @@ public:
     }
 
 private:
-    // Several threads run this as long as the program does. They wait for jobs, whose parts they can work on at once.
+    // Lets a thread work as long as the program runs. The latest job comes first, as an earlier one may be waiting for it.
     void workForever()
     {
         std::unique_lock lock (mutex);
         while (true)
         {
             jobCame.wait (lock, [this] { return ! jobsWithPartsLeft.empty(); });
-
-            // The latest job comes first, as an earlier one may be waiting for it: a job can bring another one. While
-            // the part runs, the lock is released.
             runNextPart (*jobsWithPartsLeft.back(), lock);
         }
     }
 
-    // Runs the next part of a job. Several threads can work on a job at once, each on another part. `lock` is held
-    // before and afterwards, but not while the part runs.
+    // Runs the next part of a job. Meanwhile the lock is open, so that other threads can run other parts.
     void runNextPart (Job& job, std::unique_lock<std::mutex>& lock)
     {
-        // Takes the part. After the last one, other threads needn't look at this job any more.
         const size_t part = job.partsBegun++;
         if (! job.arePartsLeft())
             std::erase (jobsWithPartsLeft, &job);
-
-        // Other threads can take their parts while this one runs. An exception is kept for whoever has brought the job.
         lock.unlock();
         std::exception_ptr error;
         try { job.work (part); }
@@ -83,8 +72,6 @@ private:
         lock.lock();
         if (error != nullptr)
             job.error = error;
-
-        // Whoever has brought the job waits until all parts are done.
         ++job.partsDone;
         if (job.isDone())
             jobDone.notify_all();
@@ -96,16 +83,14 @@ private:
 };
 } // namespace
 
-// Calls work (0), work (1) ... work (count - 1), on this thread and on others that are free. Returns when all are done.
+// Calls work (0), work (1) ... work (count - 1), on this thread and on free ones, and returns when all are done.
 void runInParallel (size_t count, const std::function<void (size_t part)>& work)
 {
     if (count == 0)
         return;
     if (count == 1)
         return work (0);
-
-    // The workers are never deleted, because one of their threads may still be working while the program ends.
-    static auto& workers = *new Workers;
+    static auto& workers = *new Workers;  // never deleted, because a thread may still be working while the program ends
     Job job { work, count };
     workers.run (job);
 }

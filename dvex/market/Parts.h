@@ -30,12 +30,10 @@ template <typename Work> void parallelForParts (size_t count, const Work& work, 
             runPart (part);
 }
 
-// Calls work (number) for each number below `count`, on up to four threads at once. Returns when all is done.
+// Calls work (number) for each number below `count`. Several threads share the work: whichever is free takes the next one. Returns when all is done.
 template <typename Work> void parallelFor (size_t count, const Work& work)
 {
     std::atomic<size_t> nextNumber { 0 };
-
-    // Each thread takes the next number that is left. So all are busy to the end, even if some calls take longer.
     runInParallel (std::min (count, numParallelParts), [&] (size_t)
     {
         for (auto number = nextNumber++; number < count; number = nextNumber++)

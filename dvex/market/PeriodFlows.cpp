@@ -43,17 +43,13 @@ std::optional<int64_t> PeriodFlows::netOfDay (const Share& share, const DayBar& 
     return mainForceNetOf (flowsInYuan (today, day.units));
 }
 
-// Finds how much more of each share large investors bought than sold from one day to another, in yuan. The result is in
-// the order of `directory.shares()`, and has no amount for a share that wasn't traded, or whose investors are unknown.
+// How much more of each share large investors bought than sold from one day to another, in yuan.
 std::vector<std::optional<int64_t>> PeriodFlows::netOfShares (int64_t firstMidnight, int64_t lastMidnight) const
 {
-    // `flowDays` says how many days back it is known what investors bought and sold.
     const auto present = clock.present();
     const int oldestKnownDay = present.day - flowDays + 1;
     const int firstDay = std::max (oldestKnownDay, firstTradingDayFrom (firstMidnight));
     const int lastDay = std::min (present.day, tradingDayNumber (lastMidnight));
-
-    // Several threads share the work.
     std::vector<std::optional<int64_t>> amounts (directory.shares().size());
     parallelFor (amounts.size(), [&] (size_t i)
     {
@@ -65,37 +61,30 @@ std::vector<std::optional<int64_t>> PeriodFlows::netOfShares (int64_t firstMidni
     return amounts;
 }
 
-// Lists how much more of each share large investors bought than sold from one day to another, in yuan.
-// The smallest amount comes first. Each of the two days is given by the midnight at which it begins.
+// How much more of each share large investors bought than sold from one day to another, in yuan, the smallest amount first.
 std::vector<PeriodFlow> PeriodFlows::ofShares (int64_t firstMidnight, int64_t lastMidnight) const
 {
     const auto amounts = netOfShares (firstMidnight, lastMidnight);
     std::vector<PeriodFlow> list;
-
-    // Each share has an entry in `amounts`. It is empty if there was no trade, or if nothing is known of the investors.
-    for (size_t share = 0; share < amounts.size(); ++share)
-        if (amounts[share].has_value())
-            list.push_back ({ directory.shares()[share].info->code, *amounts[share] });
+    for (size_t i = 0; i < amounts.size(); ++i)
+        if (amounts[i].has_value())                      // none: nothing is known
+            list.push_back ({ directory.shares()[i].info->code, *amounts[i] });
     return smallestFirst (std::move (list));
 }
 
-// Adds up the amounts of money of some shares, which are given by their numbers. A share that wasn't traded has no
-// amount. If none of them has one, there is no sum, either.
+// Adds up the amounts of some shares, as far as they have one.
 static std::optional<int64_t> sumOf (const std::vector<int>& shares, const std::vector<std::optional<int64_t>>& amounts)
 {
     std::optional<int64_t> sum;
-    for (const int shareNumber : shares)
-        add (sum, amounts[static_cast<size_t> (shareNumber)]);
+    for (const int share : shares)
+        add (sum, amounts[static_cast<size_t> (share)]);
     return sum;
 }
 
-// Finds how much more large investors bought than sold from one day to another, in yuan, for the shares of each
-// industry, region and theme (such as artificial intelligence). The smallest amount comes first.
+// What large investors put into each industry, region and theme from one day to another, the smallest amount first.
 std::vector<PeriodFlow> PeriodFlows::ofSectors (int64_t firstMidnight, int64_t lastMidnight) const
 {
     const auto amountsOfShares = netOfShares (firstMidnight, lastMidnight);
-
-    // A sector is left out if none of its shares was traded: then `sumOf` gives no amount.
     std::vector<PeriodFlow> list;
     for (const int kind : { blockKinds::industry, blockKinds::region, blockKinds::theme })
         for (const int sector : directory.sectorsOfKind (kind))

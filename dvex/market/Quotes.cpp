@@ -31,33 +31,28 @@ void fillDerivedFigures (v1::Dyna& q)
 double ratio (double value, double figure) { return figure != 0 ? value / figure : dvex::unknown; }      // figure 0: nothing published
 double growth (double now, double before) { return before > 0 && now > 0 ? now / before - 1 : 0; }
 
-// Fills in how far a price has moved within some minutes and days, as a fraction: 0.01 is one percent.
-// `today` is the snapshot of a share, an index or a sector.
-template <typename PresentDay> void fillMoves (const PresentDay& today, double closeThreeDaysAgo, double closeFiveDaysAgo, v1::Dyna& quote)
+// Fills in how far the price has moved within some minutes and days. `today` is the snapshot of a share, an index or a sector.
+template <typename PresentDay> void fillMoves (const PresentDay& today, double close3Days, double close5Days, v1::Dyna& q)
 {
-    // What lists call the speed of a price is its change within three minutes.
-    quote.speed = growth (today.last, today.threeMinutesAgo);
-    quote.change1Minute = growth (today.last, today.minuteAgo);
-    quote.change5Minutes = growth (today.last, today.fiveMinutesAgo);
-    quote.change3Days = growth (today.last, closeThreeDaysAgo);
-    quote.change5Days = growth (today.last, closeFiveDaysAgo);
+    q.speed = growth (today.last, today.threeMinutesAgo);
+    q.change1Minute = growth (today.last, today.minuteAgo);
+    q.change5Minutes = growth (today.last, today.fiveMinutesAgo);
+    q.change3Days = growth (today.last, close3Days);
+    q.change5Days = growth (today.last, close5Days);
 }
 
 // How far the latest day of a share, an index or a sector has come.
 template <typename Day> Progress progressOf (const Day& day, const Present& present) { return day.isFromFile ? wholeDay : present.progress; }
 
-// Tells how busy trade is today: the volume per minute so far, compared with that of the five days before.
-// 2 means twice as much as usual, and 0 that there was no trade on those days.
+// How busy trade is today: what was traded in a minute on average, compared with the five days before. 0: there was no trade on these.
 double volumeRatioOf (double volumeToday, double usualVolumePerMinute, Progress progress)
 {
-    // The exchange is open for 240 minutes, but `progress` counts from 0 (opening auction) to 241 (after the close).
     const int minutesPerDay = 4 * 60, minutesSoFar = std::clamp (progress.minute, 1, minutesPerDay);
     const double volumePerMinute = volumeToday / minutesSoFar;
     return usualVolumePerMinute > 0 ? volumePerMinute / usualVolumePerMinute : 0;
 }
 
-// Fills in how much more large investors (the "main force") have bought than sold within 3, 5 and 10 days. Today is one
-// of these days: its amount, which `record` already has, is added to that of the 2, 4 or 9 days before.
+// Fills in the net flows of several days: today's, which `record` already has, and those of the days before.
 template <typename Days> void fillLongerFlows (const Days& daysBefore, v1::FundFlow& record)
 {
     record.mainForceNet3Days = record.mainForceNet + daysBefore.netPurchase2Days;
@@ -65,7 +60,7 @@ template <typename Days> void fillLongerFlows (const Days& daysBefore, v1::FundF
     record.mainForceNet10Days = record.mainForceNet + daysBefore.netPurchase9Days;
 }
 
-// Fills in how much money has flowed into shares today (purchases) and out of them (sales), by the size of the orders.
+// Fills in the money that has flowed in and out today, by the size of orders. Super-large and large orders come from the main force.
 void fillFlows (const Flows& today, v1::FundFlow& record)
 {
     const auto& [superLargeIn, superLargeOut, largeIn, largeOut, mediumIn, mediumOut, smallIn, smallOut] = today;
@@ -73,8 +68,6 @@ void fillFlows (const Flows& today, v1::FundFlow& record)
     record.large = { largeIn, largeOut };
     record.medium = { mediumIn, mediumOut };
     record.small = { smallIn, smallOut };
-
-    // The "main force" are the large investors: those behind super-large and large orders.
     record.mainForceIn = superLargeIn + largeIn;
     record.mainForceOut = superLargeOut + largeOut;
     record.mainForceNet = record.mainForceIn - record.mainForceOut;
@@ -89,20 +82,14 @@ bool isKnownWithoutTrade (int field)
                       id::mainForceNet3Days, id::mainForceNet5Days, id::mainForceNet10Days }, field);
 }
 
-// Tells which figures of a share, an index or a sector are needed to show one of its fields in a list. All others can
-// be left out, as it takes time to find them.
+// Tells which figures of a share, an index or a sector are needed to show one of its fields.
 WantedFigures figuresNeededFor (int field)
 {
-    // The orders that wait to be traded are only needed for the ratio between those of buyers and of sellers.
     WantedFigures needed { .figuresOfTrade = ShareDays::onlyPrices, .orders = field == id::orderRatio };
     needed.highestLowestAverage = isOneOf ({ id::highest, id::lowest, id::amplitude, id::averagePrice }, field);
-
-    // "Flows" tell how much was bought and sold, and how much of that by large investors (the "main force").
     if (isOneOf ({ id::soldVolume, id::boughtVolume, id::mainForceNet, id::sameMainForceNet,
                    id::mainForceNet3Days, id::mainForceNet5Days, id::mainForceNet10Days }, field))
         needed.figuresOfTrade = ShareDays::withFlows;
-
-    // This is the size of the latest trade.
     if (field == id::lastVolume)
         needed.figuresOfTrade = ShareDays::withLatestTrade;
     return needed;
@@ -173,16 +160,13 @@ int64_t estimateTradeCount (const DayBar& bar, const ShareSnapshot& today)
 void addToTotals (int64_t lots, int slotsWithTrade, ShareSnapshot& totals) { totals.lots += lots; totals.slotsWithTrade += slotsWithTrade; }
 int countMinutesBegun (Progress progress) { return std::min (progress.minute + 1, tradingMinutesPerDay); }
 
-// The trades of a share in a minute, up to now. There is an entry for each three seconds, which is empty if nothing was
-// traded in them.
-SlotTrades tradesSoFar (const DayPath& day, int minute, Progress now)
+// The trades of a minute, as far as it has come: one for each three seconds.
+SlotTrades tradesSoFar (const DayPath& day, int minute, Progress progress)
 {
     SlotTrades trades;
     day.fillTrades (minute, trades);
-
-    // The exchange is simulated, so the whole minute is known in advance. Trades that are still to come are removed.
-    if (minute == now.minute)
-        std::fill (trades.begin() + now.threeSecondSlots, trades.end(), SlotTrade());
+    if (minute == progress.minute)
+        std::fill (trades.begin() + progress.threeSecondSlots, trades.end(), SlotTrade());
     return trades;
 }
 
@@ -236,11 +220,9 @@ struct BoughtAndSold { int64_t bought = 0, sold = 0; };  // lots
 struct PartBought { int64_t bought, ofLots; };           // such as 3 of 10 lots
 using VolumesByPrice = std::map<int, BoughtAndSold>;
 
-// Adds lots (packets of shares) that were traded at a price to the volume of this price. Up to `mostBought` count as
-// bought, which means that the buyer accepted a seller's price. The others count as sold. Returns how many were bought.
+// Adds lots that were traded at a price to its volume. Up to `mostBought` of them were bought, the others sold. Returns how many were bought.
 int64_t addLotsAndCountBought (int64_t lots, int price, int64_t mostBought, VolumesByPrice& volumes)
 {
-    // Otherwise `volumes` would get an entry for a price at which nothing was traded.
     if (lots == 0)
         return 0;
     const auto bought = std::min (lots, mostBought);
@@ -311,21 +293,16 @@ int nextPrice (int price, Direction direction, const DayBar& bar, const ShareSna
     return nearest;
 }
 
-// Makes up who brought about the latest trade of a share: a buyer who accepted the price of a waiting seller (true),
-// or a seller who accepted that of a waiting buyer (false).
-// Such buyers make prices rise, and such sellers make them fall.
+// Makes up whether a buyer made the latest trade of a share: yes if the price has risen within a minute, and by chance if it hasn't moved.
 bool didBuyerTradeLast (const ShareSnapshot& today, uint64_t seed, int minute)
 {
     const int price = today.last, priceMinuteAgo = today.minuteAgo;
-
-    // If the price hasn't moved, a coin is tossed, once in a minute.
     if (price == priceMinuteAgo)
         return randomBits (seed, forTossOfCoin, static_cast<uint64_t> (minute)) % 2 == 1;
     return price > priceMinuteAgo;
 }
 
-// Fills in what a company is worth, or all companies of an index or a sector together. `pe` and `pb` compare this with
-// what they earn in a year and with what they own. Circulating shares are those that can be traded.
+// Fills in what a company or several are worth, and how that compares with their profit (`pe`) and their equity (`pb`).
 template <typename Facts> void fillCompanyValue (const Facts& facts, double circulatingValue, double totalValue, v1::Dyna& quote)
 {
     quote.circulatingShares = facts.circulatingShares;
@@ -338,27 +315,20 @@ template <typename Facts> void fillCompanyValue (const Facts& facts, double circ
 
 double pointsOf (double hundredths) { return hundredths / 100.0; }
 
-// Fills in what has been traded of an index or a sector today, and how its value has moved. This value is counted in
-// points; `today` holds hundredths of them.
+// Fills in what has been traded of an index or a sector today, and how its points have moved.
 void fillTradesOfBlock (const BlockSnapshot& today, const Present& present, v1::Dyna& quote)
 {
     quote.last = pointsOf (today.last);
     quote.open = pointsOf (today.open);
     quote.high = pointsOf (today.high);
     quote.low = pointsOf (today.low);
-
-    // The average is 0 if nobody has asked for it, as it takes time to find.
     quote.averagePrice = today.average > 0 ? pointsOf (today.average) : quote.last;
     quote.volume = today.volume;
     quote.amount = static_cast<double> (today.amount);
     quote.time = today.lastTime;
     quote.lastVolume = today.lastVolume;
-
-    // Shares count as bought ("outer") if the buyer accepted a seller's price. All others count as sold ("inner").
     quote.outer = static_cast<double> (today.bought);
     quote.inner = static_cast<double> (today.volume - today.bought);
-
-    // The rest follows from what `quote` has by now, and from earlier prices and volumes.
     fillDerivedFigures (quote);
     fillMoves (today, today.close3Days, today.close5Days, quote);
     quote.volumeRatio = volumeRatioOf (static_cast<double> (today.volume), today.usualVolumePerMinute, progressOf (today, present));
@@ -410,17 +380,13 @@ static double drawDemand (uint64_t seed, int number)
     return 0.25 + 2.2 * luck * luck;
 }
 
-// Makes up how much investors want to trade at a time, compared with the usual amount (1).
-// It moves steadily from one random value to the next, so that the simulated orders don't jump.
+// Makes up how much investors want to trade at a time, compared with the usual amount (1). It moves slowly from one random value to the next.
 static double demandAtTime (int time, uint64_t seed)
 {
-    // Time counts steps of three seconds, so there is a new value every three minutes.
     constexpr int timeBetweenValues = 60;
-    const int numberOfLatestValue = time / timeBetweenValues;
-    const double latestValue = drawDemand (seed, numberOfLatestValue), nextValue = drawDemand (seed, numberOfLatestValue + 1);
-
-    const double partOfWayToNext = static_cast<double> (time % timeBetweenValues) / timeBetweenValues;
-    return latestValue * (1 - partOfWayToNext) + nextValue * partOfWayToNext;
+    const int latestValue = time / timeBetweenValues;
+    const double wayToNext = static_cast<double> (time % timeBetweenValues) / timeBetweenValues;
+    return drawDemand (seed, latestValue) * (1 - wayToNext) + drawDemand (seed, latestValue + 1) * wayToNext;
 }
 
 // Makes up how much investors want to trade at a price now, compared with the usual amount (1).
@@ -472,15 +438,13 @@ static int64_t sharesOrderedAt (int price, const DayFacts& facts, const ShareSna
     return facts.bar.units.lotsToShares (std::max<int64_t> (lotsOf100Shares, static_cast<int64_t> (lots)));
 }
 
-// Lists the five best prices at which investors want to sell a share (`direction` is up) or to buy it (down), the best
-// one first. If there are fewer, the list ends with `noPrice`.
+// Lists five prices with orders, from the best one up or down. Where the day's price limits allow no further price, the list ends with `noPrice`.
 static std::array<int, 5> listPrices (int bestPrice, Direction direction, const DayBar& bar, const ShareSnapshot& today)
 {
     std::array prices { noPrice, noPrice, noPrice, noPrice, noPrice };
     int price = bestPrice;
     for (int& entry : prices)
     {
-        // Within a day, a price may only move so far. No orders are possible beyond these limits.
         if (! isAllowed (price, bar))
             break;
         entry = price;
@@ -489,32 +453,25 @@ static std::array<int, 5> listPrices (int bestPrice, Direction direction, const 
     return prices;
 }
 
-// Fills in whether investors want to buy more of a share than they want to sell, or less: the difference in shares, and
-// in percent of all orders. It is below 0 if they want to sell more.
+// Fills in by how much the orders of buyers exceed those of sellers: in shares, and in percent of all orders.
 static void fillOrderDifference (v1::FiveOrder& orders)
 {
-    // Bids are orders to buy, and asks are orders to sell.
     const double bids = std::accumulate (std::begin (orders.bidVolume), std::end (orders.bidVolume), 0.0);
     const double asks = std::accumulate (std::begin (orders.askVolume), std::end (orders.askVolume), 0.0);
-    const double allOrders = bids + asks;
     orders.orderDifference = bids - asks;
-    orders.orderRatio = allOrders > 0 ? 100 * (bids - asks) / allOrders : 0;
+    orders.orderRatio = bids + asks > 0 ? 100 * (bids - asks) / (bids + asks) : 0;
 }
 
 struct BestPrices { int bid, ask; };
 
-// Makes up the highest price that waiting buyers offer for a share (bid), and the lowest that waiting sellers ask.
-// One of them is always the price of the latest trade.
-static BestPrices findBestPrices (const DayBar& bar, const ShareSnapshot& today, uint64_t seedOfShare, int minute)
+// Makes up the highest price that buyers offer, and the lowest that sellers ask. At a price limit of the day, there are only buyers or only sellers.
+static BestPrices findBestPrices (const DayBar& bar, const ShareSnapshot& today, uint64_t seed, int minute)
 {
-    // At the highest price that the day allows, only buyers are left, and at the lowest one only sellers.
     if (today.last >= bar.upperLimit)
         return { .bid = today.last, .ask = noPrice };
     if (today.last <= bar.lowerLimit)
         return { .bid = noPrice, .ask = today.last };
-
-    // If a buyer accepted the latest price, sellers still ask it. If a seller accepted it, buyers still offer it.
-    if (didBuyerTradeLast (today, seedOfShare, minute))
+    if (didBuyerTradeLast (today, seed, minute))
         return { .bid = nextPrice (today.last, down, bar, today), .ask = today.last };
     return { .bid = today.last, .ask = nextPrice (today.last, up, bar, today) };
 }
@@ -540,8 +497,7 @@ void Quotes::fillOrders (const Share& share, const DayFacts& facts, const ShareS
     fillOrderDifference (orders);
 }
 
-// Fills in what has been traded of a share today, and how its price has moved. `today` counts small price steps and
-// lots (packets of shares), which `units` turns into yuan and shares.
+// Fills in what has been traded of a share today, and how its price has moved.
 void Quotes::fillTrades (const Share& share, const DayFacts& facts, const ShareSnapshot& today, const Present& present, v1::Dyna& quote) const
 {
     const auto& units = facts.bar.units;
@@ -555,17 +511,11 @@ void Quotes::fillTrades (const Share& share, const DayFacts& facts, const ShareS
     quote.tradeCount = estimateTradeCount (facts.bar, today);
     quote.lastVolume = units.lotsToShares (today.lastLots);
     quote.time = today.lastTime;
-
-    // Shares count as bought ("outer") if the buyer accepted a seller's price. All others count as sold ("inner").
     quote.outer = static_cast<double> (units.lotsToShares (today.bought));
     quote.inner = static_cast<double> (quote.volume) - quote.outer;
-
-    // These figures follow from what `quote` has by now, and from earlier prices and volumes.
     fillDerivedFigures (quote);
     fillMoves (today, facts.close3Days, facts.close5Days, quote);
     quote.volumeRatio = volumeRatioOf (static_cast<double> (today.lots), facts.lotsPerMinute, progressOf (facts, present));
-
-    // Some shares are still traded for a while after the close.
     const auto afterClose = afterHours (share, facts.bar, present.afterHoursMinutes);
     quote.afterHoursVolume = afterClose.volume;
     quote.afterHoursAmount = afterClose.amount;
@@ -664,14 +614,10 @@ Snapshot Quotes::snapshot (const v1::ObjInfo& info, const Present& present, bool
     return result;
 }
 
-// One figure of a share, an index or a sector, such as its price. `fieldId` says which. If it isn't known, the result
-// is `dvex::unknown`.
+// One figure of a share, an index or a sector; NaN: it isn't known.
 double Quotes::value (const v1::ObjInfo& info, const Present& present, int fieldId) const
 {
-    // Finds only what this figure needs, as the others may take long.
     const auto figures = findFigures (info, present, figuresNeededFor (fieldId));
-
-    // Before the first trade of the day, only a few figures are known, such as yesterday's last price.
     const bool hasTrade = figures.quote.last > 0;
     if (! hasTrade && ! isKnownWithoutTrade (fieldId))
         return dvex::unknown;
@@ -718,8 +664,7 @@ std::vector<v1::Tick> Quotes::ticks (const v1::ObjInfo& info, const Present& pre
     return listTrades (info.code, facts.bar, *minutesOfToday, progressOf (facts, present), after);
 }
 
-// Estimates how many shares were bought and sold at each price today. They count as bought if the buyer accepted a
-// seller's price, and as sold if the seller accepted a buyer's. Only a share that is traded today has such figures.
+// How many shares were bought and sold at each price today.
 std::vector<v1::stPriVol> Quotes::priceVolumes (std::string_view code, const Present& present) const
 {
     const auto* share = directory.findShare (code);
@@ -730,8 +675,6 @@ std::vector<v1::stPriVol> Quotes::priceVolumes (std::string_view code, const Pre
     const auto minutesOfToday = shares.minutesOfDay (*share, facts.bar);
     if (minutesOfToday == nullptr)
         return {};
-
-    // The whole day is simulated in advance, so `progressOf` tells how much of it has already happened.
     const auto lotsByPrice = estimateVolumesByPrice (shares, *share, facts.bar, *minutesOfToday, progressOf (facts, present));
     std::vector<v1::stPriVol> list;
     for (const auto& [price, lots] : lotsByPrice)

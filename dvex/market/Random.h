@@ -20,16 +20,12 @@ constexpr uint64_t randomBits (uint64_t number)
 constexpr uint64_t randomBits (uint64_t a, uint64_t b) { return randomBits (a * 0x9e3779b97f4a7c15u + randomBits (b + 0x632be59bd9b4e019u)); }
 constexpr uint64_t randomBits (uint64_t key, uint64_t subject, uint64_t c) { return randomBits (randomBits (key, subject), c); }
 
-// Turns a text into a number that looks random, but is always the same for this text, on every machine. The method is
-// FNV-1a, which also prescribes the two constants.
+// Turns a text into a number that looks random, but is always the same for this text. The method is FNV-1a.
 constexpr uint64_t hashText (std::string_view text)
 {
-    constexpr uint64_t firstHash = 0xcbf29ce484222325u, factor = 0x100000001b3u;
-    uint64_t hash = firstHash;
+    uint64_t hash = 0xcbf29ce484222325u;
     for (const char c : text)
-        hash = (hash ^ static_cast<uint8_t> (c)) * factor;
-
-    // So far, similar texts can have similar numbers. This mixes the bits once more.
+        hash = (hash ^ static_cast<uint8_t> (c)) * 0x100000001b3u;
     return randomBits (hash);
 }
 
@@ -72,54 +68,43 @@ private:
 constexpr int64_t roundToInteger (double x) { return static_cast<int64_t> (x + (x < 0 ? -0.5 : 0.5)); }
 constexpr double  powerOf2 (int64_t exponent) { return std::bit_cast<double> (static_cast<uint64_t> (exponent + 1023) << 52); }
 
-// e to the power of a number near 0, by the power series 1 + x + x^2 / 2! + x^3 / 3! and so on, until x^7 / 7!. The
-// program doesn't use std::exp, as its result may differ a little from machine to machine. Simulated prices must not.
+// e to the power of a number near 0, by the power series 1 + x + x^2 / 2! + x^3 / 3! and so on, until x^7 / 7!.
 constexpr double exponentialNearZero (double x)
 {
-    // Common factors are taken out of the brackets, which saves multiplications.
     const double x2 = x * x, x4 = x2 * x2;
     const double terms2And3 = x2 * (1.0 / 2 + x * (1.0 / 6));
     const double terms4To7 = x4 * ((1.0 / 24 + x * (1.0 / 120)) + x2 * (1.0 / 720 + x * (1.0 / 5040)));
     return 1 + x + terms2And3 + terms4To7;
 }
 
-// e to the power of x. Unlike `std::exp`, it gives exactly the same result on every machine, so that the simulated
-// exchange is the same everywhere.
+// e to the power of x, the same on every machine.
 constexpr double exponential (double x)
 {
-    // Not far beyond this, the result would no longer fit into a `double`.
     constexpr double largest = 700, ln2 = 0.6931471805599453;
     if (x < -largest)
         return 0;
     if (x > largest)
         x = largest;
-
-    // The result is e^rest * 2^exponent. With a rest near 0, the first factor is easy to find.
     const auto exponent = roundToInteger (x * (1 / ln2));
     const double rest = x - static_cast<double> (exponent) * ln2;
     return exponentialNearZero (rest) * powerOf2 (exponent);
 }
 
-// Makes up a number from 0 to 1 that changes smoothly from day to day.
-// Every `period` days it reaches a new random value, which depends on `key` and `subject`.
+// A number from 0 to 1 that changes smoothly from day to day: every `period` days it reaches a new random value.
 constexpr double smoothFraction (uint64_t key, uint64_t subject, int day, int period)
 {
-    const auto periodNumber = static_cast<uint64_t> (day / period);
-    const double valueAtStart = randomFraction (key, subject, periodNumber), valueAtEnd = randomFraction (key, subject, periodNumber + 1);
-    const double partOfPeriod = (day % period) / static_cast<double> (period);
-
-    // Leaves one value slowly and reaches the next one slowly, so that there is no sudden turn.
-    const double partOfWay = partOfPeriod * partOfPeriod * (3 - 2 * partOfPeriod);
-    return valueAtStart + (valueAtEnd - valueAtStart) * partOfWay;
+    const auto latestValue = static_cast<uint64_t> (day / period);
+    const double from = randomFraction (key, subject, latestValue), to = randomFraction (key, subject, latestValue + 1);
+    const double elapsed = (day % period) / static_cast<double> (period);        // part of the period
+    const double easedElapsed = elapsed * elapsed * (3 - 2 * elapsed);           // begins and ends slowly
+    return from + (to - from) * easedElapsed;
 }
 
-// Makes up a number from 0 to 1 for each trading day, for figures that change slowly, such as how much investors have
-// borrowed. It moves far within half a year (110 trading days), and only a little within weeks and days.
+// A number from 0 to 1 for each trading day. It moves slowly within half a year (110 trading days), and a little within weeks and days.
 constexpr double slowlyChangingFraction (uint64_t key, uint64_t subject, int day)
 {
-    // Each part has a `subject` of its own, as the same one would give it the same random numbers.
     return 0.7 * smoothFraction (key, subject, day, 110)
-         + 0.2 * smoothFraction (key, subject + 0x100, day, 17)
+         + 0.2 * smoothFraction (key, subject + 0x100, day, 17)              // another `subject` gives other random numbers
          + 0.08 * smoothFraction (key, subject + 0x200, day, 4)
          + 0.02 * randomFraction (key, subject + 0x300, static_cast<uint64_t> (day));
 }

@@ -56,13 +56,10 @@ std::vector<std::string> say (std::span<const Sentence> sentences, const Facts& 
 
 struct WantedFlag { std::string_view name; bool isWanted; };
 
-// A condition such as "company !limitUp" names flags that must be set or, after a "!", must not be set. This takes the
-// first one off the condition.
+// Takes the first flag off a condition such as "company !limitUp". A "!" before a flag says that the flag must not be there.
 constexpr WantedFlag takeFirstFlag (std::string_view& condition)
 {
     const auto flag = condition.substr (0, condition.find (' '));
-
-    // Also removes the blank behind the flag. The last flag has none.
     condition.remove_prefix (std::min (condition.size(), flag.size() + 1));
     const bool isWanted = ! flag.starts_with ('!');
     return { isWanted ? flag : flag.substr (1), isWanted };
@@ -78,8 +75,7 @@ consteval Condition::Condition (const char* itsText) : text (itsText)
 // The name in the braces that open at a place in a text, such as "price" in "{price}".
 constexpr std::string_view nameInBraces (std::string_view text, size_t open) { return text.substr (open + 1, text.find ('}', open) - open - 1); }
 
-// Takes a text from which articles are written, and checks the names in it. "{price}" stands for a price that is filled
-// in later, and "@years" for a whole table. All this happens while the program is compiled: a wrong name is an error.
+// Takes a text for an article. The program doesn't compile if the text has an unknown name in braces, or an unknown table or chart after "@".
 consteval Wording::Wording (const char* itsText) : text (itsText)
 {
     if (text.starts_with ('@'))

@@ -60,21 +60,18 @@ struct ShareDays::State
         latestTrade = {};
     }
 
-    // `finishedMinutes` keeps sums of what has been traded of a share today, and its highest and lowest price. This
-    // adds the minutes that have ended since the last call.
+    // Adds the minutes that have ended since the last call to the day's sums.
     void addFinishedMinutes (const PathView& minutes, int runningMinute)
     {
-        auto& sums = finishedMinutes.sums;
-        for (int& number = finishedMinutes.nextMinuteOfSums; number < runningMinute; ++number)
+        for (; finishedMinutes.nextMinuteOfSums < runningMinute; ++finishedMinutes.nextMinuteOfSums)
         {
-            const auto& minute = minutes[number];
+            const auto& minute = minutes[finishedMinutes.nextMinuteOfSums];
+            auto& sums = finishedMinutes.sums;
             sums.last = minute.last;
             if (minute.lots == 0)
                 continue;
-            finishedMinutes.minuteOfLatestTrade = number;
+            finishedMinutes.minuteOfLatestTrade = finishedMinutes.nextMinuteOfSums;
             sums.high = std::max (sums.high, minute.high);
-
-            // Before the first trade of the day, the lowest price is 0.
             sums.low = sums.low == 0 ? minute.low : std::min (sums.low, minute.low);
             sums.lots += minute.lots;
             sums.amount += minute.amount;
@@ -132,14 +129,11 @@ struct ShareDays::State
 
     int  openingPrice() const { return allMinutes != nullptr ? allMinutes->firstPriceOf (0) : facts.bar.open; }
 
-    // Adds the next trade of the day to what is known of a share: its last, highest and lowest price, and its sums.
-    // `trade` is all that was traded within three seconds (a "slot"), which may have been at several prices.
+    // Adds the next trade of the day to a share's last price, its highest and lowest price, and the sums of its trade.
     static void addTrade (const SlotTrade& trade, ShareSnapshot& snapshot)
     {
         snapshot.last = trade.lastPrice;
         snapshot.high = std::max (snapshot.high, trade.highest());
-
-        // A lowest price of 0 means that nothing was traded before.
         snapshot.low = snapshot.low == 0 ? trade.lowest() : std::min (snapshot.low, trade.lowest());
         snapshot.lots += trade.lots;
         snapshot.amount += trade.amount();
@@ -235,13 +229,10 @@ struct ShareDays::State
     // How many minutes to keep in advance. At first, this differs from share to share, so that not all need new ones at the same time.
     int countMinutesAhead() const { return endOfKeptMinutes == 0 ? 2 + static_cast<int> (seedOfTrades % 24) : minutesKeptAhead; }
 
-    // Simulating all minutes of a share's day takes time, and keeping them all takes much memory. So only those around
-    // the present minute are copied, for the next calls. `minutes` has the whole day.
+    // Keeps the minutes around the present one.
     void keepMinutesAround (int presentMinute, const PathView& minutes)
     {
         firstKeptMinute = std::max (0, presentMinute - minutesKeptBefore);
-
-        // At first, some shares keep fewer minutes ahead than others, so that not all need new ones at the same time.
         endOfKeptMinutes = std::min (tradingMinutesPerDay, presentMinute + countMinutesAhead());
         std::copy_n (&minutes[firstKeptMinute], endOfKeptMinutes - firstKeptMinute, keptMinutes.begin());
     }
@@ -251,11 +242,9 @@ ShareDays::ShareDays (const Directory& d, DailyModel& m, const Company& c) : dir
 ShareDays::ShareDays (const ShareDays& other) : ShareDays (other.directory, other.model, other.companies) {}
 ShareDays::~ShareDays() = default;
 
-// Makes up how the market as a whole moves during a day: a random walk with a value for each minute. The simulated
-// price of each security goes a little with it.
+// Makes up how the market as a whole moves during a day, as a random walk. The simulated price of each security goes a little with it.
 const IntradayShape& ShareDays::marketWalk (int day) const
 {
-    // Each day is made up once and then kept. It never changes or moves again, so callers can read it without the lock.
     std::lock_guard lock (walkMutex);
     const auto [entry, isNew] = marketWalks.try_emplace (day);
     auto& walk = entry->second;
@@ -264,8 +253,6 @@ const IntradayShape& ShareDays::marketWalk (int day) const
         Random random (randomBits (model.seedFor (forWalkOfMarket), static_cast<uint64_t> (day)));
         for (auto& step : walk)
             step = static_cast<float> (random.normal());
-
-        // Adds up the steps, so that each value tells how far the walk has come.
         std::partial_sum (walk.begin(), walk.end(), walk.begin());
     }
     return walk;
@@ -289,26 +276,19 @@ std::shared_ptr<const DayPath> ShareDays::findStoredMinutes (const Share& share,
     return stored != nullptr ? stored->minutes : nullptr;
 }
 
-// Finds the prices of a share in each minute of a day, and how much of it was traded. `bar` sums up the same day, for
-// example its first and its last price. Null: the share wasn't traded on that day.
+// All minutes of a share's day; null if it isn't traded on that day.
 std::shared_ptr<const DayPath> ShareDays::minutesOfDay (const Share& share, const DayBar& bar) const
 {
     if (! bar.traded)
         return nullptr;
-
-    // Only days that come from a file, or that a user has changed by trading, are stored.
     if (auto storedMinutes = findStoredMinutes (share, bar.day))
         return storedMinutes;
-
-    // All other days are simulated with random numbers, which are the same each time.
     return std::make_shared<const DayPath> (makeUpMinutes (share, bar));
 }
 
-// All minutes of a share's present day, also those to come, as the day is simulated in advance. They are kept until the
-// next day, for callers who ask again and again. Null: the share isn't traded today.
+// All minutes of the present day, which are kept until the next day. Null if the share isn't traded today.
 std::shared_ptr<const DayPath> ShareDays::minutesOfToday (const Share& share, int day) const
 {
-    // `state` is what is kept of the share. On a new day, it must be brought up to date first.
     auto& state = states[share.number];
     std::lock_guard lock (state.mutex);
     switchToDay (state, share, day);
@@ -317,22 +297,17 @@ std::shared_ptr<const DayPath> ShareDays::minutesOfToday (const Share& share, in
     return state.allMinutes;
 }
 
-// Finds the last price of each minute of a share's day. Most days are simulated: their minutes are made up, so that
-// they fit the first, highest, lowest and last price of the day, which `bar` has.
+// Finds the last price of each minute of a day. If the day's minutes aren't stored, the prices are made up.
 void ShareDays::findPrices (const Share& share, const DayBar& bar, std::array<int, tradingMinutesPerDay>& pricesOut) const
 {
-    // Minutes are only stored if they come from a file, or if a user has traded by hand on this day.
     const auto storedMinutes = findStoredMinutes (share, bar.day);
-
-    // Made-up prices go a little with the whole market. They follow from a seed, so they are the same each time.
     if (storedMinutes == nullptr)
         return DayPath::makeUpPrices (bar, seedOfTrades (share, bar.day), marketWalk (bar.day), kindOfDay (share), pricesOut);
     for (int minute = 0; minute < tradingMinutesPerDay; ++minute)
         pricesOut[static_cast<size_t> (minute)] = (*storedMinutes)[minute].last;
 }
 
-// Finds the last price of a share in a minute of a day. Only few days are stored: those with prices from a file, and
-// those that a user has changed by trading. For all others, the price is made up, always in the same way.
+// The last price of a minute of a day. If the day's minutes aren't stored, it is made up.
 int ShareDays::findPrice (const Share& share, const DayBar& bar, int minute) const
 {
     if (const auto storedMinutes = findStoredMinutes (share, bar.day))
@@ -443,12 +418,10 @@ static double usualLotsPerMinute (const std::vector<DayBar>& days)
     return daysCounted > 0 ? lots / daysCounted / minutesPerDay : 0;
 }
 
-// Adds up how many lots (packets of shares) were traded on the market's five trading days before today, which is the
-// last of `days`.
+// How many lots were traded on the market's five days before the last of `days`.
 static double lotsOfFiveDays (const std::vector<DayBar>& days)
 {
-    // Trading days are numbered without gaps, so the numbers tell which ones were the five before.
-    const int today = days.back().day;
+    const int today = days.back().day;                   // the market's trading days are numbered without gaps
     double lots = 0;
     for (const auto& bar : days)
         if (bar.day >= today - 5 && bar.day < today)
@@ -533,13 +506,10 @@ void ShareDays::addCompany (DayFacts& facts, const Share& share, int day, const 
     facts.equity = report.equity;
 }
 
-// Adds the prices and volumes of a share today and on the days before, and how much money large investors moved into
-// it on the days before. The last one of `days` is today.
+// Adds the prices and volumes of a share today and on the days before, and how much money large orders moved into it.
 static void addPricesAndVolumes (DayFacts& facts, const DailyModel& model, const Share& share, const std::vector<DayBar>& days)
 {
     facts.bar = days.back();
-
-    // With the closing prices of three and five days ago, users can be shown how far the price has moved since.
     facts.close3Days = closeDaysAgo (3, days);
     facts.close5Days = closeDaysAgo (5, days);
     facts.lotsPerMinute = usualLotsPerMinute (days);
@@ -548,24 +518,17 @@ static void addPricesAndVolumes (DayFacts& facts, const DailyModel& model, const
         addInflows (facts, model, share, days);
 }
 
-// Finds what stays the same of a share all day, so that this is done only once: figures of the company, and the prices
-// and volumes of the latest days.
+// Finds all that stays the same of a share during a day.
 DayFacts ShareDays::findFacts (const Share& share, int day) const
 {
     DayFacts facts { .isFromFile = model.isFromFile (share) };
-
-    // `share` tells how many shares the company had when 2024 began. This is how the number has changed since.
-    const auto changeSince2024 = model.capitalChange (share, day);
-    addCompany (facts, share, day, changeSince2024);
-
-    // Before a share is listed, it has no days.
+    const auto capitalChange = model.capitalChange (share, day);
+    addCompany (facts, share, day, capitalChange);
     const auto days = latestDays (model, share, day);
     if (days.empty())
         return facts;
     addPricesAndVolumes (facts, model, share, days);
-
-    // What the company was worth one, three and five days ago.
-    addPastValues (facts, share, day, changeSince2024, days);
+    addPastValues (facts, share, day, capitalChange, days);
     return facts;
 }
 
@@ -680,30 +643,21 @@ SlotTrades ShareDays::tradesOf (State& state, const Share& share, int minute) co
     return trades;
 }
 
-// Users see how much money large and small orders have moved into a share and out of it. For this, orders are sorted
-// into four sizes. Returns the sum in `flows` to which an order belongs, so that the caller can add it there.
+// The money flow to which an order of this size belongs: that of super-large, large, medium or small purchases or sales.
 static int64_t& flowOfOrder (double yuan, bool isPurchase, Flows& flows)
 {
-    // From how many yuan on an order is super-large, large, medium or small.
     constexpr std::array leastYuan { 1000000.0, 200000.0, 40000.0, 0.0 };
     const auto size = std::ranges::find_if (leastYuan, [&] (double least) { return yuan >= least; }) - leastYuan.begin();
-
-    // `flows` has two sums for each size: the purchases, then the sales.
     return flows[static_cast<size_t> (2 * size + (isPurchase ? 0 : 1))];
 }
 
-// To try out the program, one can enter a trade by hand. This tells whether the simulated exchange accepts it: on each
-// day, it only allows prices between a lower and an upper limit. Shares are traded in lots, such as 100 shares.
-static bool canTrade (const DayFacts& today, double priceInYuan, int64_t volume)
+// Whether somebody may trade a share by hand at this price: it must lie within the price limits of the day.
+static bool canTrade (const DayFacts& today, double yuan, int64_t volume)
 {
     constexpr int64_t mostLots = 100000000;
     const auto& bar = today.bar;
-
-    // The limits count small steps, such as 0.01 yuan. A price typed by hand may have too many of them for an int.
-    const double priceInSteps = std::floor (priceInYuan * bar.units.stepsPerYuan + 0.5);
-    const bool isWithinLimits = priceInSteps >= bar.lowerLimit && priceInSteps <= bar.upperLimit;
-
-    // A share is "at rest" if it isn't traded today, or if its prices come from a file.
+    const double price = std::floor (yuan * bar.units.stepsPerYuan + 0.5);
+    const bool isWithinLimits = price >= bar.lowerLimit && price <= bar.upperLimit;
     return ! today.isAtRest() && isWithinLimits && volume > 0 && volume / bar.units.sharesPerLot <= mostLots;
 }
 

@@ -96,14 +96,10 @@ double ShareFigures::priceEarningsAt (double price, const Share& share, int day,
     return profit != 0 ? price * model.totalShares (share, day) / profit : 0;
 }
 
-// Adds the price-earnings ratio of a share on a day to a list: the price of all shares at the end of the day, as a
-// multiple of what the company earned in four quarters. Its latest report up to `timeOfReports` tells what it earned.
+// Adds the price-earnings ratio of a day to a list: its last price, compared with the profit that was published by `timeOfReports`, if any.
 void ShareFigures::addPriceEarnings (const Share& share, const DayBar& bar, int64_t timeOfReports, std::vector<DayFigure>& list) const
 {
-    const double price = bar.units.priceToYuan (bar.lastPrice());
-    const double ratio = priceEarningsAt (price, share, bar.day, timeOfReports);
-
-    // 0 means that there was no report yet.
+    const double ratio = priceEarningsAt (bar.units.priceToYuan (bar.lastPrice()), share, bar.day, timeOfReports);
     if (ratio != 0)
         list.push_back ({ midnightOf (bar.day), ratio });
 }
@@ -135,35 +131,28 @@ double ShareFigures::ratioBeforeOpening (const Share& share, const DayBar& today
     return priceEarningsAt (today.units.priceToYuan (today.previousClose), share, today.day, midnightOf (today.day));
 }
 
-// The price-earnings ratio tells how expensive a share is: the price of the whole company, divided by its profit of a
-// year. Finds this ratio on each of the latest `count` trading days that are over.
+// The ratio of price to earnings on the latest `count` days that are over.
 std::vector<DayFigure> ShareFigures::priceEarnings (const std::string& code, int count) const
 {
-    // B shares are a special kind of share, for which no profits are published.
     const auto* share = directory.findShare (code);
     if (share == nullptr || share->isBShare() || count <= 0)
         return {};
-    const int lastDay = lastFinishedDay();
-    return priceEarningsOf (*share, firstDayOf (count, lastDay), lastDay);
+    const int last = lastFinishedDay();
+    return priceEarningsOf (*share, firstDayOf (count, last), last);
 }
 
-// Finds how expensive the companies of an industry usually are, day by day: the median of their price-earnings ratios.
-// This ratio is a company's price, divided by its profit of a year. `ratiosOf` finds it for one company on all days.
+// The median of the price-earnings ratios in an industry on each day, without companies that lose money.
 template <typename RatiosOf>
 std::vector<DayFigure> ShareFigures::medianByDay (const std::string& industry, const RatiosOf& ratiosOf) const
 {
-    // A block is any group of shares, such as an industry. A number below 0 means that there is none of this name.
-    const int blockNumber = directory.findBlock (industry);
-    if (blockNumber < 0)
+    const int block = directory.findBlock (industry);
+    if (block < 0)
         return {};
-
-    // Companies that lose money have a ratio below 0, and don't count.
     std::map<int64_t, std::vector<double>> ratiosByDay;
-    for (const int shareNumber : directory.memberShares (blockNumber))
-        for (const auto& [day, ratio] : ratiosOf (directory.shares()[static_cast<size_t> (shareNumber)]))
+    for (const int number : directory.memberShares (block))
+        for (const auto& [day, ratio] : ratiosOf (directory.shares()[static_cast<size_t> (number)]))
             if (ratio > 0)
                 ratiosByDay[day].push_back (ratio);
-
     std::vector<DayFigure> medians;
     for (auto& [day, ratios] : ratiosByDay)
         medians.push_back ({ day, medianOf (std::move (ratios)) });
@@ -200,16 +189,13 @@ static bool wasPublished (const Company& companies, const Share& share, int year
     return share.scenario != Scenario::newcomer && companies.publishedOn (share, year, quarter) <= time;
 }
 
-// Finds what each company of an industry earned in a quarter, and in the same quarter a year earlier. `quarter` 0
-// stands for the whole year. Companies that hadn't published their report by `time` are left out.
+// What each company of an industry earned in a quarter, and a year earlier, if this was published by `time`. `quarter` 0 is the whole year.
 std::vector<YearOnYear> ShareFigures::profits (const std::string& industry, int year, int quarter, int64_t time) const
 {
-    // A block is a group of shares, such as those of an industry.
     const int block = directory.findBlock (industry);
     if (block < 0)
         return {};
-    const bool isWholeYear = quarter == 0;
-    const int firstQuarter = isWholeYear ? 1 : quarter, lastQuarter = isWholeYear ? 4 : quarter;
+    const int firstQuarter = quarter == 0 ? 1 : quarter, lastQuarter = quarter == 0 ? 4 : quarter;
     std::vector<YearOnYear> list;
     for (const int number : directory.memberShares (block))
     {
@@ -252,20 +238,14 @@ Valuation ShareFigures::valuation (const std::string& code, int64_t time) const
              .pe = multipleOf (report.profitOfFourQuarters), .pb = multipleOf (report.equity) };
 }
 
-// By how many percent a share gained between two times. When it pays a dividend, its price falls, though its owners
-// lose nothing. So the price at the start is lowered by all dividends since.
+// By how many percent a share gained between two times. The price at the start is lowered by the dividends paid since.
 double ShareFigures::change (const std::string& code, int64_t from, int64_t to) const
 {
     const auto* share = directory.findShare (code);
     if (share == nullptr)
         return 0;
-
-    // The last price of the day before counts, at the start and at the end. Other prices are left out to save time.
-    const int firstDay = std::max (0, lastDayBefore (from)), lastDay = lastDayBefore (to);
-    const auto days = model.days (*share, firstDay, lastDay, DailyModel::Content::closesOnly);
+    const auto days = model.days (*share, std::max (0, lastDayBefore (from)), lastDayBefore (to), DailyModel::Content::closesOnly);
     double startPrice = days.empty() ? 0 : days[0].lastPrice();
-
-    // `exRightsFactor` is below 1 on a day with a dividend.
     for (const auto& laterDay : days | std::views::drop (1))
         startPrice *= laterDay.exRightsFactor;
     return startPrice > 0 ? 100 * (days.back().lastPrice() / startPrice - 1) : 0;
@@ -369,16 +349,13 @@ double ShareFigures::marginBalance (const Share& share, const DayBar& bar) const
     return std::floor (DailyModel::usualTurnover (share) * daysOfTrade * share.usualValue());
 }
 
-// The "margin balance" is how many yuan investors owe because they have borrowed money to buy a share. Finds it for the
-// end of each day, from the first one on which the share was traded.
+// How many yuan investors owed for a share at the end of each day, from the first day on which it was traded.
 std::vector<DayFigure> ShareFigures::debtByDay (const Share& share, int first, int last) const
 {
     std::vector<DayFigure> debts;
-
-    // A day without trade has the debt of the day before. If there is none, the day is left out.
     for (const auto& bar : model.days (share, first, last))
-        if (bar.traded || ! debts.empty())
-            debts.push_back ({ .day = midnightOf (bar.day), .value = bar.traded ? marginBalance (share, bar) : debts.back().value });
+        if (bar.traded || ! debts.empty())               // a day without trade has the debt of the day before, if there is one
+            debts.push_back ({ midnightOf (bar.day), bar.traded ? marginBalance (share, bar) : debts.back().value });
     return debts;
 }
 
@@ -579,50 +556,38 @@ std::vector<YearFigures> ShareFigures::forecasts (const std::string& code) const
 static int makeUpInstitution (uint64_t random) { return random % 40 == 1 ? institutions[(random >> 16) % institutions.size()] : 0; }
 static int makeUpMarginBuyers (const Share& share, uint64_t random) { return share.isOnMarginList && random % 60 == 0 ? marginBuyers : 0; }
 
-// Tells which kinds of investors, such as funds, bought a share on a day, as far as this is known at `time`. The result
-// is a sum of flags, one for each kind.
+// Invents which kinds of buyers a share had on a day, as a sum of flags.
 int ShareFigures::kindsOfBuyers (const Share& share, const DayBar& bar, int64_t time) const
 {
     if (! bar.traded || bar.amount == 0)
         return 0;
-
-    // Some kinds follow from what else is simulated of this day. Institutions and buyers on credit are added by chance.
     const auto random = randomBits (model.seedOf (share), forKindsOfBuyers, static_cast<uint64_t> (bar.day));
     return buyers.flagsOf (share, bar, time) | makeUpInstitution (random) | makeUpMarginBuyers (share, random);
 }
 
-// Finds the days before today on which special buyers, such as funds or the company's own executives, bought a share.
-// The flags of a day tell which kinds of buyers these were, as far as it is known by now.
-std::vector<DayBuyers> ShareFigures::buyersByDay (const std::string& code, int numDays) const
+// The days before today on which funds, executives or other special buyers bought a share, as far as known by now. B shares have no such figures.
+std::vector<DayBuyers> ShareFigures::buyersByDay (const std::string& code, int days) const
 {
-    // Nothing is known of who buys B shares, which are traded in foreign currency.
     const auto* share = directory.findShare (code);
     if (share == nullptr || share->isBShare())
         return {};
-
-    // Trading days are numbered, so the one before today has the number before.
     const auto present = clock.present();
-    const int lastDay = present.day - 1, firstDay = firstDayOf (numDays, lastDay);
+    const int last = present.day - 1;
     std::vector<DayBuyers> list;
-    for (const auto& tradeOfDay : model.days (*share, firstDay, lastDay))
-        if (const int flags = kindsOfBuyers (*share, tradeOfDay, present.time); flags != 0)
-            list.push_back ({ midnightOf (tradeOfDay.day), flags });
+    for (const auto& bar : model.days (*share, firstDayOf (days, last), last))
+        if (const int flags = kindsOfBuyers (*share, bar, present.time); flags != 0)
+            list.push_back ({ midnightOf (bar.day), flags });
     return list;
 }
 
-// Tells which kinds of investors, such as funds, have bought a share today. Nothing is known of B shares, which are
-// made for foreign investors: for them, the result is empty.
+// Which kinds of buyers a share has on the present day. Nothing is known of B shares.
 DayBuyers ShareFigures::buyersOfToday (const std::string& code) const
 {
     const auto* share = directory.findShare (code);
     if (share == nullptr || share->isBShare())
         return {};
-
-    // There is no bar of today if the share isn't listed yet, or if its prices come from a file that ends earlier.
     const auto present = clock.present();
     const auto bars = model.days (*share, present.day, present.day);
-    if (bars.empty())
-        return {};
-    return { midnightOf (present.day), kindsOfBuyers (*share, bars[0], present.time) };
+    return bars.empty() ? DayBuyers() : DayBuyers { midnightOf (present.day), kindsOfBuyers (*share, bars[0], present.time) };
 }
 } // namespace market

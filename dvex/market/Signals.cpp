@@ -91,14 +91,12 @@ bool risesAtHighVolume (const ShareHistory& share, size_t today)
     return share.change (today) >= 0.03 && share.days[today].volume > 1.8 * share.averageVolume (today - 1, 5);
 }
 
-// A sign that the price of a share is rising steadily: today's last price (`close`) is above the average of 5 days, and
-// the shorter an average, the higher it is. The average of 20 days must itself be rising.
+// The price is above its average over 5 days, which is above that over 10 days, which is above that over 20 days, and this last average rises.
 bool risesInAllAverages (const ShareHistory& share, size_t today)
 {
-    const double averageOf5Days = share.averageClose (today, 5), averageOf10Days = share.averageClose (today, 10);
-    const double averageOf20Days = share.averageClose (today, 20);
-    const bool isLongAverageRising = averageOf20Days > share.averageClose (today - 5, 20);
-    return share.close (today) > averageOf5Days && averageOf5Days > averageOf10Days && averageOf10Days > averageOf20Days && isLongAverageRising;
+    const double over5Days = share.averageClose (today, 5), over10Days = share.averageClose (today, 10);
+    const double over20Days = share.averageClose (today, 20), over20DaysBefore = share.averageClose (today - 5, 20);
+    return share.close (today) > over5Days && over5Days > over10Days && over10Days > over20Days && over20Days > over20DaysBefore;
 }
 
 // The price closes above all closes of the 20 days before, which differed by at most 12 percent.
@@ -108,26 +106,20 @@ bool breaksOut (const ShareHistory& share, size_t today)
     return share.close (today) > dropRoundingErrors (highest) && dropRoundingErrors (highest / lowest) <= 1.12;
 }
 
-// One of the signals by which users search for shares: the price falls to its lowest in 20 days, but recovers on the
-// same day. It closes higher than it opened, and in the upper half of the day's range.
+// The price falls to the lowest one of 20 days, but closes higher than it opened, and in the upper half of the day's range.
 bool recoversFromLow (const ShareHistory& share, size_t today)
 {
     const auto& day = share.days[today];
     if (day.close <= day.open || day.close <= (day.high + day.low) / 2)
         return false;
-    const auto wasNotLower = [&] (const TradedDay& earlier) { return earlier.low >= day.low; };
-    return std::ranges::all_of (share.daysFrom (today - 19, today - 1), wasNotLower);
+    return std::ranges::all_of (share.daysFrom (today - 19, today - 1), [&] (const TradedDay& earlier) { return earlier.low >= day.low; });
 }
 
-// One of the rules that find shares whose price may begin to rise: today's last price ("close") is above the average of
-// 20 days, after ten days on which it wasn't. `today` is a place in the list of days; the caller makes sure that enough
-// days come before it.
+// The price closes above its average over 20 days, for the first time after ten days below it.
 bool returnsAboveAverage (const ShareHistory& share, size_t today)
 {
     if (share.close (today) <= share.averageClose (today, 20))
         return false;
-
-    // Each earlier day is compared with the average of the 20 days up to that day.
     for (size_t earlier = today - 10; earlier < today; ++earlier)
         if (share.close (earlier) >= share.averageClose (earlier, 20))
             return false;
@@ -169,15 +161,11 @@ bool isBoughtQuietly (const ShareHistory& share, size_t today)
     return daysBought >= 4 && dropRoundingErrors (highest / lowest) < 1.04;
 }
 
-// One of the signals by which users search for shares: while the price is in a rise, it falls to its average over the
-// last 10 days, but closes above it.
+// In a rise, the price falls to its average over 10 days, but closes above that average.
 bool touchesAverage (const ShareHistory& share, size_t today)
 {
-    // In a rise, the average over 10 days is above that over 20 days, which is higher than five days ago.
     const double over10Days = share.averageClose (today, 10), over20Days = share.averageClose (today, 20);
     const bool isInRise = over10Days > over20Days && over20Days > share.averageClose (today - 5, 20);
-
-    // Averages come without rounding errors. A price that is compared with them must have none, either.
     return isInRise && dropRoundingErrors (share.days[today].low) <= over10Days && share.close (today) > over10Days;
 }
 
@@ -234,17 +222,13 @@ bool needFlows (SignalSet signals)
     return false;
 }
 
-// Finds which of the wanted signals a share gives on a day. Users search for shares by such signals, each of which is a
-// rule on the latest prices and volumes. A `SignalSet` has a bit for each of the `rules`.
+// Which of the wanted signals a share gives on a day. If it isn't traded on that day, it gives none.
 SignalSet signalsOn (int day, const ShareHistory& history, SignalSet wanted)
 {
-    // The history only has days on which the share was traded. On all others, it gives no signals.
     const auto found = std::ranges::lower_bound (history.days, day, {}, &TradedDay::number);
     if (found == history.days.end() || found->number != day)
         return 0;
     const auto today = static_cast<size_t> (found - history.days.begin());
-
-    // A rule can only be checked if the history has the earlier days that it looks at.
     SignalSet signals = 0;
     for (size_t i = 0; i < std::size (rules); ++i)
         if (hasSignal (wanted, i) && today >= rules[i].daysBefore && rules[i].isMet (history, today))
@@ -275,14 +259,11 @@ std::vector<std::string> Signals::namesOf (SignalSet signals)
     return names;
 }
 
-// The prices of a share on a day up to the moment `now`, and what was traded until then. Money flows tell how much
-// large and small investors bought and sold. Finding them takes time, so they can be left out.
+// The prices of a share at a moment of a day, and what was traded until then.
 ShareSnapshot Signals::tradeUntil (Progress now, const Share& share, const DayBar& bar, bool withMoneyFlows) const
 {
     if (now < wholeDay)
         return shares.snapshot (share, bar.day, now, withMoneyFlows ? ShareDays::withFlows : ShareDays::onlyPrices);
-
-    // When the day is over, `bar` already has its prices and sums.
     return { .opened = true, .open = bar.open, .high = bar.high, .low = bar.low, .last = bar.close,
              .lots = bar.lots, .amount = bar.amount, .flows = withMoneyFlows ? model.flowsOf (share, bar) : Flows() };
 }
@@ -316,56 +297,40 @@ std::optional<TradedDay> Signals::dayUntil (int64_t time, const Share& share, co
                        .mainForceNet = mainForceNet, .amount = static_cast<double> (trade.amount) };
 }
 
-// When a company pays a dividend, the price of its share falls by as much. To compare prices in spite of this, those of
-// the days before are lowered, too. Finds the factor for the prices of each day, which also turns them into yuan.
+// By what the prices of each day are multiplied to be in yuan, and comparable with the latest in spite of dividends.
 static std::vector<double> priceFactors (const std::vector<DayBar>& days)
 {
     if (days.empty())
         return {};
-
-    // Prices are whole numbers of small steps, such as 0.01 yuan.
     const double yuanPerPriceStep = days.back().units.priceToYuan (1);
     std::vector<double> factors (days.size(), yuanPerPriceStep);
-
-    // Goes back from the latest day. A factor of 0.9 means that a dividend lowered the price by a tenth.
     for (size_t day = days.size() - 1; day > 0; --day)
         factors[day - 1] = factors[day] * days[day].exRightsFactor;
     return factors;
 }
 
-// Collects the days on which a share was traded, up to `time`, so that signals such as a strong rise can be found in
-// them. A signal also depends on the days before it, so the history begins well before `firstDay`.
+// The days on which a share was traded, the last one only up to `time`. They begin early enough to find its signals from `firstDay` on.
 ShareHistory Signals::historyOf (const Share& share, int firstDay, int64_t time, bool withMoneyFlows) const
 {
-    const int firstDayOfHistory = std::max (0, firstDay - daysNeededByRules);
-    const auto allDays = model.days (share, firstDayOfHistory, tradingDayNumber (time));
-
-    // A dividend lowers the price of a share. These factors, one a day, make the prices comparable in spite of that.
-    const auto factors = priceFactors (allDays);
+    const auto bars = model.days (share, std::max (0, firstDay - daysNeededByRules), tradingDayNumber (time));
+    const auto factors = priceFactors (bars);            // make prices comparable in spite of dividends
     ShareHistory history;
-    history.days.reserve (allDays.size());
-    for (size_t i = 0; i < allDays.size(); ++i)
-        if (const auto tradedDay = dayUntil (time, share, allDays[i], factors[i], withMoneyFlows))
-            history.days.push_back (*tradedDay);
+    history.days.reserve (bars.size());
+    for (size_t i = 0; i < bars.size(); ++i)
+        if (const auto day = dayUntil (time, share, bars[i], factors[i], withMoneyFlows))
+            history.days.push_back (*day);
     history.prepareAverages();
     return history;
 }
 
-// Finds which of the wanted signals a share gave on each of the latest days up to `time`: a set for each day, the
-// newest last. A share gives a signal on a day if it fulfils a certain rule, such as a strong rise of its price.
-std::vector<SignalSet> Signals::signalsByDay (const std::string& code, int64_t time, int numDays, SignalSet wanted) const
+// Finds which of the wanted signals a share gave on each of the latest days up to a time, the newest last.
+std::vector<SignalSet> Signals::signalsByDay (const std::string& code, int64_t time, int days, SignalSet wanted) const
 {
-    // Trading days are numbered. Before the first one that the program knows, the number is -1.
     const auto* share = directory.findShare (code);
-    const int lastDay = tradingDayNumber (time), firstDay = lastDay - numDays + 1;
-
-    // Where no signals can be found, all sets are empty. B shares (traded in foreign currency) never give any.
-    if (share == nullptr || share->isBShare() || numDays <= 0 || lastDay < 0)
-        return std::vector<SignalSet> (static_cast<size_t> (std::max (0, numDays)));
-
-    // Some signals depend on the money flows: how much money large and small investors put into the share or took out.
-    const bool withMoneyFlows = needFlows (wanted);
-    const auto history = historyOf (*share, firstDay, time, withMoneyFlows);
+    const int lastDay = tradingDayNumber (time), firstDay = lastDay - days + 1;
+    if (share == nullptr || share->isBShare() || days <= 0 || lastDay < 0)
+        return std::vector<SignalSet> (static_cast<size_t> (std::max (0, days)));
+    const auto history = historyOf (*share, firstDay, time, needFlows (wanted));
     std::vector<SignalSet> signals;
     for (int day = firstDay; day <= lastDay; ++day)
         signals.push_back (signalsOn (day, history, wanted));
@@ -376,27 +341,20 @@ struct SignalSearch { SignalSet wanted = 0; int firstDay = 0; int64_t endTime = 
 static int firstDayNeeded (const SignalSearch& search) { return search.firstDay - search.quietDaysBefore - search.withinDays + 1; }
 struct SignalsOfDays { int firstDay; std::vector<SignalSet> signals; SignalSet on (int day) const { return signals[size_t (day - firstDay)]; } };
 
-// Signals tell that the price of a share may soon rise. A search may want several of them, which needn't come on the
-// same day: this tells whether a share gave each at least once in the `withinDays` days up to `day`.
+// Whether a share gave each of the wanted signals on a day or shortly before.
 static bool areAllGiven (const SignalsOfDays& signals, int day, const SignalSearch& search)
 {
-    const int firstDay = day - search.withinDays + 1;
-
-    // Each signal is one bit.
     SignalSet recentSignals = 0;
-    for (int recentDay = firstDay; recentDay <= day; ++recentDay)
+    for (int recentDay = day - search.withinDays + 1; recentDay <= day; ++recentDay)
         recentSignals |= signals.on (recentDay);
     return (recentSignals & search.wanted) == search.wanted;
 }
 
-// Finds the days on which a share gives all wanted signals after a quiet time: at least `quietDaysBefore` days in a row
-// on which it didn't. Users search for shares by such signals, which are rules on the latest prices and volumes.
+// On which days all wanted signals are given, after enough quiet days on which they weren't.
 static std::vector<int> daysWithSignalsAfterQuietTime (const SignalsOfDays& signals, const SignalSearch& search)
 {
     std::vector<int> days;
     int quietDays = 0;
-
-    // The search is for days from `firstDay` on. The days before it are only looked at to count the quiet ones.
     const int firstQuietDay = search.firstDay - search.quietDaysBefore, lastDay = tradingDayNumber (search.endTime);
     for (int day = firstQuietDay; day <= lastDay; ++day)
     {
@@ -408,13 +366,11 @@ static std::vector<int> daysWithSignalsAfterQuietTime (const SignalsOfDays& sign
     return days;
 }
 
-// Finds the days on which a share gave all wanted signals after a time without them. Users search for shares by such
-// signals, which are rules on the latest prices and volumes. A "pick" is a share with such a day.
+// Finds the days on which a share gave all wanted signals after a quiet time.
 std::vector<Signals::Pick> Signals::findPicksOfShare (const std::string& code, const SignalSearch& search) const
 {
-    // The signals of some earlier days are needed, too, to know whether there was a time without them.
-    const int firstDay = firstDayNeeded (search), lastDay = tradingDayNumber (search.endTime), dayCount = lastDay - firstDay + 1;
-    const SignalsOfDays signals { firstDay, signalsByDay (code, search.endTime, dayCount, search.wanted) };
+    const int firstDay = firstDayNeeded (search), lastDay = tradingDayNumber (search.endTime);
+    const SignalsOfDays signals { firstDay, signalsByDay (code, search.endTime, lastDay - firstDay + 1, search.wanted) };
     std::vector<Pick> picks;
     for (const int day : daysWithSignalsAfterQuietTime (signals, search))
         picks.push_back ({ code, midnightOf (day) });
@@ -433,11 +389,9 @@ std::vector<Signals::Pick> Signals::findPicks (std::span<const std::string> code
     return allPicks;
 }
 
-// Finds the shares that gave a signal on the latest trading day, but on none of the `quietDays` before. Users search
-// for shares by such signals, which are rules on the latest prices and volumes.
+// The shares that gave a signal on the latest trading day, but not on the `quietDays` before.
 std::vector<std::string> Signals::codesWithNewSignal (std::span<const std::string> codes, std::string_view signal, int64_t time, int quietDays) const
 {
-    // The search is for a single day, so it finds each share once at most.
     const SignalSearch search { .wanted = named (signal), .firstDay = tradingDayNumber (time), .endTime = time, .quietDaysBefore = quietDays };
     std::vector<std::string> list;
     for (auto& pick : findPicks (codes, search))
@@ -477,8 +431,7 @@ constexpr int periodsOfOutcomes[] = { 3, 10, 20 };       // trading days after a
 
 struct PricesSincePick { double highest, lowest, latest; };
 
-// The highest, lowest and latest price of a share since the day on which it was picked, up to `lastDay`. When it pays a
-// dividend, its price falls, though its owners lose nothing. So prices are raised by all dividends since the pick.
+// The prices of a share after it was picked, up to `lastDay`. They are raised by the dividends that were paid since.
 static PricesSincePick pricesUntil (int lastDay, double priceOfPick, std::span<const DayBar> daysAfterPick)
 {
     PricesSincePick prices { .highest = priceOfPick, .lowest = priceOfPick, .latest = priceOfPick };
@@ -487,8 +440,6 @@ static PricesSincePick pricesUntil (int lastDay, double priceOfPick, std::span<c
     {
         if (day.day > lastDay)
             break;
-
-        // `exRightsFactor` is below 1 on a day with a dividend, even if the share isn't traded then.
         dividendFactor /= day.exRightsFactor;
         if (! day.traded)
             continue;
@@ -519,23 +470,19 @@ static Signals::Outcome outcomeOf (int dayOfPick, const std::vector<DayBar>& day
     return outcome;
 }
 
-// Finds how the price of each picked share moved afterwards, so that users see how good earlier picks were. A pick is a
-// share that was chosen on a certain day. What happened after the day `newest` doesn't count.
+// What became of each pick, up to the day `newest`.
 std::vector<Signals::Outcome> Signals::outcomes (const std::vector<Pick>& picks, int64_t newest) const
 {
     std::vector<Outcome> outcomes (picks.size());
     parallelFor (picks.size(), [&] (size_t i)
     {
-        // The outcome of an unknown share stays empty.
         const auto* share = directory.findShare (picks[i].code);
         if (share == nullptr)
             return;
-
-        // Trading days are known by their numbers. An outcome covers up to 20 of them after the pick.
         const int dayOfPick = tradingDayNumber (picks[i].day);
         const int lastDay = std::min (tradingDayNumber (newest), dayOfPick + std::ranges::max (periodsOfOutcomes));
-        if (const auto pricesByDay = model.days (*share, dayOfPick, lastDay); ! pricesByDay.empty())
-            outcomes[i] = outcomeOf (dayOfPick, pricesByDay);
+        if (const auto bars = model.days (*share, dayOfPick, lastDay); ! bars.empty())
+            outcomes[i] = outcomeOf (dayOfPick, bars);
     });
     return outcomes;
 }

@@ -8,33 +8,29 @@
 
 namespace market
 {
-// In one day, the price of a share may only rise or fall up to a limit. Tells at which limit the latest price in `bar`
-// stands: 1 for the upper one, -1 for the lower one, 0 for none.
-static int findLimitReached (const v1::HisQuote& bar, const v1::ObjInfo& security)
+// At which price limit of the day a share stands: 1 for the upper one, -1 for the lower one, 0 for none.
+static int findLimitReached (const v1::HisQuote& bar, const v1::ObjInfo& about)
 {
-    // Indices have no limits. Those of a share are measured from the last price of the day before, if that is known.
-    if (security.isIndex() || bar.previousClose <= 0)
+    if (about.isIndex() || bar.previousClose <= 0)
         return 0;
-    if (isLimitUp (bar, security))
+    if (isLimitUp (bar, about))
         return 1;
-    return isLimitDown (bar, security) ? -1 : 0;
+    return isLimitDown (bar, about) ? -1 : 0;
 }
 
-// Finds how a share had been traded on a day up to a certain `time`, for an article that was written then. The prices
-// are those of the latest minute, but `amount` is all the money for which the share had been traded since the day
-// began. If there was no trade yet, the record is empty.
-static v1::HisQuote tradeOfDayUntil (int64_t time, const std::vector<v1::HisQuote>& minutesOfDay)
+// The latest minute of a share at a time, but with the money for which it was traded since the day began. An empty record if there is none.
+static v1::HisQuote tradeOfDayUntil (int64_t time, const std::vector<v1::HisQuote>& minutes)
 {
-    v1::HisQuote latestMinute;
+    v1::HisQuote latest;
     double amountOfDay = 0;
-    for (const auto& minute : minutesOfDay)
+    for (const auto& minute : minutes)
         if (minute.time <= time)
         {
-            latestMinute = minute;
+            latest = minute;
             amountOfDay += minute.amount;
         }
-    latestMinute.amount = amountOfDay;
-    return latestMinute;
+    latest.amount = amountOfDay;
+    return latest;
 }
 
 // Finds out whether an article was written before, during or after the trading hours of its day, which decides on the

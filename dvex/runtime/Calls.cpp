@@ -30,22 +30,15 @@ void Calls::planOutcome (const std::string& name, const Outcome& outcome, int ti
     plans.push_back ({ std::string (shortName (name)), outcome, times });
 }
 
-// Decides what becomes of the simulated exchange's next answer to a call. Usually it is a normal one, but a test can
-// plan another outcome for some answers, such as a failure.
+// The result that a test has planned for this call. Without a plan, it is the usual one.
 Outcome Calls::takePlannedOutcome (const std::string& callName)
 {
     std::lock_guard lock (mutex);
-
-    // In a plan, "*" stands for any call. All other names are short: without "dvex::" or "v1::" before them.
     const auto isForThisCall = [&] (const Plan& plan) { return plan.callName == "*" || plan.callName == shortName (callName); };
     const auto plan = std::find_if (plans.begin(), plans.end(), isForThisCall);
-
-    // Without a plan, the outcome is a normal one.
     if (plan == plans.end())
         return {};
     const auto outcome = plan->outcome;
-
-    // A plan holds for a certain number of answers.
     if (--plan->timesLeft <= 0)
         plans.erase (plan);
     return outcome;

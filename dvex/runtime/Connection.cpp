@@ -15,31 +15,23 @@ public:
     void tellOfReturn() { runInTurn ([this] { send (true); }); }
 };
 
-// Simulates an outage, to see how the program copes: the servers can't be reached for so many seconds. Without a
-// number, this lasts until restore() is called.
+// Simulates that the servers can't be reached, either for some seconds or until restore() is called.
 void Connection::block (std::optional<int> seconds)
 {
     std::lock_guard lock (mutex);
     blocked = true;
-
-    // Each outage has a number, so that the end of an earlier one doesn't end this one, too.
-    ++latestOutage;
+    ++latestOutage;                                      // so that the end of an earlier outage doesn't end this one
     disconnect();
     if (seconds)
         executor.postAfter (Milliseconds (*seconds * 1000), [this, outage = latestOutage] { endOutage (outage); });
 }
 
-// The servers of the simulated exchange can be made unreachable for some seconds. Each such outage has a number. This
-// is called when the time of one is over.
+// The time of a simulated outage is over. If another outage has begun since, the servers stay out of reach until that one ends.
 void Connection::endOutage (uint64_t outage)
 {
     std::unique_lock lock (mutex);
-
-    // Another outage has begun since. The servers stay out of reach until that one ends.
     if (outage != latestOutage)
         return;
-
-    // restore() locks the mutex itself.
     lock.unlock();
     restore();
 }
@@ -107,24 +99,18 @@ void Connection::sendNewData()
         registration->connectionReturned (heldUntilSent);
 }
 
-// Monitors are callbacks that hear when the connection to the exchange's servers is lost, and when it is back. This
-// tells them that it is back. `connection` is the number of the new connection.
+// Monitors hear that the connection has returned, unless it was lost again since.
 void Connection::tellMonitorsOf (uint64_t connection)
 {
     std::lock_guard lock (mutex);
-
-    // The new connection was lost again meanwhile.
     if (connection != presentConnection)
         return;
-
-    // Only some of the registered callbacks are monitors. The others hear of new prices, for instance.
     for (const auto& registration : registrations.all())
         if (const auto monitor = std::dynamic_pointer_cast<Monitor> (registration))
             monitor->tellOfReturn();
 }
 
-// Calls `answer` with true as soon as there is a connection to the exchange's servers, or with false if there is none
-// at the deadline.
+// Connects if necessary, and answers true as soon as there is a connection, or false at the deadline.
 void Connection::waitUntilConnected (Clock::time_point deadline, std::function<void (bool)> answer)
 {
     constexpr Milliseconds pauseBetweenLooks { 50 };
@@ -134,19 +120,16 @@ void Connection::waitUntilConnected (Clock::time_point deadline, std::function<v
         answer (false);
     else
     {
-        // Connecting takes a moment. No thread waits for it: this function ends, and is called again after a pause.
         connectIfPossible();
         executor.postAfter (pauseBetweenLooks, [this, deadline, answer = std::move (answer)] { waitUntilConnected (deadline, answer); });
     }
 }
 
-// From now on, the monitor is called when the connection to the market is lost (false) or has returned (true).
-// The result is the key of its registration.
+// The function hears true at each return of the connection, and false at each loss. The result is the key of its registration.
 std::string Connection::addMonitor (std::function<void (bool)> monitor)
 {
     const auto key = "monitor " + registrations.newKey();
-    constexpr auto nameInLog = "monitor", noLabel = "";
-    registrations.add (key, std::make_shared<Monitor> (executor, nameInLog, noLabel, std::move (monitor)));
+    registrations.add (key, std::make_shared<Monitor> (executor, "monitor", "", std::move (monitor)));  // its name in the log, and no label
     return key;
 }
 }

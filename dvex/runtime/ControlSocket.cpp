@@ -21,63 +21,45 @@ static uint64_t findInodeOfSocket()
     return lstat (socketFile, &file) == 0 ? static_cast<uint64_t> (file.st_ino) : 0;
 }
 
-// Waits from now on for commands of dvexctl, a tool by which tests control the simulated exchange. If several programs
-// run in the same folder, the one that has started last gets them.
+// Waits for commands of dvexctl from now on. If several programs run in the same folder, dvexctl reaches the one that has started last.
 ControlSocket::ControlSocket (Answer answerTo) : answer (std::move (answerTo))
 {
     makeFolder ("market");
-
-    // A socket is a file. It can't be made while that of an earlier program is still there.
     unlink (socketFile);
     listener = socket (AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
-
-    // Other users of the computer can't open the socket, so they can't send commands.
     constexpr int onlyForOwner = 0600, mostWaiting = 4;
-    const auto* address = reinterpret_cast<const sockaddr*> (&controlSocketAddress);
-    const bool isOpen = listener >= 0 && bind (listener, address, sizeof controlSocketAddress) == 0
+    const bool isOpen = listener >= 0 && bind (listener, reinterpret_cast<const sockaddr*> (&controlSocketAddress), sizeof controlSocketAddress) == 0
                         && chmod (socketFile, onlyForOwner) == 0 && listen (listener, mostWaiting) == 0;
     if (! isOpen)
     {
         log (std::string ("dvexctl can't reach this program: ") + std::strerror (errno));
         return;
     }
-
-    // By this number, the destructor tells the file from that of a later program, which it mustn't remove.
-    ownInode = findInodeOfSocket();
+    ownInode = findInodeOfSocket();                     // the destructor removes this file, but not that of a later program
     thread = std::thread ([this] { serveUntilStopped(); });
 }
 
-// Takes no more commands of dvexctl, a tool by which tests control the simulated exchange. They come through a socket,
-// which is a file, and are carried out on a thread.
+// Ends the thread, which waits for the next connection until shutdown() wakes it.
 ControlSocket::~ControlSocket()
 {
     if (thread.joinable())
     {
-        // This wakes the thread, which waits for the next command.
         shutdown (listener, SHUT_RDWR);
         thread.join();
-
-        // A program that started later may have put its own file in the place of this one. That file stays.
-        if (findInodeOfSocket() == ownInode)
+        if (findInodeOfSocket() == ownInode)             // Otherwise, a program that started later has put its own file there.
             unlink (socketFile);
     }
-
-    // If the constructor has failed halfway, there is a socket, but no thread.
     if (listener >= 0)
         close (listener);
 }
 
-// The program contains a simulated stock exchange. dvexctl is a command line tool that controls it while the program
-// runs. This carries out its commands one after the other, on a thread of its own.
+// Carries out the commands of dvexctl, one after the other.
 void ControlSocket::serveUntilStopped() const
 {
     for (;;)
     {
-        // Waits for the next command.
         const int connection = accept4 (listener, nullptr, nullptr, SOCK_CLOEXEC);
-
-        // To end this loop, the destructor shuts the socket down, which causes this error.
-        const bool isStopped = connection < 0 && errno == EINVAL;
+        const bool isStopped = connection < 0 && errno == EINVAL;        // the destructor has shut the socket down
         if (isStopped)
             return;
         if (connection >= 0)
@@ -124,22 +106,17 @@ static void sendAll (int connection, std::string_view text)
     }
 }
 
-// Carries out a command of dvexctl, a tool by which tests control the simulated exchange, and sends back the answer.
+// Carries out a command of dvexctl, which sends the words of the command, each closed by a zero byte, and gets a text as the answer.
 void ControlSocket::serve (int connection) const
 {
-    // No other user of the computer may control the program.
     if (! isFromSameUser (connection))
         return;
-
-    // Commands are served one by one: without time limits, a sender that stops halfway would block all others.
     const timeval fiveSeconds { 5, 0 };
     setsockopt (connection, SOL_SOCKET, SO_RCVTIMEO, &fiveSeconds, sizeof (fiveSeconds));
     setsockopt (connection, SOL_SOCKET, SO_SNDTIMEO, &fiveSeconds, sizeof (fiveSeconds));
     const auto command = receiveAll (connection);
     if (! command)
         return;
-
-    // A command consists of words, each of which ends with a zero byte.
     Arguments words;
     std::istringstream text (*command);
     for (std::string word; std::getline (text, word, '\0');)

@@ -48,45 +48,32 @@ void Executor::postAfter (Milliseconds delay, Task task)
         state->wakeTimerThread();
 }
 
-// An executor runs tasks on a few threads. It is about to stop, and waits here until all of these threads have ended.
+// Waits until all threads have ended. If one of them calls this, it can't wait for itself, and ends later.
 static void waitForEnd (std::vector<std::thread> threads)
 {
     for (auto& thread : threads)
-    {
-        // A task on one of these threads may stop the executor. Its thread can't wait for itself, and ends later.
-        const bool isPresentThread = thread.get_id() == std::this_thread::get_id();
-        if (isPresentThread)
+        if (thread.get_id() == std::this_thread::get_id())
             thread.detach();
         else
             thread.join();
-    }
 }
 
-// An executor runs tasks on a few threads, some of them after a delay. This waits for the tasks that are running, and
-// ends the threads. The other tasks never run.
+// Waits for the tasks that run, and destroys the others without the lock, because what they hold may use this executor.
 void Executor::stop()
 {
     std::unique_lock lock (state->mutex);
     state->stopping = true;
     auto waitingTasks = std::exchange (state->readyTasks, {});
     auto delayedTasks = std::exchange (state->delayedTasks, {});
-
-    // Wakes all threads that sleep, so that they end.
     state->idleThreadAlarm.notify_all();
     state->timerThreadAlarm.notify_all();
-
-    // The threads need the lock to end.
     lock.unlock();
     waitForEnd (std::exchange (threads, {}));
-
-    // Destroys the other tasks without the lock, because what they hold may use this executor meanwhile.
     delayedTasks.clear();
     waitingTasks.clear();
 }
 
-// An executor runs tasks on a few threads, and there is something to do for one more of them. This wakes an idle thread
-// or, if there is none, the timer thread, which sleeps until the next delayed task is due. Busy threads needn't be
-// woken: they look for further tasks by themselves.
+// Wakes a thread to run a task: an idle one, or else the one that sleeps until the next delayed task is due.
 void Executor::State::wakeOneThread()
 {
     if (idleThreads > 0)
@@ -95,8 +82,7 @@ void Executor::State::wakeOneThread()
         timerThreadAlarm.notify_one();
 }
 
-// An executor runs tasks on a few threads. One of these, the timer thread, sleeps until the next delayed task is due. A
-// new task is due earlier, so this wakes the timer thread or, if there is none yet, another thread that becomes it.
+// Wakes the thread that sleeps until the next delayed task is due, or any other thread if none sleeps for that.
 void Executor::State::wakeTimerThread()
 {
     if (isTimerThreadAsleep)
@@ -132,14 +118,10 @@ void Executor::State::collectDueTasks()
     }
 }
 
-// An executor runs tasks on a few threads, some of them after a delay. This lets the present thread sleep until the
-// next delayed task is due, or until timerThreadAlarm wakes it earlier.
+// Lets a thread sleep until the next delayed task is due, or until it is woken.
 void Executor::State::sleepUntilNextTaskIsDue (std::unique_lock<std::mutex>& lock)
 {
-    // The tasks are sorted by the time when they are due.
     const auto dueTime = delayedTasks.begin()->first;
-
-    // Tells the other threads that one is enough for this.
     isTimerThreadAsleep = true;
     timerThreadAlarm.wait_until (lock, dueTime);
     isTimerThreadAsleep = false;

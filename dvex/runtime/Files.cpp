@@ -17,42 +17,32 @@ namespace runtime
 {
 namespace fs = std::filesystem;
 
-// Makes a folder, and those around it that are missing. False: there is no such folder afterwards.
+// Makes a folder with its parents, unless it is there already. False: there is no such folder afterwards.
 bool makeFolder (const std::string& path, int mode)
 {
     std::error_code error;
-
-    // Only a new folder gets these access rights. One that was there already keeps its own.
-    const bool isNew = fs::create_directories (path, error);
-    if (isNew)
+    if (fs::create_directories (path, error))
         chmod (path.c_str(), static_cast<mode_t> (mode));
     return fs::is_directory (path, error);
 }
 
-// Reads a whole file. The result is empty if there is no such file, or if it can't be read,
-// for instance because it has more bytes than the limit.
+// Nothing: there is no such file, or it can't be read, for instance because it has more bytes than the limit. In the second case, the log tells why.
 std::optional<std::string> readFile (const std::string& path, size_t limit)
 {
     std::string content;
-    const auto outcome = safe_file::read (path, content, limit);
-
-    // A missing file doesn't count as a failure, and the log doesn't mention it.
-    if (outcome == safe_file::Reading::failed)
+    const auto reading = safe_file::read (path, content, limit);
+    if (reading == safe_file::Reading::failed)
         log (path + " can't be read: " + std::strerror (errno));
-
-    return outcome == safe_file::Reading::done ? std::optional (std::move (content)) : std::nullopt;
+    return reading == safe_file::Reading::done ? std::optional (std::move (content)) : std::nullopt;
 }
 
-// Reads a file that the simulated exchange keeps and will write again, such as the accounts of its users. If it can't
-// be read, it is set aside under another name, so that the next write doesn't destroy it.
+// Reads a file that the library will write again. A file that can't be read is set aside, so that nobody writes over it.
 std::optional<std::string> readOwnFile (const std::string& path)
 {
     std::string content;
     const auto reading = safe_file::read (path, content);
     if (reading == safe_file::Reading::failed)
         setAside (path);
-
-    // There is also nothing to return if the file is just missing, as before its first write.
     return reading == safe_file::Reading::done ? std::optional (std::move (content)) : std::nullopt;
 }
 
@@ -78,16 +68,12 @@ static std::string repairUtf8 (const std::string& text)
     return out.GetString();
 }
 
-// Reads a JSON file that the simulated exchange keeps and will write again. The example shows how the content must be
-// built. If it isn't, the file is set aside under another name, so that the next write doesn't destroy it.
+// Reads a JSON file that the library will write again. A file whose content isn't built like the example is set aside. Null: there is no usable file.
 rapidjson::Document readOwnJson (const std::string& path, const std::string& example)
 {
-    // Without a usable file, the result is the JSON value null.
     const auto content = readOwnFile (path);
     if (! content)
         return {};
-
-    // A few damaged characters are replaced, so that the rest of the file isn't lost.
     auto root = json::parse (repairUtf8 (*content));
     if (! json::isLike (root, json::parse (example)))
     {
@@ -106,28 +92,21 @@ bool writeFile (const std::string& path, const std::string& content, int mode)
     return false;
 }
 
-// Adds a line to a file that mustn't grow for ever, such as a log. False: the line is lost.
+// Adds a line to a file. A file with more bytes than the limit is kept as <path>.old, and the line begins a new file. False: the line is lost.
 bool tryToAppendLine (const std::string& path, const std::string& line, size_t sizeLimit)
 {
-    // There may be no file yet. Then file_size() sets the error.
     std::error_code error;
     const auto size = fs::file_size (path, error);
     const bool isTooLarge = ! error && size > sizeLimit;
-
-    // The line begins a new file. The old one is kept, in place of any that was kept before.
     if (isTooLarge)
         fs::rename (path, path + ".old", error);
-
     std::ofstream out (path, std::ios::app | std::ios::binary);
     out << line << '\n';
-
-    // The line may be written only now, and that can fail, for instance on a full disk.
     out.close();
     return static_cast<bool> (out);
 }
 
-// Adds a line to a file. If the file has more than sizeLimit bytes, it is renamed, and the line begins a new one.
-// False: the line is lost, and the log tells so.
+// Adds a line to a file of the library. The log tells if the line is lost.
 bool appendLine (const std::string& path, const std::string& line, size_t sizeLimit)
 {
     const bool isAppended = tryToAppendLine (path, line, sizeLimit);

@@ -31,40 +31,30 @@ struct HttpClient::Transfer
 HttpClient::HttpClient() = default;
 HttpClient::~HttpClient() { stop(); }
 
-// curl, which sends requests to web servers, calls this with each part of an answer that arrives. `target` is the text
-// in which the parts are collected. When the result isn't byteCount, curl gives up the request.
+// curl calls this with each part of an answer that arrives. When the result isn't the number of bytes, curl gives up the request.
 static size_t receive (char* bytes, size_t, size_t byteCount, void* target)
 {
     constexpr size_t largestBody = 20'000'000;
     auto& body = *static_cast<std::string*> (target);
-
-    // No server can fill up the memory by an endless answer.
     if (body.size() + byteCount > largestBody)
         return 0;
     body.append (bytes, byteCount);
     return byteCount;
 }
 
-// Finds the server in a web address: "web.example" in "https://Web.example:443/a". Empty: this is no web address.
+// "web.example" for "https://Web.example:443/a". Empty: this is no http address.
 std::string hostOf (const std::string& address)
 {
     const auto text = lowerCase (address);
     const std::string scheme = text.starts_with ("https://") ? "https://" : "http://";
     if (! text.starts_with (scheme))
         return {};
-
-    // The name ends before the port or the path.
-    const auto hostStart = scheme.size();
-    const auto hostEnd = text.find_first_of (":/", hostStart);
-    const auto host = text.substr (hostStart, hostEnd - hostStart);
-
-    // With any other character, it is no name of a server.
+    const auto host = text.substr (scheme.size(), text.find_first_of (":/", scheme.size()) - scheme.size());
     const auto isAllowed = [] (unsigned char c) { return std::isalnum (c) || c == '.' || c == '-'; };
     return std::all_of (host.begin(), host.end(), isAllowed) ? host : std::string();
 }
 
-// Writes a path as web addresses have it: a blank, or a byte that isn't ASCII, becomes "%" and the byte's two
-// hexadecimal digits, such as "%20". Codes like this that the path already contains stay as they are.
+// Writes a path as web addresses have it: a blank or a byte outside ASCII becomes a code such as "%20". Codes that are there already stay.
 static std::string encodedPath (const std::string& path)
 {
     constexpr char digits[] = "0123456789ABCDEF";
@@ -73,25 +63,21 @@ static std::string encodedPath (const std::string& path)
     {
         const auto byte = static_cast<unsigned char> (c);
         const bool isVisibleAscii = byte > 0x20 && byte < 0x7f;
-        const char firstDigit = digits[byte >> 4], secondDigit = digits[byte & 15];
         if (isVisibleAscii)
             result += c;
         else
-            result += { '%', firstDigit, secondDigit };
+            result += { '%', digits[byte >> 4], digits[byte & 15] };
     }
     return result;
 }
 
-// Joins the parts of a web address: "https://web.example", 8080 and "/a?b=1" become "https://web.example:8080/a?b=1".
-// With port 0, the address names no port. Empty: one of the parts isn't what it should be.
+// Makes one address of "https://host", a port, and "/path?query". With port 0, the address has no port. Empty: a part isn't what it should be.
 std::string httpAddress (const std::string& base, unsigned port, const std::string& path)
 {
     constexpr unsigned largestPort = 65535;
     const auto host = hostOf (base);
     if (host.empty() || port > largestPort || ! path.starts_with ("/"))
         return {};
-
-    // If the base has a port or a path of its own, these are left out.
     std::string address = lowerCase (base).starts_with ("https") ? "https://" : "http://";
     address += host;
     if (port != 0)
@@ -134,28 +120,20 @@ void HttpClient::stop()
     curl_multi_cleanup (curlTransfers);
 }
 
-// Sends web requests and takes their answers, on a thread of its own, until the client is stopped. All requests are
-// under way side by side: the library curl sees to these "transfers".
+// Sends all requests side by side and takes the answers, until the client is stopped.
 void HttpClient::runTransfers()
 {
     while (beginNewTransfers())
     {
-        // Sends and receives as much as is possible without waiting. The two counts aren't needed.
         int runningCount = 0, messageCount = 0;
         curl_multi_perform (curlTransfers, &runningCount);
-
-        // curl has a message for each transfer that has ended.
         while (const auto* message = curl_multi_info_read (curlTransfers, &messageCount))
             if (message->msg == CURLMSG_DONE)
                 transferEnded (message->easy_handle, message->data.result);
-
-        // Sleeps until data arrives, or until send() or stop() wakes the thread, but at most so many milliseconds.
-        constexpr int second = 1000, hour = 3'600'000;
+        constexpr int second = 1000, hour = 3'600'000;   // milliseconds
         const int longestSleep = runningTransfers.empty() ? hour : second;
         curl_multi_poll (curlTransfers, nullptr, 0, longestSleep, nullptr);
     }
-
-    // What still runs is given up. curl has to let go of it before stop() deletes it.
     for (const auto& [handle, transfer] : runningTransfers)
         curl_multi_remove_handle (curlTransfers, handle);
 }
@@ -173,86 +151,58 @@ bool HttpClient::beginNewTransfers()
     return true;
 }
 
-// Begins to send a web request. The library curl does this, while runTransfers() waits for the answer.
 void HttpClient::begin (std::unique_ptr<Transfer> transfer)
 {
     const auto& request = transfer->request;
     auto* handle = curl_easy_init();
     transfer->handle = handle;
     curl_easy_setopt (handle, CURLOPT_URL, request.url.c_str());
-
-    // curl knows other protocols, too. By "file:", for instance, an address could read files of this computer.
     curl_easy_setopt (handle, CURLOPT_PROTOCOLS_STR, "http,https");
-
-    // At least one millisecond is left, as 0 would mean that there is no time limit.
     const auto timeLeft = std::chrono::duration_cast<Milliseconds> (transfer->deadline - Clock::now()).count();
     curl_easy_setopt (handle, CURLOPT_TIMEOUT_MS, static_cast<long> (std::max<int64_t> (timeLeft, 1)));
-
-    // In a program with several threads, curl mustn't use signals of the operating system for its time limits.
     curl_easy_setopt (handle, CURLOPT_NOSIGNAL, 1L);
-
-    // The end of the program doesn't wait for a name server.
-    curl_easy_setopt (handle, CURLOPT_QUICK_EXIT, 1L);
-
-    // The answer may have any compression that curl knows.
-    curl_easy_setopt (handle, CURLOPT_ACCEPT_ENCODING, "");
-
-    // curl calls receive() with each part of the answer that arrives, and receive() appends it to this body.
+    curl_easy_setopt (handle, CURLOPT_QUICK_EXIT, 1L);   // the end of the program doesn't wait for a name server
+    curl_easy_setopt (handle, CURLOPT_ACCEPT_ENCODING, "");                      // any compression that curl knows
     curl_easy_setopt (handle, CURLOPT_WRITEFUNCTION, receive);
     curl_easy_setopt (handle, CURLOPT_WRITEDATA, &transfer->body);
-
-    // A request with a body is sent by the method POST, all others by GET.
     if (request.body)
     {
         curl_easy_setopt (handle, CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t> (request.body->size()));
         curl_easy_setopt (handle, CURLOPT_POSTFIELDS, request.body->data());
-
-        // Without this header, curl says that the body is a web form.
         if (request.json)
             transfer->headers = curl_slist_append (nullptr, "Content-Type: application/json; charset=utf-8");
         curl_easy_setopt (handle, CURLOPT_HTTPHEADER, transfer->headers);
     }
     curl_multi_add_handle (curlTransfers, handle);
-
-    // The transfer is kept until it ends, as curl doesn't copy the request's body.
     runningTransfers[handle] = std::move (transfer);
 }
 
-// The program sends requests to web servers by curl, which knows each request by a handle. curl has finished this one,
-// and its callback gets the answer.
+// curl has finished a request, with an answer or an error.
 void HttpClient::transferEnded (void* handle, int result)
 {
     const auto transfer = std::move (runningTransfers.at (handle));
     runningTransfers.erase (handle);
     curl_multi_remove_handle (curlTransfers, handle);
-
-    // The server hasn't answered. An empty answer tells this to the callback.
     if (result != CURLE_OK)
     {
         log ("No answer from " + hostOf (transfer->request.url) + ": " + curl_easy_strerror (static_cast<CURLcode> (result)));
         return transfer->callback ({});
     }
-
-    // The server may have named another address for the content. Only a request that sends no data goes there.
     const char* newAddress = nullptr;
     curl_easy_getinfo (handle, CURLINFO_REDIRECT_URL, &newAddress);
     const bool isGet = ! transfer->request.body;
     if (isGet && newAddress != nullptr)
         return followRedirect (*transfer, newAddress);
-
     long status = 0;
     curl_easy_getinfo (handle, CURLINFO_RESPONSE_CODE, &status);
     transfer->callback ({ static_cast<int> (status), std::move (transfer->body) });
 }
 
-// Asks for a web content once more, as the server has answered that it is at another address. A safe connection (https)
-// may only lead to another safe one: otherwise, others could read or change what is sent.
+// A server has answered that the content is at another address. A safe connection may only lead to another safe one.
 void HttpClient::followRedirect (const Transfer& transfer, const std::string& newAddress)
 {
     const bool wasSafe = transfer.request.url.starts_with ("https:");
     const bool isAllowed = newAddress.starts_with ("https:") || (newAddress.starts_with ("http:") && ! wasSafe);
-
-    // An empty answer means failure. The number of redirects is limited, as they could lead in circles.
     if (! isAllowed || transfer.redirectsLeft == 0)
         return transfer.callback ({});
     begin (std::make_unique<Transfer> (HttpRequest { .url = newAddress }, transfer.callback, transfer.deadline, transfer.redirectsLeft - 1));

@@ -10,14 +10,12 @@
 
 namespace json
 {
-// Writes a text as a JSON string: between quotation marks, and with codes for characters that can't stand there.
+// Writes a text as a JSON string, with quotation marks around it.
 std::string quoted (std::string_view text)
 {
     std::string result = "\"";
     for (const char c : text)
     {
-        // As a char, the bytes of Chinese characters are negative. Without the cast, they would count as these, too.
-        const bool isControlCharacter = static_cast<unsigned char> (c) < ' ';
         if (c == '"' || c == '\\')
             result += { '\\', c };
         else if (c == '\n')
@@ -26,9 +24,8 @@ std::string quoted (std::string_view text)
             result += "\\r";
         else if (c == '\t')
             result += "\\t";
-        else if (isControlCharacter)
+        else if (static_cast<unsigned char> (c) < ' ')   // any other control character
         {
-            // The code of any other control character is its number, as four hexadecimal digits.
             char code[7];
             std::snprintf (code, sizeof code, "\\u%04x", static_cast<unsigned> (c));
             result += code;
@@ -85,16 +82,13 @@ std::string pretty (std::string_view text)
     return buffer.GetString();
 }
 
-// Whether each member of a JSON object is built like the member with the same name in an example, so that it can be
-// read in the same way. Where the example has no such member, its member "*" counts.
+// Whether the members of an object are built like their examples. The example named "*" is for all members that have none of their own.
 static bool areMembersLike (const rapidjson::Value& object, const rapidjson::Value& example)
 {
     for (const auto& entry : object.GetObject())
     {
         const auto* ownExample = member (example, entry.name.GetString());
         const auto* usedExample = ownExample != nullptr ? ownExample : member (example, "*");
-
-        // A member without any example may be built in any way.
         if (usedExample != nullptr && ! isLike (entry.value, *usedExample))
             return false;
     }
@@ -136,15 +130,12 @@ const rapidjson::Value* member (const rapidjson::Value& object, const char* name
     return found == object.MemberEnd() ? nullptr : &found->value;
 }
 
-// Gives a member of a JSON object as a text. A number is written as a text, too. The text is empty if there is no such
-// member, or if it is something else, such as a list.
+// The text of a member, which may also be a number. Empty: there is no such member.
 std::string text (const rapidjson::Value& object, const char* name)
 {
     const auto* value = member (object, name);
     if (value == nullptr)
         return {};
-
-    // The length is needed because a JSON string may contain zero bytes.
     if (value->IsString())
         return { value->GetString(), value->GetStringLength() };
     if (value->IsInt64())
@@ -152,8 +143,7 @@ std::string text (const rapidjson::Value& object, const char* name)
     return value->IsDouble() ? numberText (value->GetDouble()) : std::string();
 }
 
-// Reads a whole number from a member of a JSON object, where it may also be a text such as "12".
-// The result is the fallback if the member is missing or no whole number.
+// The whole number in a member, which may also be a text such as "12". The fallback is for a member that is missing or no number.
 int64_t number (const rapidjson::Value& object, const char* name, int64_t fallback)
 {
     const auto* value = member (object, name);
@@ -161,8 +151,6 @@ int64_t number (const rapidjson::Value& object, const char* name, int64_t fallba
         return fallback;
     if (value->IsInt64())
         return value->GetInt64();
-
-    // If the text doesn't begin with a number, from_chars() leaves the result as it is.
     int64_t result = fallback;
     if (value->IsString())
         std::from_chars (value->GetString(), value->GetString() + value->GetStringLength(), result);

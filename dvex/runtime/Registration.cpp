@@ -21,16 +21,13 @@ void Registration::startNextStep()
     executor.post ([self = shared_from_this()] { self->runNextStep(); });
 }
 
-// Runs the next step of a registration: a callback by which the program gets live data. The steps, such as calls of the
-// callback, run one after the other, but each may run on another thread.
+// Runs and destroys the next step, and then has the executor run the one after it.
 void Registration::runNextStep()
 {
     auto step = takeNextStep();
     if (step == nullptr)
         return;
     step();
-
-    // What the step holds is destroyed before the next step can begin on another thread.
     step = nullptr;
     startNextStep();
 }
@@ -66,24 +63,19 @@ bool Registration::deliver (const std::function<void()>& call)
     return true;
 }
 
-// A registration is a callback that the program has registered, for instance to hear of new prices. It is about to be
-// called. False: the registration is closed, and the callback mustn't be called any more.
+// Notes which thread calls the callback, because close() waits for the end of a call on another thread. False: the registration is closed.
 bool Registration::beginCall()
 {
     std::lock_guard lock (mutex);
-
-    // close() waits until a call on another thread has ended. So it has to know the thread.
     if (! closed)
         callingThread = std::this_thread::get_id();
     return ! closed;
 }
 
-// Notes that a call of the registered callback has ended. close() may wait for this on another thread.
+// Notes that a call of the callback has ended, and destroys the callback if this was its last call.
 void Registration::endCall()
 {
-    // If the callback has closed its own registration, it can only be destroyed now that it has ended. This needs no
-    // lock, as only the callback itself can have set the flag, on this thread.
-    if (destroysCallbackAfterCall)
+    if (destroysCallbackAfterCall)                       // needs no lock: only the callback itself can have set this, on this thread
         destroyCallback();
     std::lock_guard lock (mutex);
     callingThread.reset();

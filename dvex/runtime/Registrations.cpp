@@ -32,8 +32,7 @@ void Registrations::add (const std::string& key, Pointer registration)
         earlierRegistration->close();
 }
 
-// A registration is a callback that the program has registered under a key, for instance to hear of new prices. This
-// ends it, and waits for a call that is still running on another thread. False: no registration has this key.
+// Closes a registration: when this returns, none of its calls runs any more. False: no registration has this key.
 bool Registrations::remove (const std::string& key)
 {
     std::unique_lock lock (mutex);
@@ -42,8 +41,6 @@ bool Registrations::remove (const std::string& key)
         return false;
     const auto registration = entry->second;
     entries.erase (entry);
-
-    // close() does the waiting, and the running call may need the lock.
     lock.unlock();
     registration->close();
     return true;
@@ -95,14 +92,11 @@ void Registrations::checkAfterOneSecond()
     executor.postAfter (checkInterval, [this] { checkAllEachSecond(); });
 }
 
-// Registrations are callbacks that the program has registered, for instance to hear of new prices. This checks whether
-// there is new data for them, and does so again each second as long as any of them needs that.
+// Checks all registrations for new data, and again after one second if any of them still needs that.
 void Registrations::checkAllEachSecond()
 {
-    // Nothing is urgent here: new data may wait if the data before it was only just sent.
     constexpr bool isUrgent = false;
     checkAll (isUrgent);
-
     std::lock_guard lock (mutex);
     isCheckScheduled = false;
     const bool isCheckNeeded = std::any_of (entries.begin(), entries.end(), [] (const auto& entry) { return entry.second->needsChecks(); });

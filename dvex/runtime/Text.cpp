@@ -65,11 +65,10 @@ std::string lowerCase (std::string_view text)
     return result;
 }
 
-// Gives a text without the blanks and tabs around it.
+// The text without the white space around it.
 std::string trimmed (std::string_view text)
 {
-    // Lines that were written on Windows end with "\r".
-    constexpr auto blanks = " \t\r";
+    constexpr auto blanks = " \t\r";                     // "\r" stands at the end of lines that were written on Windows
     const auto first = text.find_first_not_of (blanks);
     if (first == std::string_view::npos)
         return {};

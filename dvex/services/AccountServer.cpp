@@ -63,15 +63,11 @@ json::Value loginDetail (const Account& account)
     return json::Object { { "detail", lastSignIn > 0 ? "最近登录：" + market::timeText (lastSignIn) : "" } };
 }
 
-// What the account server tells the program about its user. The token is what the program later proves his sign-in
-// with. A visitor, who looks around without an account, has none.
+// What the program learns about its user. A visitor has no token.
 json::Value userRecord (const Library& library, const Account& account, const std::string& token)
 {
-    // A user without a phone number came through the messenger WeChat, and hasn't given one yet.
     const bool hasSignedIn = ! token.empty();
-    const bool isNew = hasSignedIn && account.phone.empty();
-
-    // `unionid` is his identity at WeChat, `duotou_endtime` the last day that he has paid for, `service` his adviser.
+    const bool isNew = hasSignedIn && account.phone.empty();             // a user who came by WeChat, and hasn't given a phone number yet
     return json::Object {
         { "username", account.username }, { "userid", account.userid }, { "phone", account.phone }, { "nickName", account.nickName },
         { "portrait", account.portrait }, { "unionid", account.unionid }, { "token", token }, { "level", account.level },
@@ -80,20 +76,16 @@ json::Value userRecord (const Library& library, const Account& account, const st
         { "login_detail", loginDetail (account) }, { "isNew", isNew } };
 }
 
-// How many announcements of companies the user hasn't read. Only companies whose shares are on his watch list count.
+// How many announcements on his shares the user hasn't read: those that he left unread at his last look at the messages, and those since.
 int countUnreadAnnouncements (Library& library, const Account& account)
 {
-    // Without this check, an empty list would stand for all companies.
     const auto watchedShares = watchListOf (library, account.userid);
     if (watchedShares.empty())
         return 0;
-
-    // Add those that came after his last look at the announcements to those that he left unread then.
-    constexpr size_t newest = 0, mostCounted = 60;
-    const auto latest = library.articles.latest (market::Subject::announcement, newest, mostCounted, watchedShares);
+    constexpr size_t first = 0, mostCounted = 60;
+    const auto latest = library.articles.latest (market::Subject::announcement, first, mostCounted, watchedShares);
     const auto isNew = [&] (const auto& article) { return article.time > account.lastLookAtAnnouncements; };
-    const auto numNew = static_cast<int> (std::ranges::count_if (latest.articles, isNew));
-    return account.unreadAnnouncements + numNew;
+    return account.unreadAnnouncements + static_cast<int> (std::ranges::count_if (latest.articles, isNew));
 }
 
 // Signs a user in on the device that sends the request. He can only be signed in on one device at a time, so any other
@@ -131,15 +123,13 @@ json::Value loginByCode (Library& library, const Fields& fields)
     return signIn (library, *account, fields);
 }
 
-// Signs a user in who has scanned a picture with the messenger WeChat on his phone. The request has the code that he
-// got for this, which leads to his identity at WeChat. Whoever comes for the first time gets an account.
+// Signs a user in who has scanned a code with WeChat. Who does so for the first time gets an account.
 json::Value loginByWeChat (Library& library, const Fields& fields)
 {
     const auto weChatId = library.verificationCodes.acceptWeChatCode (requiredField (fields, "wxcode"));
     if (weChatId.empty())
         throw wrongCode;
-    const auto hasThisId = [&] (const Account& account) { return account.unionid == weChatId; };
-    if (const auto account = library.accounts.find (hasThisId))
+    if (const auto account = library.accounts.find ([&] (const Account& a) { return a.unionid == weChatId; }))
         return signIn (library, *account, fields);
     return signIn (library, library.accounts.create ({ .unionid = weChatId }), fields);
 }
@@ -155,31 +145,21 @@ json::Value visit (Library& library, const Fields& fields)
     return userRecord (library, visitor, "");
 }
 
-// Signs a user out on the device that asks for it. The token is the secret text that this device got when he signed in.
 json::Value logout (Library& library, const Fields& fields)
 {
     const auto& token = requiredField (fields, "token");
-
-    // Only hashes of the tokens are kept, so that nobody can sign in with a stolen file of accounts.
     const auto isSessionOfToken = [hash = hashOf (token)] (const Session& session) { return session.tokenHash == hash; };
-
-    // A token that is no longer valid belongs to no account, and there is nothing to end.
     if (const auto account = library.accounts.byToken (token))
         library.accounts.changeSessions (account->userid, [&] (auto& sessions) { std::erase_if (sessions, isSessionOfToken); });
     return json::Object();
 }
 
-// Sends a phone a verification code, with which the user proves that the number is his. The message is only simulated,
-// so the answer has a notice that tells the user where to read the code.
+// Sends a verification code to a phone, at most once a minute.
 json::Value sendCode (Library& library, const std::string& phone, const std::string& purpose)
 {
-    // Each phone gets at most one code a minute.
     if (! library.verificationCodes.issueCode (phone, purpose))
         throw Refusal { 429, "获取验证码过于频繁，请稍后再试" };
-
-    // After this time, the program lets the user ask for another code.
-    constexpr int secondsToWait = 60;
-    return json::Object { { "wait", secondsToWait }, { "notice", "短信是模拟的：用程序文件夹里的 dvexctl codes 查看" } };
+    return json::Object { { "wait", 60 }, { "notice", "短信是模拟的：用程序文件夹里的 dvexctl codes 查看" } };
 }
 
 json::Value sendRegistrationCode (Library& library, const Fields& fields)
@@ -190,31 +170,23 @@ json::Value sendRegistrationCode (Library& library, const Fields& fields)
     return sendCode (library, phone, "register");
 }
 
-// Finds what a user wants a verification code for, which is sent to his phone: to sign in ("login"), to replace a
-// forgotten password ("forget"), or to add the phone to his account ("bind").
+// What the user wants a verification code for: to sign in, to set a forgotten password, or to add a phone to his account.
 std::string codePurpose (Library& library, const Fields& fields, const std::string& phone)
 {
     const auto type = fieldOf (fields, "type");
     const auto purpose = type.empty() ? "login" : type;
-
-    // An unknown purpose is refused like a missing field.
     if (purpose != "login" && purpose != "forget" && purpose != "bind")
         throw missingField;
-
-    // Only "bind" is for a phone that may not belong to an account yet.
     if (purpose != "bind" && ! library.accounts.byPhone (phone))
         throw unknownPhone;
     return purpose;
 }
 
-// Sends a verification code to a user's phone. If the phone got several codes lately, the request is refused: the user
-// first has to type the digits of a picture, which proves that he is no program.
+// Sends a verification code. After several codes, the user first has to type the digits of a picture.
 json::Value sendPlainCode (Library& library, const Fields& fields)
 {
     const auto& phone = requiredPhone (fields);
     const auto purpose = codePurpose (library, fields, phone);
-
-    // The message means: "Please type the code in the picture."
     if (library.verificationCodes.needsPictureCode (phone))
         throw Refusal { 410, "请输入图片中的验证码" };
     return sendCode (library, phone, purpose);
@@ -241,19 +213,15 @@ json::Value registerAccount (Library& library, const Fields& fields)
     return signIn (library, account, fields);
 }
 
-// Sets a new password for a user who forgot his. A verification code, which was sent to his phone, proves who he is.
+// Sets a new password for a user who forgot his. He has to sign in again on all devices.
 json::Value recoverPassword (Library& library, const Fields& fields)
 {
     const auto account = library.accounts.byPhone (requiredPhone (fields));
     if (! account)
         throw unknownPhone;
     const auto& password = requiredNewPassword (fields);
-
-    // Refuses the request unless it has the code that the phone got for this purpose ("forget").
     checkCode (library, fields, "forget");
     library.accounts.setPassword (account->userid, password);
-
-    // The user has to sign in again wherever he was signed in.
     library.accounts.changeSessions (account->userid, [] (auto& sessions) { sessions.clear(); });
     return json::Object();
 }
@@ -333,13 +301,10 @@ std::string serviceEnd (const Library& library, const Account& account)
     return account.level < 4 ? "" : std::to_string (market::yearOf (library.exchange.now()) + 1) + "-12-31";
 }
 
-// Reads the fields of a request to the account server, such as the phone number and the password of a user. They come
-// in the body of the request, and in the query: the part of the address behind the question mark.
+// A request has its fields in the body, as JSON or as a form, and in the address behind the question mark.
 static Fields readFields (const std::string& body, const std::string& query)
 {
     Fields fields;
-
-    // The body is either JSON, such as {"phone":"123"}, or a form, such as phone=123&code=456.
     if (body.starts_with ('{'))
     {
         const auto root = json::parse (body);
@@ -349,25 +314,19 @@ static Fields readFields (const std::string& body, const std::string& query)
     }
     else
         fields = runtime::formFields (body);
-
-    // If a field is in both, that of the body stays.
     fields.merge (runtime::formFields (query));
     return fields;
 }
 
-// The account server signs users in and keeps their accounts. Here it is simulated: this answers a request of the
-// program. The last part of the path names what the program wants, such as "login".
+// Answers a request to the simulated account server. The last part of the path names what the program wants.
 std::string answerAccountRequest (Library& library, const std::string& path, const std::string& body)
 {
     const auto pathWithoutQuery = runtime::withoutQuery (path);
     const auto name = pathWithoutQuery.substr (pathWithoutQuery.rfind ('/') + 1);
-
-    // Each endpoint has the function that answers the requests of one name.
     const auto* endpoint = std::ranges::find (endpoints, name, &Endpoint::name);
     if (endpoint == std::end (endpoints))
         return refusal (404, "没有这项服务");
 
-    // A Refusal tells the user what is wrong, such as his password. The details of other errors only go to the log.
     const auto fields = readFields (body, runtime::queryOf (path));
     try { return json::Object { { "code", 200 }, { "msg", "成功" }, { "data", endpoint->answer (library, fields) } }.text(); }
     catch (const Refusal& refused) { return refusal (refused.code, refused.message); }

@@ -58,16 +58,13 @@ std::string md5Of (const std::string& text) { return digestOf (text, EVP_md5());
 
 int64_t secondsNow() { return std::time (nullptr); }
 
-// Passwords aren't kept, only these hashes of them. The salt is a random text of each account, so that equal passwords
-// get different hashes.
+// Slow on purpose: whoever steals the file of accounts can't try many passwords.
 static std::string passwordHash (const std::string& password, const std::string& salt)
 {
-    // Slow on purpose: whoever steals the file of accounts can't try many passwords.
     constexpr int rounds = 200'000;
     unsigned char hash[32];
-    const auto* saltBytes = reinterpret_cast<const unsigned char*> (salt.data());
-    PKCS5_PBKDF2_HMAC (password.data(), static_cast<int> (password.size()), saltBytes, static_cast<int> (salt.size()),
-                       rounds, EVP_sha256(), sizeof (hash), hash);
+    PKCS5_PBKDF2_HMAC (password.data(), static_cast<int> (password.size()), reinterpret_cast<const unsigned char*> (salt.data()),
+                       static_cast<int> (salt.size()), rounds, EVP_sha256(), sizeof (hash), hash);
     return hexadecimal (hash, sizeof (hash));
 }
 
@@ -105,10 +102,8 @@ static std::string fileText (int64_t lastUserId, const std::vector<Account>& acc
     return json::Object { { "lastUserId", lastUserId }, { "accounts", list } }.text();
 }
 
-// Reads the account of a user from its entry in the file of accounts. What the entry lacks stays as in a new account.
 static Account readAccount (const rapidjson::Value& entry)
 {
-    // "password" is only a hash. The level decides which functions of the program the user may use.
     Account account {
         .userid = json::text (entry, "userid"), .username = json::text (entry, "username"), .phone = json::text (entry, "phone"),
         .nickName = json::text (entry, "nickName"), .portrait = json::text (entry, "portrait"), .unionid = json::text (entry, "unionid"),
@@ -117,33 +112,24 @@ static Account readAccount (const rapidjson::Value& entry)
         .unreadMessages = static_cast<int> (json::number (entry, "unreadMessages")),
         .unreadAnnouncements = static_cast<int> (json::number (entry, "unreadNotices")),
         .lastLookAtAnnouncements = json::number (entry, "unreadSince"), .hasAgreementToSign = json::truth (entry, "agreement") };
-
-    // Rights are exceptions from the level: they tell whether this user may use a single function.
     if (const auto* rights = json::member (entry, "rights"); rights != nullptr && rights->IsObject())
         for (const auto& right : rights->GetObject())
             if (right.value.IsString())
                 account.rights[right.name.GetString()] = right.value.GetString();
-
-    // Each session is a device on which the user is signed in. The token that proves this is kept as a hash, too.
     if (const auto* sessions = json::member (entry, "sessions"); sessions != nullptr && sessions->IsArray())
         for (const auto& session : sessions->GetArray())
-            account.sessions.push_back ({ .tokenHash = json::text (session, "token"), .device = json::text (session, "device"),
-                                          .validUntil = json::number (session, "until"), .signInTime = json::number (session, "since") });
+            account.sessions.push_back ({ json::text (session, "token"), json::text (session, "device"),
+                                          json::number (session, "until"), json::number (session, "since") });
     return account;
 }
 
-// Reads the accounts of all users from their file when they are first needed. The caller holds the lock.
 void AccountStore::loadOnce()
 {
     if (loaded)
         return;
     loaded = true;
     readAccounts();
-
-    // With the sample accounts, anybody can try the program. Their passwords are in a file of their own.
     readSamplePasswords();
-
-    // Makes only those that are missing.
     makeSamples();
 }
 
@@ -168,19 +154,14 @@ void AccountStore::readAccounts()
         accounts.push_back (readAccount (entry));
 }
 
-// Reads the passwords of the sample accounts, with which users can try the program. Each line of the file has the phone
-// number, the name and the password of an account.
+// Reads the file that saveSamples writes: a phone, a name and a password in each line.
 void AccountStore::readSamplePasswords()
 {
     for (const auto& line : runtime::split (runtime::readOwnFile (samplesFile).value_or (""), "\n"))
     {
         const auto words = runtime::split (line, " ");
-        if (words.size() < 3)
-            continue;
-
-        // "-" means that a user has chosen another password. That one isn't kept, so the text stays empty.
-        const auto &phone = words[0], &password = words[2];
-        samplePasswords[phone] = password == "-" ? "" : password;
+        if (words.size() >= 3)
+            samplePasswords[words[0]] = words[2] == "-" ? "" : words[2];
     }
 }
 
@@ -201,8 +182,7 @@ static Account sampleAccount (int level)
     return account;
 }
 
-// Gives a sample account a random password. Users can try the program with such an account, and have to be told its
-// password. So the password itself is kept here, too. Of other passwords, there is only a hash.
+// Gives a sample account a random password. Not only its hash is kept, but also the password itself, so that the user can be told.
 void AccountStore::makeUpPassword (Account& account)
 {
     const auto password = randomText (12);
@@ -211,14 +191,12 @@ void AccountStore::makeUpPassword (Account& account)
     samplePasswords[account.phone] = password;
 }
 
-// Makes the sample accounts with which users can try the program, unless they exist already. There is one for each
-// level, as the level of an account decides which functions of the program it may use.
+// Makes accounts with which a user can try the program.
 void AccountStore::makeSamples()
 {
     bool hasNewPasswords = false;
     for (const int level : sampleLevels)
     {
-        // The program is ending, and each password takes a while. The other accounts are made at the next start.
         if (stopping)
             break;
         const auto sample = sampleAccount (level);
@@ -226,8 +204,6 @@ void AccountStore::makeSamples()
         const bool isNew = account == accounts.end();
         if (isNew)
             account = accounts.insert (accounts.end(), sample);
-
-        // The passwords have a file of their own. If it got lost, older accounts need new passwords, too.
         if (isNew || ! samplePasswords.contains (sample.phone))
         {
             makeUpPassword (*account);
@@ -246,22 +222,14 @@ bool AccountStore::save()
     return runtime::writeFile (accountsFile, fileText (lastUserId, accounts), 0600);
 }
 
-// Saves the passwords of the sample accounts, with which users can try the program. Each line of the file has the phone
-// number, the name and the password of an account.
+// A line for each sample account: phone, name and password. "-" stands for a password that the user has changed.
 void AccountStore::saveSamples()
 {
     std::string text;
     for (const auto& account : accounts)
         if (const auto sample = samplePasswords.find (account.phone); sample != samplePasswords.end())
-        {
-            // "-" means that a user has chosen another password. That one is never written here.
-            const auto& password = sample->second;
-            text += account.phone + " " + account.username + " " + (password.empty() ? "-" : password) + "\n";
-        }
-
-    // Other users of this computer can't read the file.
-    constexpr int onlyForOwner = 0600;
-    runtime::writeFile (samplesFile, text, onlyForOwner);
+            text += account.phone + " " + account.username + " " + (sample->second.empty() ? "-" : sample->second) + "\n";
+    runtime::writeFile (samplesFile, text, 0600);
 }
 
 Account* AccountStore::findAccount (const std::string& userid)
@@ -297,8 +265,7 @@ std::optional<Account> AccountStore::byToken (const std::string& token)
     return find ([&] (const Account& account) { return std::ranges::any_of (account.sessions, isSessionOfToken); });
 }
 
-// Changes an account by the function `apply`, and saves it. If it can't be saved, the account stays as it was, and an
-// exception tells so. False: there is no such account.
+// Changes an account and saves it. If saving fails, the account stays as it was, and an exception tells so. False: there is no such account.
 bool AccountStore::change (const std::string& userid, const std::function<void (Account&)>& apply)
 {
     std::lock_guard lock (mutex);
@@ -306,11 +273,11 @@ bool AccountStore::change (const std::string& userid, const std::function<void (
     auto* account = findAccount (userid);
     if (account == nullptr)
         return false;
-    const auto accountBefore = *account;
+    const auto former = *account;
     apply (*account);
     if (! save())
     {
-        *account = accountBefore;
+        *account = former;
         throw std::runtime_error ("The account can't be saved");
     }
     return true;
@@ -333,9 +300,7 @@ Account AccountStore::create (Account account)
 {
     std::lock_guard lock (mutex);
     loadOnce();
-
-    // The time in seconds serves as the user id. So even if the file of accounts gets lost, nobody gets the id of a
-    // former user, and with it the lists of shares that he kept.
+    // The time in seconds serves as the user id. So even if the file of accounts gets lost, nobody gets the id of a former user, and his watch lists.
     lastUserId = std::max (lastUserId + 1, secondsNow());
     account.userid = std::to_string (lastUserId);
     if (account.username.empty())
@@ -358,46 +323,36 @@ void AccountStore::remove (const std::string& userid)
         save();
 }
 
-// Sets the password that a user has chosen. Only a hash of it is kept, from which nobody can read the password.
 void AccountStore::setPassword (const std::string& userid, const std::string& password)
 {
     const auto salt = randomText (16);
     const auto hash = passwordHash (password, salt);
     change (userid, [&] (Account& account) { account.salt = salt; account.passwordHash = hash; });
-
-    // If this is a sample account, its former password is still listed for users who want to try the program.
     forgetSamplePassword (userid);
 }
 
-// Everybody can try the program with its sample accounts, so a list shows the passwords that were made up for them.
-// Once a user has chosen another password for such an account, the list shows none: his own stays secret.
+// The list of sample accounts shows the passwords that were made for them, but never a password that a user has chosen.
 void AccountStore::forgetSamplePassword (const std::string& userid)
 {
     std::lock_guard lock (mutex);
     const auto* account = findAccount (userid);
     if (account == nullptr || ! samplePasswords.contains (account->phone))
         return;
-
-    // The entry is emptied, but not removed: without an entry, the account would get a new password at the next start.
     samplePasswords[account->phone].clear();
     saveSamples();
 }
 
-// Signs a user in on a device. Returns a token, a secret text by which the device proves from now on who its user is.
+// Returns the new token. All former tokens of the user are void, so that he is signed in on one device at a time.
 std::string AccountStore::signIn (const std::string& userid, const std::string& device)
 {
-    // Only a hash of the token is kept: whoever steals the file of accounts can't sign in with it.
     const auto token = randomText (32);
     const auto now = secondsNow();
     const Session session { .tokenHash = hashOf (token), .device = device, .validUntil = now + tokenLife, .signInTime = now };
-
-    // This ends all other sessions of the user, as he may be signed in on one device only.
     changeSessions (userid, [&] (auto& sessions) { sessions = { session }; });
     return token;
 }
 
-// Replaces the token of a user who is signed in, a secret text by which his device proves who he is. The old token
-// stays valid for a few minutes, as requests with it may be on their way.
+// Replaces the token of a sign-in. The old one stays valid for a few minutes, as requests with it may be on their way.
 static void replaceToken (std::vector<Session>& sessions, const std::string& oldToken, const std::string& newToken)
 {
     const auto now = secondsNow();
@@ -405,13 +360,9 @@ static void replaceToken (std::vector<Session>& sessions, const std::string& old
     const auto oldSession = std::ranges::find (sessions, hashOf (oldToken), &Session::tokenHash);
     if (oldSession == sessions.end())
         return;
-
-    // The new session keeps the device and the time of the sign-in.
     auto newSession = *oldSession;
     newSession.tokenHash = hashOf (newToken);
     newSession.validUntil = now + tokenLife;
-
-    // If the old token would have ended even sooner, that stays so.
     oldSession->validUntil = std::min (oldSession->validUntil, now + oldTokenLife);
     sessions.push_back (newSession);
 }
@@ -439,18 +390,15 @@ void AccountStore::setUserOfLatestCall (const std::string& useridOrToken, int ca
     currentUserId = account ? account->userid : "";
 }
 
-// Lists the sample accounts, with which anybody can try the program, and their passwords. If a user has chosen another
-// password for such an account, it stays secret, and the text is empty.
+// The sample accounts with their passwords. The password is empty if a user has chosen another one.
 std::vector<std::pair<Account, std::string>> AccountStore::samples()
 {
     std::lock_guard lock (mutex);
     loadOnce();
-
-    // Only sample accounts have an entry in samplePasswords, under their phone number.
-    std::vector<std::pair<Account, std::string>> accountsWithPasswords;
+    std::vector<std::pair<Account, std::string>> result;
     for (const auto& account : accounts)
         if (const auto sample = samplePasswords.find (account.phone); sample != samplePasswords.end())
-            accountsWithPasswords.emplace_back (account, sample->second);
-    return accountsWithPasswords;
+            result.emplace_back (account, sample->second);
+    return result;
 }
 }

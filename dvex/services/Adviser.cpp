@@ -80,21 +80,16 @@ private:
             paintCandle (static_cast<int> (i - 1) * candleDistance, closes[i - 1], closes[i]);
     }
 
-    // Paints a candle, which shows in a chart how a price moved in a short time. Its body reaches from the first price
-    // (`open`) to the last one (`close`), and a thin line, the wick, sticks out at both ends. A rise is red, as is
-    // usual in China.
+    // A candle whose price rises is red, as is usual in China.
     void paintCandle (int left, double open, double close)
     {
-        // Price 0 is at the lower edge of the picture, price 1 at the upper edge.
         const auto yOf = [] (double price) { return static_cast<int> (std::lround ((1.0 - price) * height)); };
         const int openY = yOf (open), closeY = yOf (close);
         const int top = std::min (openY, closeY), bottom = std::max (openY, closeY) + 1;
         constexpr uint32_t red = 0xe83f3f, green = 0x2fb36a;
         const auto colour = closeY <= openY ? red : green;
-
-        // Paint the wick, then the body.
-        fill (left + 7, top - 12, left + 8, bottom + 12, colour);
-        fill (left + 3, top, left + 12, bottom, colour);
+        fill (left + 7, top - 12, left + 8, bottom + 12, colour);        // the wick
+        fill (left + 3, top, left + 12, bottom, colour);                 // the body
     }
 
     void fill (int left, int top, int right, int bottom, uint32_t colour)
@@ -109,19 +104,13 @@ private:
     int64_t paintedTenth = 0;                            // of a second, by the steady clock
 };
 
-// Chooses what a user sees while an adviser of customer service helps him. In a demonstration, the adviser shows him a
-// `display`: a screen of the X11 system, such as ":0".
+// What the user sees in a room: a display of the adviser, or else a made-up chart. For remote control, the adviser sees the user's screen instead.
 std::unique_ptr<platform::SharedScreen> openScreenForUser (Adviser::RoomPurpose purpose, const std::string& display)
 {
-    // Here it is the other way round: the adviser sees and controls the user's screen.
     if (purpose == Adviser::RoomPurpose::remoteControl)
         return std::make_unique<NoPicture>();
-
-    // Without a display, a made-up chart takes its place.
     if (display.empty())
         return std::make_unique<RunningChart>();
-
-    // The user can only watch.
     constexpr bool withMouseAndKeys = false;
     return platform::openDisplay (display, withMouseAndKeys);
 }
@@ -201,8 +190,6 @@ bool Adviser::openRoom (RoomPurpose purpose, const Room& room, const std::string
     return true;
 }
 
-// An adviser of customer service can show a user his screen, or control the user's computer. For each of these
-// purposes, he waits in a "room" until the user connects. Finds the room for the user with this phone number.
 std::optional<Adviser::Room> Adviser::findWaitingRoom (RoomPurpose purpose, const std::string& phone)
 {
     const std::lock_guard lock (mutex);
@@ -212,8 +199,7 @@ std::optional<Adviser::Room> Adviser::findWaitingRoom (RoomPurpose purpose, cons
     return {};
 }
 
-// An adviser of customer service can show a user his screen, or control the user's computer. For each of these
-// purposes, he waits in a "room" until the user connects. Closes the rooms for the user with this phone number.
+// Closes the rooms in which the adviser waits for a user. This may take a moment, so the lock is free meanwhile.
 void Adviser::closeRooms (RoomPurpose purpose, const std::string& phone)
 {
     std::vector<std::unique_ptr<OpenRoom>> closedRooms;
@@ -221,11 +207,7 @@ void Adviser::closeRooms (RoomPurpose purpose, const std::string& phone)
     for (auto& room : rooms)
         if (room->isFor (purpose, phone))
             closedRooms.push_back (std::move (room));
-
-    // Removes the empty pointers that the closed rooms have left behind.
     std::erase (rooms, nullptr);
-
-    // To destroy a room may take a moment. Other threads needn't wait for this.
     lock.unlock();
     closedRooms.clear();
 }
@@ -271,15 +253,11 @@ std::shared_ptr<Adviser::UserScreen> Adviser::findControlledScreen()
     return userScreen != nullptr && userScreen->isShown ? userScreen : nullptr;
 }
 
-// An adviser of customer service can control a user's computer, if the user allows it. Clicks at a place on the user's
-// screen. False: no computer is under control.
 bool Adviser::click (int x, int y)
 {
     const auto screen = findControlledScreen();
     if (screen == nullptr)
         return false;
-
-    // Moves the pointer there, presses the left button and releases it.
     constexpr int noButton = 0, leftButton = 1;
     for (const int pressedButton : { noButton, leftButton, noButton })
         screen->viewer.movePointer (x, y, pressedButton);

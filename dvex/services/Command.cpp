@@ -14,8 +14,7 @@ static std::vector<Command>& commands()
     return list;
 }
 
-// Makes a command of dvexctl, a test tool that controls the simulated stock exchange from a terminal. Each command is a
-// static object that adds itself to the list of all commands, so that it needn't be named anywhere else.
+// Adds the new command to all that dvexctl knows.
 Command::Command (std::string commandName, std::string argumentsText, std::string whatItDoes, size_t leastArguments, Run function)
     : name (std::move (commandName)), usage (std::move (argumentsText)), effect (std::move (whatItDoes)), fewestArguments (leastArguments),
       run (std::move (function))
@@ -23,8 +22,7 @@ Command::Command (std::string commandName, std::string argumentsText, std::strin
     commands().push_back (*this);
 }
 
-// Writes the help of dvexctl, a tool that controls the simulated stock exchange from a terminal. It has two columns:
-// how each command is typed, and what it does (its `effect`).
+// A line for each command. What the command does stands in a second column, on a line of its own if the first column is too narrow.
 static std::string help()
 {
     constexpr size_t effectColumn = 48;
@@ -32,8 +30,6 @@ static std::string help()
     for (const auto& command : commands())
     {
         auto line = "  " + command.name + (command.usage.empty() ? "" : " ") + command.usage;
-
-        // If a command is too long for the first column, its effect follows on the next line.
         if (line.size() >= effectColumn)
             lines.push_back (line + "\n" + std::string (effectColumn, ' ') + command.effect);
         else
@@ -43,23 +39,21 @@ static std::string help()
     return "dvexctl [--dir <folder>] <command>\n" + runtime::joined (lines, "\n");
 }
 
-// Finds the command that somebody has typed. `typedWords` are the name of the command, which may have several words,
-// and its arguments. If one name begins with another one, the longer name counts. Null: there is no such command.
-static const Command* findCommand (const Arguments& typedWords)
+// The command whose name was typed, and null if there is none. The longest name counts: "elsewhere login" before "elsewhere".
+static const Command* findCommand (const Arguments& words)
 {
     const Command* longest = nullptr;
     for (const auto& command : commands())
     {
         const auto name = runtime::split (command.name, " ");
-        const bool wasTyped = name.size() <= typedWords.size() && std::equal (name.begin(), name.end(), typedWords.begin());
+        const bool wasTyped = name.size() <= words.size() && std::equal (name.begin(), name.end(), words.begin());
         if (wasTyped && (longest == nullptr || command.name.size() > longest->name.size()))
             longest = &command;
     }
     return longest;
 }
 
-// With the command line tool dvexctl, one can test the program while it runs. This carries out the words typed after
-// "dvexctl". The first character of the result is the tool's exit code, and the rest is printed.
+// Runs what was typed after dvexctl. The first character of the result is dvexctl's exit code, the rest is printed.
 std::string runCommand (const Arguments& words)
 {
     const std::string succeeded = "0", failed = "1";
@@ -72,13 +66,10 @@ std::string runCommand (const Arguments& words)
     if (command == nullptr)
         return failed + "Unknown command " + words[0] + "\n" + help();
 
-    // The name of a command may have two words, such as "elsewhere login". The arguments come after it.
     const auto wordsOfName = std::ranges::count (command->name, ' ') + 1;
     const Arguments arguments (words.begin() + wordsOfName, words.end());
     if (arguments.size() < command->fewestArguments)
         return failed + "dvexctl " + command->name + " " + command->usage;
-
-    // The command returns JSON, or throws what is wrong with its arguments.
     try
     {
         return succeeded + json::pretty (command->run (*library, arguments).text);
@@ -89,31 +80,26 @@ std::string runCommand (const Arguments& words)
     }
 }
 
-// Reads the options of a typed command, such as "delay=300" or "fail": their values by their names. `firstOption` is
-// the place of the first one among the words.
+// Reads options such as "delay=300" and "fail", from the word with this number on. An option without "=" has an empty value.
 std::map<std::string, std::string> options (const Arguments& words, size_t firstOption)
 {
     std::map<std::string, std::string> values;
     for (auto i = firstOption; i < words.size(); ++i)
     {
-        // Without "=", the whole word is the name, and the value is empty.
-        const auto& option = words[i];
-        const auto equals = option.find ('=');
+        const auto equals = words[i].find ('=');
         const bool hasValue = equals != std::string::npos;
-        const auto name = option.substr (0, equals);
-        values[name] = hasValue ? option.substr (equals + 1) : "";
+        values[words[i].substr (0, equals)] = hasValue ? words[i].substr (equals + 1) : "";
     }
     return values;
 }
 
-// Reads a whole number that somebody has typed. If the text is anything else, he gets a message in which `what` names
-// the number: "The level must be a whole number".
+// Reads a whole number that was typed. `what` names this number in the message that follows anything else.
 int64_t numberFrom (const std::string& text, const std::string& what)
 {
     int64_t number = 0;
-    const auto* endOfText = text.data() + text.size();
-    const auto [endOfNumber, error] = std::from_chars (text.data(), endOfText, number);
-    const bool isNumber = error == std::errc() && endOfNumber == endOfText;
+    const auto* end = text.data() + text.size();
+    const auto result = std::from_chars (text.data(), end, number);
+    const bool isNumber = result.ec == std::errc() && result.ptr == end;
     if (! isNumber)
         throw CommandError (what + " must be a whole number, not \"" + text + "\"");
     return number;

@@ -128,16 +128,13 @@ double netInflowPercent (Bars bars)
     return isKnown ? 100 * netInflow / amount : dvex::unknown;
 }
 
-// One of the figures by which the program judges a share: on how many of the latest 20 trading days large investors
-// (the "main force") bought more of it than they sold.
+// On how many days of the month large investors bought more than they sold.
 double daysWithInflow (const JudgedShare& share)
 {
-    // Each bar sums up the trade of one day. Of some shares, it isn't known who bought them.
     const auto bars = share.latest (month);
     if (! market::hasFlows (bars.back()))
         return dvex::unknown;
-    const auto hasInflow = [] (const auto& bar) { return market::mainForceNetOf (bar) > 0; };
-    return static_cast<double> (std::ranges::count_if (bars, hasInflow));
+    return static_cast<double> (std::ranges::count_if (bars, [] (const auto& bar) { return market::mainForceNetOf (bar) > 0; }));
 }
 
 // Compares how many shares are traded (the volume) when the price rises and when it falls: the average volume of the
@@ -172,11 +169,9 @@ double risingVolume (const JudgedShare& share)
     return averageWhenRising / averageWhenFalling;
 }
 
-// One of the figures by which the program judges a share: on how many of the last ten trading days the price fell by
-// more than 1%, while far more shares than usual were traded. It is a bad sign if many want to sell.
+// On how many days of the last two weeks the price fell by more than 1% while volume was half as high again as usual.
 double heavyFalls (const JudgedShare& share)
 {
-    // Each bar sums up one day. There is one more, as the first day is compared with the day before.
     const auto bars = share.latest (twoWeeks + 1);
     const double usualVolume = meanOf (share.latest (month), &v1::HisQuote::volume);
     int days = 0;
@@ -192,21 +187,15 @@ double heavyFalls (const JudgedShare& share)
 // Profit in percent of the book value: price to book value, divided by price to profit.
 double returnOnEquity (const JudgedShare& share) { return share.priceToBook > 0 ? 100 * share.priceToBook / share.priceToProfit : dvex::unknown; }
 
-// By how many percent a company's profit has grown within a year. Growth from or to a loss has no percentage. Special
-// values stand for it: `companyMakesLoss` if there is a loss now, `profitAfterLoss` if there was one a year ago.
+// By how many percent the profit of a company has grown within a year. Special values stand for a loss now, and for a loss a year ago.
 double profitGrowth (const JudgedShare& share)
 {
-    // The company has published no report yet.
     if (share.figures == nullptr)
         return dvex::unknown;
     const double profit = share.figures->supplement()->netProfit, growth = share.figures->profitGrowth;
-    const bool isProfitable = profit > 0;
-    if (! isProfitable)
+    if (! (profit > 0))
         return companyMakesLoss;
-
-    // After a loss, the company's report gives no growth.
-    const bool wasLossYearAgo = std::isnan (growth);
-    return wasLossYearAgo ? profitAfterLoss : growth;
+    return std::isnan (growth) ? profitAfterLoss : growth;               // after a loss, there is no growth in percent
 }
 
 double incomeGrowth (const JudgedShare& share) { return share.figures != nullptr ? share.figures->incomeGrowth : dvex::unknown; }
@@ -305,23 +294,18 @@ std::string textOf (double figure, Unit unit)
     return sign + fixedText (figure, notationOf (unit).decimals) + notationOf (unit).ending;
 }
 
-// The program judges shares by some figures, and gives points for each from a certain limit on. Writes such a limit for
-// users, with fewer decimals than the figures themselves: "2%" instead of "2.00%".
+// A limit from which a figure gets points. Limits are written with fewer decimals than figures.
 std::string limitText (double limit, Unit unit)
 {
     const bool isWhole = limit == std::round (limit);
     if (unit == Unit::percent || unit == Unit::change)
         return fixedText (limit, isWhole ? 0 : 1) + "%";
-
-    // "Times" are ratios, such as 1.1. Days, years and money are written like the figures.
     return unit == Unit::times ? fixedText (limit, 1) : textOf (limit, unit);
 }
 
-// Explains to users how a rule judges a share: it gives points for a figure, such as the growth of the company's
-// profit. "≥2%得8分，≥0%得4分" means: 8 points from 2% on, and 4 points from 0% on.
+// Tells from which figure on a rule gives all or half of its points: "≥2%得8分，≥0%得4分".
 std::string describeLimits (const Rule& rule)
 {
-    // Some figures are better the lower they are.
     const std::string sign = rule.wantsLowFigure() ? "≤" : "≥";
     return sign + limitText (rule.allPointsFrom, rule.unit) + "得" + std::to_string (rule.mostPoints) + "分，"
          + sign + limitText (rule.halfPointsFrom, rule.unit) + "得" + std::to_string (rule.mostPoints / 2) + "分";
@@ -374,11 +358,9 @@ Mark judge (const JudgedShare& share, const Rule& rule)
              .points = pointsFor (figure, rule), .mostPoints = rule.mostPoints, .isKnown = ! std::isnan (figure) };
 }
 
-// The program judges a share in five parts, such as its trend or its results. In each part, several rules give points.
-// Adds up the points of one part: each mark is what one rule has found.
+// The points that the rules of one part of the diagnosis gave together. They are unknown if none of these rules could be applied.
 int sumOfPoints (const std::vector<Mark>& marks)
 {
-    // If only some marks are unknown, they count as 0 points.
     if (std::ranges::none_of (marks, &Mark::isKnown))
         return unknownPoints;
     int sum = 0;
@@ -403,20 +385,15 @@ int scoreOf (const std::array<int, numParts>& pointsOfParts, bool hasRiskWarning
     return hasRiskWarning ? std::min (score, highestScoreWithRiskWarning) : score;
 }
 
-// Judges a share in several parts, such as its trend and the results of its company. Each part has rules, and each rule
-// gives a mark with points. All points together make the score.
+// Judges a share by the rules of each part. It gets a score only if the points for the company's results are known.
 Diagnosis diagnose (const JudgedShare& share)
 {
     Diagnosis diagnosis { .code = share.code };
-
-    // A share that is new to the exchange gets no marks. The points of all its parts are then unknown.
-    if (share.isTradedForMonth())
+    if (share.isTradedForMonth())                        // otherwise there are no marks, and all points are unknown
         for (const auto& rule : rules)
             diagnosis.marks[rule.part].push_back (judge (share, rule));
     for (size_t part = 0; part < numParts; ++part)
         diagnosis.points[part] = sumOfPoints (diagnosis.marks[part]);
-
-    // Without a report on the company's results, the other parts aren't enough for a score.
     if (diagnosis.points[Part::results] != unknownPoints)
         diagnosis.score = scoreOf (diagnosis.points, share.hasRiskWarning);
     return diagnosis;
@@ -437,27 +414,21 @@ double medianOfIndustry (const std::vector<JudgedShare>& shares, double JudgedSh
     return ratios.size() > 1 ? market::medianOf (std::move (ratios)) : dvex::unknown;
 }
 
-// Judges all shares of an industry by the rules of the program, and gives each a score. This is done for all at once,
-// as some rules compare a share with the others.
+// Diagnoses the shares of an industry. The best come first.
 std::shared_ptr<const IndustryDiagnosis> diagnoseIndustry (const Exchange& exchange, const std::vector<std::string>& codes, int64_t lastDay)
 {
-    // Collects the figures of the shares, on several threads.
     std::vector<JudgedShare> shares (codes.size());
     market::parallelFor (codes.size(), [&] (size_t i) { shares[i] = JudgedShare (exchange, codes[i], lastDay); });
 
-    // How expensive the companies usually are, compared with their profit and with what they own ("book value").
     auto industry = std::make_shared<IndustryDiagnosis>();
     industry->medianPriceToProfit = medianOfIndustry (shares, &JudgedShare::priceToProfit);
     const auto medianPriceToBook = medianOfIndustry (shares, &JudgedShare::priceToBook);
-
     for (auto& share : shares)
     {
         share.medianPriceToProfit = industry->medianPriceToProfit;
         share.medianPriceToBook = medianPriceToBook;
         industry->members.push_back (diagnose (share));
     }
-
-    // The best come first.
     std::ranges::stable_sort (industry->members, std::greater(), &Diagnosis::score);
     return industry;
 }

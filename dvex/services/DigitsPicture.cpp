@@ -63,21 +63,14 @@ static int randomBetween (int lowest, int highest)
     return std::uniform_int_distribution (lowest, highest) (random);
 }
 
-// Draws one of the digits that a user has to read in a picture and type, to prove that he is no program. The digit
-// stands a little out of line, and leans to the left or to the right, which makes it hard to read for programs.
+// Draws a digit a little out of line, and slanted to the left or to the right.
 static void drawDigit (std::vector<uint32_t>& pixels, int width, char digit, int usualLeft, int usualTop)
 {
     const int left = usualLeft + randomBetween (-2, 2), top = usualTop + randomBetween (-5, 5), slantPerTenRows = randomBetween (-2, 2);
     for (int y = 0; y < digitHeight * pixelsPerPoint; ++y)
-    {
-        // The digit leans, as lower rows are shifted further to one side.
-        const int shift = slantPerTenRows * y / 10;
-
-        // The shape of a digit consists of a few large points. Each is a square of pixels in the picture.
         for (int x = 0; x < digitWidth * pixelsPerPoint; ++x)
             if (hasInk (digit, y / pixelsPerPoint, x / pixelsPerPoint))
-                pixels[static_cast<size_t> ((top + y) * width + left + x + shift)] = ink;
-    }
+                pixels[static_cast<size_t> ((top + y) * width + left + x + slantPerTenRows * y / 10)] = ink;
 }
 
 // Draws digits that people can read, but programs hardly.

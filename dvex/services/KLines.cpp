@@ -18,23 +18,19 @@ constexpr int64_t endOfTime = std::numeric_limits<int64_t>::max();
 constexpr size_t allBars = 0;                            // in place of a number
 enum Period { week = 6, month, quarter };                // the longest periods; lower numbers are a day and its parts
 
-// Reads the newest bars before a time, for the chart of a security. A bar has the prices of a period, such as a day.
-// The chart gets them as they were, and also "adjusted", without the sudden falls that dividends cause.
+// Reads the newest bars before a time.
 static std::shared_ptr<norvek::KMessage> readBars (const market::Exchange& exchange, const LabelExK& label, size_t count, int64_t before)
 {
     const auto code = upperCase (label.code);
     const auto mostBars = count == allBars ? std::numeric_limits<int32_t>::max() : count;
     const auto message = std::make_shared<norvek::KMessage> (label);
     message->unadjusted = exchange.bars (code, label.period, mostBars, before, market::Adjustment::none, &message->hasEarlierBars);
-
-    // Forward adjustment keeps the newest prices and changes earlier ones. Backward adjustment keeps the first prices.
-    message->forward = exchange.bars (code, label.period, mostBars, before, market::Adjustment::forward);
-    message->backward = exchange.bars (code, label.period, mostBars, before, market::Adjustment::backward);
+    message->forward    = exchange.bars (code, label.period, mostBars, before, market::Adjustment::forward);
+    message->backward   = exchange.bars (code, label.period, mostBars, before, market::Adjustment::backward);
     return message;
 }
 
-// Reads the newest bars for the chart of a security. A bar has the prices of a period, such as a day. If a trade
-// changes the bars meanwhile, they are read again, so that all parts of the message fit together.
+// Reads the newest bars. If a trade changes them meanwhile, they are read again, but three times at most.
 static std::shared_ptr<norvek::KMessage> readNewestBars (const market::Exchange& exchange, const LabelExK& label, size_t count)
 {
     constexpr int mostAttempts = 3;
@@ -107,8 +103,7 @@ private:
         }
     }
 
-    // Called when a new day begins while a chart of prices is open. Mostly, the chart only needs what is new. But if
-    // earlier prices or dates have changed, it has to load all again, and does so when its subscription ends.
+    // Sends the first bars of a new day, or ends the subscription if the chart has to load all bars again.
     void sendNewDay() override
     {
         if (mustChartLoadAgain())

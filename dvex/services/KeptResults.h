@@ -12,11 +12,9 @@ namespace service
 template <typename Key, typename Result> class KeptResults
 {
 public:
-    // The result that belongs to a key. Results take long to compute, so the latest ones are kept. If this one isn't,
-    // the first thread that asks for it computes it, and others wait.
+    // The result that belongs to a key. If it isn't kept, the first thread that asks for it computes it, and others wait.
     template <typename Compute> Result get (const Key& key, const Compute& compute)
     {
-        // Only this entry is locked: threads that ask for other results needn't wait.
         const auto entry = entryOf (key);
         std::lock_guard lock (entry->mutex);
         if (! entry->result)

@@ -10,13 +10,10 @@
 
 namespace service
 {
-// Holds the market data library while it runs: from dvx_init, which the program calls at its start, to dvx_fini at its
-// end. Otherwise, the pointer is null.
+// The library between dvx_init and dvx_fini, and null otherwise. Never destroyed, as static objects may still ask for it when the program ends.
 static auto& current()
 {
     struct Current { std::mutex mutex; std::shared_ptr<Library> library; };
-
-    // Never destroyed, as static objects may still ask for the library when the program ends.
     static auto* const instance = new Current;
     return *instance;
 }
@@ -51,11 +48,9 @@ static void prepareFirstChart (const market::Exchange& exchange)
     exchange.bars ("SH000001", market::dayPeriod, barsInChart, exchange.now() + 1, market::Adjustment::none);
 }
 
-// Starts the library, which simulates a stock exchange and gives the program its data. If the text with the settings is
-// empty, they are read from the file dvex.ini.
+// Starts the market data library with these settings, or with those in the file dvex.ini if the text is empty.
 void Library::start (const std::string& settingsText)
 {
-    // Ends the former library, if one is running.
     finish();
     auto settings = readSettings (settingsText.empty() ? readFile ("dvex.ini").value_or ("") : settingsText);
     for (const auto& line : settings.unreadable)
@@ -64,8 +59,6 @@ void Library::start (const std::string& settingsText)
 
     const auto library = std::make_shared<Library> (settings);
     replaceRunning (library);
-
-    // Threads of the library prepare what the program will soon ask for: accounts, the first chart and the search.
     library->executor.post ([&accounts = library->accounts] { accounts.load(); });
     library->executor.postAfter (Milliseconds (500), [&exchange = library->exchange] { prepareFirstChart (exchange); });
     library->executor.postAfter (Milliseconds (1500), [&search = library->search] { search.prepare(); });
@@ -137,11 +130,9 @@ void Library::request (const std::string& name, const Arguments& arguments, std:
     }
 }
 
-// The library simulates a server, whose answer to a request takes a while. If the connection is lost in the meantime,
-// the request fails.
+// Answers a request after a while. If the connection is lost in the meantime, the request fails.
 void Library::answerIfStillConnected (Milliseconds wait, const Outcome& outcome, const std::function<void (const Outcome&)>& answer)
 {
-    // Each connection has its own number. So the request also fails if the connection was lost and has come back.
     const auto connectionBefore = connection.number();
     executor.postAfter (wait, [=, this]
     {
@@ -150,14 +141,12 @@ void Library::answerIfStillConnected (Milliseconds wait, const Outcome& outcome,
     });
 }
 
-// The library simulates a server. This answers a request that came while there was no connection: after a while, as
-// soon as there is one. If none comes, the request fails.
+// Answers a request after a while, as soon as there is a connection. If none comes, the request fails.
 void Library::answerOnceConnected (Milliseconds wait, const Outcome& outcome, const std::function<void (const Outcome&)>& answer, int retries)
 {
     constexpr Milliseconds pauseBetweenRetries { 20 };
     executor.postAfter (wait, [=, this]
     {
-        // The connection is blocked while a test simulates that the server can't be reached.
         if (connection.isConnected())
             answer (outcome);
         else if (retries == 0 || connection.isBlocked())

@@ -10,24 +10,20 @@ using service::Library;
 
 int32_t v1::getSizeOfKline() { return sizeof (HisQuote); }
 
-// Finds the security that stands so many places after this one in the exchange's list, or before it if `places` is
-// negative. So the user can step through all shares, for instance. After the last one comes the first.
+// The security that stands so many places after this one in its list, or before it if `places` is negative. After the last one comes the first.
 static const v1::ObjInfo* findNeighbour (const market::Exchange& exchange, const v1::ObjInfo& security, int places)
 {
     const auto& list = exchange.codesOfSameKind (security.code);
     const auto own = std::ranges::find (list, security.code);
     if (own == list.end())
         return nullptr;
-
-    // Before the first one comes the last. The remainder of a negative number is negative, and counts from the end.
     auto neighbour = (own - list.begin() + places) % std::ssize (list);
     if (neighbour < 0)
         neighbour += std::ssize (list);
     return exchange.find (list[static_cast<size_t> (neighbour)]);
 }
 
-// Finds what is known of a share, an index or a sector. With a `step`, it is about a neighbour in the list of all
-// securities of the same kind: 1 stands for the next one, -1 for the one before. False: nothing was found.
+// Finds a security by its code, or with a step the security that stands so many places after it in its list.
 bool v1::QZdata_GetGoodsinfo (ObjInfo& out, const std::string& code, int step)
 {
     out = {};
@@ -40,20 +36,18 @@ bool v1::QZdata_GetGoodsinfo (ObjInfo& out, const std::string& code, int step)
     return found != nullptr;
 }
 
-// Finds the Chinese name of a share or an index, or of a "block": a group or list of them. False: the code is unknown.
-bool v1::QZdata_GetCNName (Minimal& codeAndName, const std::string& code)
+// The Chinese name of a security or a block.
+bool v1::QZdata_GetCNName (Minimal& out, const std::string& code)
 {
-    codeAndName = {};
+    out = {};
     const auto library = Library::running();
     if (! library)
         return false;
-
-    // Some blocks are mere lists, and have an id instead of a code.
     if (const auto* security = library->exchange.find (code))
-        codeAndName = { security->code, security->name };
+        out = { security->code, security->name };
     else if (const auto* block = library->exchange.findBlock (code))
-        codeAndName = { block->code.empty() ? block->id : block->code, block->name };
-    return ! codeAndName.code.empty();
+        out = { block->code.empty() ? block->id : block->code, block->name };
+    return ! out.code.empty();
 }
 
 bool v1::QZdata_GetBlockInfo (const std::string& idOrCode, stBlock& out)
@@ -76,15 +70,14 @@ int v1::QZdata_GetBlockInfoWithType (eBlockType type, std::vector<stBlock>& out)
     return static_cast<int> (out.size());
 }
 
-// Finds the groups ("blocks") to which a share belongs: the industry of the company, its region, and themes that it has
-// to do with. Returns how many there are.
-int v1::QZdata_getRelationBlockWithObj (const std::string& code, std::vector<stBlock>& blocks)
+// The industry, the region and the concepts that a share belongs to. Returns how many there are.
+int v1::QZdata_getRelationBlockWithObj (const std::string& code, std::vector<stBlock>& out)
 {
-    blocks.clear();
+    out.clear();
     if (const auto library = Library::running())
         for (const auto* block : library->exchange.sectorsOf (code))
-            blocks.push_back (*block);
-    return static_cast<int> (blocks.size());
+            out.push_back (*block);
+    return static_cast<int> (out.size());
 }
 
 v1::stBlock dvex::QZdata_getIndustryBlockWithObj (const std::string& code)
@@ -94,8 +87,7 @@ v1::stBlock dvex::QZdata_getIndustryBlockWithObj (const std::string& code)
     return industry != nullptr ? *industry : v1::stBlock();
 }
 
-// Finds the index with which a security is compared. An index sums up the prices of many shares: here, those of a stock
-// exchange or of one of its boards (sections). An index is compared with itself.
+// The index that a security is compared with: that of its board or exchange. An index is compared with itself, a sector with Shanghai's index.
 std::string v1::QZdata_getIndexStockWithCode (const std::string& code)
 {
     const auto library = Library::running();
@@ -105,19 +97,15 @@ std::string v1::QZdata_getIndexStockWithCode (const std::string& code)
     if (security->checkType (market::securityTypes::index))
         return security->code;
 
-    // The first match counts. So the special boards stand before the rest of Shanghai ("SH") and Shenzhen ("SZ").
     struct Board { std::string_view beginningOfCode, index; };
     static constexpr Board boards[] { { "SH688", "SH000688" }, { "SH", "SH000001" }, { "SZ30", "SZ399006" }, { "SZ", "SZ399001" } };
     for (const auto& board : boards)
         if (security->code.starts_with (board.beginningOfCode))
             return std::string (board.index);
-
-    // The security is a sector, such as an industry, with a code that begins with "QZ". It gets Shanghai's index.
-    return "SH000001";
+    return "SH000001";                                   // for sectors, whose codes begin with "QZ"
 }
 
-// Lists the codes of all securities of the same kind as this one: all shares, for instance, if it is a share.
-// Returns how many there are.
+// The codes of the list that a security stands in, such as all shares of its board. Returns how many there are.
 int v1::QZdata_GetObjList (const std::string& code, std::vector<std::string>& out)
 {
     out.clear();

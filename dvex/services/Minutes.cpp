@@ -9,11 +9,9 @@ namespace service
 {
 static const std::string minuteInterface = "IMinStock";
 
-// Packs the prices of a security in each minute of a day into a message for its chart. The program gets the code of the
-// security back as it wrote it, while the exchange writes all codes in capitals.
+// Packs the minutes of a day, with the code of the security as it was written in the request. If there are no data, the code stays empty.
 static norvek::GluedMinChart minuteMessage (market::MinuteDay day, const std::string& askedCode)
 {
-    // An empty code tells the program that there are no data of this day, so it stays empty.
     const bool hasData = ! day.head.code.empty();
     if (hasData)
         day.head.code = askedCode;
@@ -31,13 +29,10 @@ private:
 
     void sendSnapshot (bool) override { deliverMinutes (exchange.minutes (code, today)); }
 
-    // The program draws today's prices of a share minute by minute. This sends it the new minutes. The last one that it
-    // got may not have been over then, and is sent again if it has changed.
+    // Sends the new minutes, and the last one that was sent if it has changed since.
     void sendChanges() override
     {
         auto day = exchange.minutes (code, today);
-
-        // Removes what the program has already.
         day.minutes.erase (day.minutes.cbegin(), firstNewOrChanged (day.minutes, lastSent));
         if (! day.minutes.empty())
             deliverMinutes (std::move (day));
@@ -45,11 +40,9 @@ private:
 
     void sendNewDay() override { deliverMinutes (exchange.minutes (code, today)); }
 
-    // Sends the prices of a security in each minute of today to its chart. The last minute is remembered, as later
-    // messages only have the minutes that are new or have changed since.
+    // Sends minutes of today. Before the first trade, there are only the date and the close of the day before.
     void deliverMinutes (market::MinuteDay day)
     {
-        // Before the first trade, the chart only gets the date, and the last price of the day before.
         if (day.minutes.empty())
             day.head = { .code = code, .time = exchange.currentDay(), .previousClose = exchange.snapshot (code).quote.previousClose };
         lastSent = day.minutes.empty() ? v1::HisQuote() : day.minutes.back();

@@ -109,8 +109,7 @@ json::Object stockCard (const market::Exchange& exchange, const std::string& cod
 json::Object dayRecord (const v1::HisQuote& bar, const v1::ObjInfo& info);       // a bar as charts take it, the volume in lots
 std::string  periodText (const v1::Financial& figures);                          // "2026年前三季度"
 
-// Shortens a list to the `count` elements with the largest figures, and puts the largest first. `figureOf` gives the
-// figure of an element: of a share, for instance, by how many percent it has risen.
+// Leaves the `count` elements of a list that have the largest figures, the largest first.
 template <typename Element, typename FigureOf> void keepLargest (std::vector<Element>& list, size_t count, FigureOf figureOf)
 {
     count = std::min (count, list.size());

@@ -92,13 +92,10 @@ std::set<std::string> Pool::codes (Library& library)
     return codes;
 }
 
-// Finds the shares in this pool (a list of picked shares) that gave all of these signals in the last five trading days.
-// A signal is a pattern in the trade of a share, such as a rise while much is traded.
+// The records of those shares in the pool that gave all of these signals lately. If `signals` is empty, all shares in the pool count.
 json::Array Pool::itemsWithSignals (Library& library, const std::string& signals)
 {
     const auto list = items (library);
-
-    // If `signals` is empty, every share meets this condition.
     const auto gaveAllSignals = signalCondition (library, updateTime (library), signals);
     json::Array records;
     for (const auto& item : *list)
@@ -134,21 +131,18 @@ void PoolUpdates::skipUpdatesUntilNow (Library& library)
         knownUpdates[pool->name] = pool->updateTimeInMilliseconds (library);
 }
 
-// Tells the subscribers which pools were updated since the last call. A pool is a list of picked shares.
+// Tells the subscribers which pools were updated since the last call.
 void PoolUpdates::announce (Library& library)
 {
     std::lock_guard lock (mutex);
     for (auto* pool : Pool::all())
     {
-        // An empty set of names stands for all pools.
-        const bool isWanted = poolNames.empty() || poolNames.contains (pool->name);
+        const bool isWanted = poolNames.empty() || poolNames.contains (pool->name);      // An empty set stands for all pools.
         const auto lastUpdate = pool->updateTimeInMilliseconds (library);
         auto& knownUpdate = knownUpdates[pool->name];
         if (! isWanted || lastUpdate == knownUpdate)
             continue;
         knownUpdate = lastUpdate;
-
-        // Subscribers gave no arguments, hence {}. The message names the pool by a path: "celue" means strategies.
         feed.pushToSubscribers ({}, nodeMessage ("/celue/" + pool->name, writeTime (lastUpdate)));
     }
 }
@@ -197,13 +191,10 @@ bool RecentSignals::gaveSignal (const std::string& code, market::SignalSet signa
 bool RecentSignals::gaveSignalOnLastDay (const std::string& code, market::SignalSet signal) const { return (find (code).lastDay & signal) != 0; }
 std::vector<std::string> RecentSignals::signalsOf (const std::string& code) const { return market::Signals::namesOf (find (code).anyDay); }
 
-// Reads the names of signals in a request, such as "放量上攻,趋势共振", encoded as in a web form. A signal is a pattern in the
-// trade of a share. Each becomes a set with one bit, which can be looked for in the set of signals that a share gave.
+// Reads the signals in a request: "放量上攻,趋势共振", encoded as in a web form. Each becomes a set with one bit, or with none if it is unknown.
 std::vector<market::SignalSet> readSignals (const std::string& text)
 {
     std::vector<market::SignalSet> signals;
-
-    // An unknown name becomes an empty set, which no share fulfils.
     for (const auto& name : runtime::split (runtime::decoded (text), ","))
         signals.push_back (market::Signals::named (name));
     return signals;

@@ -25,15 +25,12 @@ inline FigureTable::Row plainRow (std::vector<json::Value> cells) { return { {},
 inline json::Value orNull (double value) { return std::isfinite (value) ? json::Value (value) : json::null(); }
 inline json::Value valueIf (bool isKnown, double value) { return isKnown ? orNull (value) : json::null(); }
 
-// Counts how often each name occurs in a list, and puts the most frequent name first. `nameOf` is a function or a
-// member that gives the name of an entry.
+// How often each name occurs in a list, the most frequent name first.
 template <typename Each, typename NameOf> std::vector<std::pair<std::string, int>> namesByFrequency (const std::vector<Each>& list, NameOf nameOf)
 {
     std::map<std::string, int> counts;
-    for (const auto& entry : list)
-        ++counts[std::invoke (nameOf, entry)];
-
-    // Names that occur equally often stay in alphabetical order, which they have from the map.
+    for (const auto& each : list)
+        ++counts[std::invoke (nameOf, each)];
     std::vector<std::pair<std::string, int>> mostFrequentFirst (counts.begin(), counts.end());
     std::ranges::stable_sort (mostFrequentFirst, std::greater(), &std::pair<std::string, int>::second);
     return mostFrequentFirst;

@@ -23,26 +23,18 @@ static Remembered::WatchList readWatchList (const rapidjson::Value& entry)
     return list;
 }
 
-// Locks what the program remembers from one run to the next: which shares the user looked at last, and his own lists of
-// shares. The caller keeps the lock for as long as he uses them. The first call reads them from a file.
+// Locks what is remembered while the caller uses it. The file is read at the first call, and set aside if it isn't like the example.
 std::unique_lock<std::mutex> Remembered::lockAndLoad()
 {
     std::unique_lock lock (mutex);
     if (isLoaded)
         return lock;
     isLoaded = true;
-
-    // The file must be built like this example, in which "*" stands for any user. If it isn't, readOwnJson() renames
-    // it, so that it isn't overwritten, and nothing is remembered.
-    constexpr auto example = R"({"recent":[{"code":"","name":""}],"groups":{"*":[{"name":"","codes":[""]}]}})";
+    constexpr auto example = R"({"recent":[{"code":"","name":""}],"groups":{"*":[{"name":"","codes":[""]}]}})";          // "*": any user
     const auto root = readOwnJson (rememberedFile, example);
-
-    // Read what the user looked at last.
     if (const auto* securities = json::member (root, "recent"))
         for (const auto& security : securities->GetArray())
             browsed.push_back ({ json::text (security, "code"), json::text (security, "name") });
-
-    // Read the lists of each user.
     if (const auto* users = json::member (root, "groups"))
         for (const auto& [user, lists] : users->GetObject())
             for (const auto& list : lists.GetArray())
@@ -145,16 +137,14 @@ static v1::ObjInfo securityRecord (const Library& library, const std::string& co
 
 using service::Library;
 
-// Finds the securities, such as shares, that the user looked at last, at most `maxCount`. Returns how many were found.
-int v1::QZdata_getRecentBrowse (std::vector<ObjInfo>& foundSecurities, int maxCount)
+// The securities that the user browsed last, at most `max`. Returns how many there are in `out`.
+int v1::QZdata_getRecentBrowse (std::vector<ObjInfo>& out, int max)
 {
-    foundSecurities.clear();
-
-    // The library is the simulated exchange. It has remembered only codes and names, and looks up the rest.
+    out.clear();
     if (const auto library = Library::running())
-        for (const auto& security : library->remembered.recentlyBrowsed() | std::views::take (std::max (maxCount, 0)))
-            foundSecurities.push_back (service::securityRecord (*library, security.code, security.name));
-    return static_cast<int> (foundSecurities.size());
+        for (const auto& security : library->remembered.recentlyBrowsed() | std::views::take (std::max (max, 0)))
+            out.push_back (service::securityRecord (*library, security.code, security.name));
+    return static_cast<int> (out.size());
 }
 
 void v1::QZdata_putRecentBrowseInfo (const std::vector<ObjInfo>& securities)
@@ -177,18 +167,13 @@ int v1::QZdata_getMyStockGroups (const std::string& user, std::vector<std::strin
     return static_cast<int> (names.size());
 }
 
-// Finds the securities in a watch list, in which a user keeps what he wants to follow, at most `max`. Returns how many
-// there are in `out`.
+// The securities of a user's watch list, at most `max`. Returns how many there are in `out`.
 int v1::QZdata_getMyStockInfoWithName (const std::string& user, const std::string& listName, int max, std::vector<ObjInfo>& out)
 {
     out.clear();
-
-    // While the library isn't running, there are no lists.
     const auto library = Library::running();
     const auto lists = library ? library->remembered.watchListsOf (user) : std::vector<service::Remembered::WatchList>();
     const auto list = std::ranges::find (lists, listName, &service::Remembered::WatchList::name);
-
-    // A list has only codes. If the exchange doesn't know a code any more, the record has no name: "".
     if (list != lists.end())
         for (const auto& code : list->codes | std::views::take (std::max (max, 0)))
             out.push_back (service::securityRecord (*library, code, ""));

@@ -13,17 +13,13 @@ namespace service
 {
 namespace
 {
-// Users can find a Chinese name by its initials: the first letter of how each character is pronounced. But 行 is read
-// "xing" in some words and "hang" in others, such as "bank". The usual initials have an X for it, and these have an H.
+// The initials of a name with the character 行 for users who read that as "hang" instead of "xing". Empty for other names.
 std::string initialsInOtherPronunciation (std::string name)
 {
-    // Names without this character have no other initials.
     const std::string xingOrHang = "行", alwaysHang = "航";
     const auto position = name.find (xingOrHang);
     if (position == std::string::npos)
         return {};
-
-    // Put a character in its place that is always read "hang".
     return market::initialsOfText (name.replace (position, xingOrHang.size(), alwaysHang));
 }
 
@@ -36,14 +32,10 @@ std::string initialsWithoutQuotes (std::string_view name)
 
 constexpr int functionKind = 9001, indicatorKind = 9002;         // as the program knows them
 
-// A search may find the same entry several times, for instance by its code and by its name. This leaves only the best
-// match of each entry.
+// Leaves only one match of each entry: the best, which has the lowest value of Match.
 void keepBestMatches (auto& found)
 {
-    // Puts the matches of an entry side by side, the best first: it has the lowest value of Match.
     std::ranges::sort (found, {}, [] (const auto& each) { return std::pair (each.entry, each.match); });
-
-    // Of matches side by side, unique() keeps the first.
     const auto worseMatches = std::ranges::unique (found, {}, [] (const auto& each) { return each.entry; });
     found.erase (worseMatches.begin(), worseMatches.end());
 }
@@ -56,29 +48,20 @@ bool canSearchBeginAt (std::string_view name, size_t position)
 }
 }
 
-// Whether a search for these kinds finds the entry. Each kind has its own bit in `wantedKinds`. Only blocks (groups of
-// shares) have two, of which one is enough.
+// Whether a search for these kinds finds the entry. Each kind of entry has its own bit in `wantedKinds`, and blocks have two.
 bool Search::isWanted (const Entry& entry, int wantedKinds)
 {
     constexpr int stocks = 1, functions = 2, indicators = 4, blocks = 8 + 16, indices = 32;
-
-    // These are in the order of Kind.
-    static constexpr int bitsOfKinds[] { stocks, indices, blocks, functions, indicators };
+    static constexpr int bitsOfKinds[] { stocks, indices, blocks, functions, indicators };      // in the order of Kind
     return (bitsOfKinds[static_cast<size_t> (entry.kind)] & wantedKinds) != 0;
 }
 
-// Makes the entry by which the search field finds a share, an index or a sector (a group of shares). Users type the
-// beginning of one of its keys: its name, its codes, or its initials, the first letters of the name's characters.
+// An entry for a security with all texts by which users find it: its name, its codes, and the first letters of the name.
 Search::Entry Search::entryOf (const v1::ObjInfo& security) const
 {
-    // isIndex() is also true for sectors, which are called blocks here.
     const auto kindUnlessBlock = security.isIndex() ? Kind::indices : Kind::stocks;
-
-    // Some names begin with "*ST", a warning of risk. The initials lack the star, but users may type it.
     const std::string initials (exchange.initialsOf (security.code));
     const auto initialsWithStar = security.name.starts_with ('*') ? '*' + initials : std::string();
-
-    // The name must stay the first key: other functions look for it there.
     return { .kind = security.isBlock() ? Kind::blocks : kindUnlessBlock,
              .keys = { upperCase (security.name), upperCase (security.code), upperCase (security.shortCode),
                        initials, initialsInOtherPronunciation (security.name), initialsWithStar }, .info = security };
@@ -130,34 +113,25 @@ Search::Entry Search::entryOf (Kind kind, const std::string& shortCode, const st
                                      initialsWithoutQuotes (name) }, .info = info };
 }
 
-// The search field also finds functions of the program, and indicators, which are curves for charts. This sets all
-// entries of one of these kinds. Each short code belongs to the name at the same place.
+// Sets which functions or which indicators of the program users can find.
 void Search::setEntries (Kind kind, const std::vector<std::string>& shortCodes, const std::vector<std::string>& names)
 {
     std::vector<Entry> entries;
     for (size_t i = 0; i < std::min (shortCodes.size(), names.size()); ++i)
         entries.push_back (entryOf (kind, shortCodes[i], names[i]));
-
-    // Searches on other threads wait only for the swap: the former entries are destroyed after the lock is released.
     const std::unique_lock lock (mutex);
     functionsAndIndicators[kind].swap (entries);
 }
 
-// Finds the securities of the wanted kinds by the beginning of a key. Keys are all texts by which users may look for a
-// security, such as its code, its name or the initials of the name.
+// Finds the securities of the wanted kinds that have a key, such as their code or name, which begins with a text.
 std::vector<Search::Found> Search::findSecurities (const std::string& text, int wantedKinds)
 {
-    // Collects the keys, unless that is done already.
     prepare();
     std::vector<Found> found;
-
-    // The keys are sorted, so those that begin with the text follow each other.
     auto key = std::ranges::lower_bound (keysOfSecurities, text, {}, &Key::text);
     for (; key != keysOfSecurities.end() && key->text.starts_with (text); ++key)
         if (isWanted (*key->entry, wantedKinds))
             found.push_back ({ .match = matchOf (*key, text), .entry = key->entry });
-
-    // A security may have been found by several keys.
     keepBestMatches (found);
     return found;
 }
@@ -172,8 +146,7 @@ Search::Match Search::matchOf (const Key& key, const std::string& typedText)
     return key.text == typedText ? whole : beginning;
 }
 
-// Finds functions of the program, and indicators (curves on charts), by the beginning of a key: of their name, their
-// code or their initials. The caller holds the lock on all entries.
+// Finds the functions and indicators of the program whose name, code or initials begin with a text.
 std::vector<Search::Found> Search::findFunctionsAndIndicators (const std::string& text, int wantedKinds) const
 {
     std::vector<Found> found;
@@ -182,7 +155,6 @@ std::vector<Search::Found> Search::findFunctionsAndIndicators (const std::string
         for (const auto& entry : entries)
             if (isWanted (entry, wantedKinds) && std::ranges::any_of (entry.keys, beginsWithText))
             {
-                // A whole key is a better match than the beginning of one.
                 const bool isWholeKey = std::ranges::find (entry.keys, text) != entry.keys.end();
                 found.push_back ({ isWholeKey ? whole : beginning, &entry });
             }
@@ -220,12 +192,9 @@ Search::Matches Search::find (const std::string& typedText, int wantedKinds, siz
 
 using service::Library, service::Search;
 
-// Finds what a user may mean by the text in a search field, such as the beginning of a share's name. The callback gets
-// the best matches, at most `max`, and the function returns how many there are in all. `mask` has a bit for each kind
-// to find.
+// Keyboard search: gives the callback the best matches for a text, of the kinds in the mask. Returns the number of all matches.
 int v1::QZdata_SpiritChange (const std::string& text, int max, const std::function<void (const std::vector<ObjInfo>&)>& callback, int mask)
 {
-    // Nothing is found before the library, which has the market's data, was started, and after it has ended.
     const auto library = Library::running();
     const auto matches = library ? library->search.find (text, mask, static_cast<size_t> (std::max (max, 0))) : Search::Matches();
     if (callback)

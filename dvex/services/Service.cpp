@@ -7,11 +7,9 @@ namespace service
 using runtime::Outcome;
 using runtime::Status;
 
-// The program gets each answer to a request through a callback. Some callbacks also want to know what the request was
-// about, such as the codes of shares. This makes a function that calls them with the answer, and adds this `topic`.
+// Some callbacks of the program want to know what a request was about, such as its codes. They get this `topic` with each answer.
 template <typename Callback, typename Topic> static TextCallback withSubject (Callback callback, Topic topic)
 {
-    // If there is no callback, the result is empty, too. So others can see that nobody waits for the answer.
     if (! callback)
         return {};
     return [callback = std::move (callback), topic = std::move (topic)] (const std::string& text, Status status) { callback (text, topic, status); };
@@ -68,24 +66,20 @@ static json::Value emptied (const rapidjson::Value& value)
     return object;
 }
 
-// Counts how often the data that a request asks for have changed so far. If the number grows while the answer is being
-// computed, the answer is out of date.
+// Counts the messages so far that can change the answer to a request. For `qzxg::get`, they come from all feeds whose names begin with "qzxg".
 static uint64_t countChangesOfData (const std::string& request)
 {
-    // Changes are announced by feeds. Those that concern the request "qzxg::get" have names that begin with "qzxg".
-    const auto beginningOfName = request.substr (0, request.find (':'));
+    const auto beginning = request.substr (0, request.find (':'));
     uint64_t count = 0;
     for (const auto* feed : Feed::all())
-        if (feed->name.starts_with (beginningOfName))
+        if (feed->name.starts_with (beginning))
             count += feed->changeCount;
     return count;
 }
 
-// Computes the answer to a request. If the data change meanwhile, it is computed again: the program hears of the change
-// at once, and must not get an older state after that.
+// Computes the answer to a request. If its data changed meanwhile, the answer is computed again.
 static std::string computeUpToDate (const std::string& request, const Compute& compute, Library& library)
 {
-    // Data that change all the time must not delay the answer for ever.
     constexpr int mostAttempts = 3;
     std::string answer;
     for (int attempt = 0; attempt < mostAttempts; ++attempt)
@@ -112,8 +106,7 @@ static std::optional<std::string> tryToCompute (const std::string& request, cons
     }
 }
 
-// Computes the answer to a request, unless a test of the program wants another outcome: that the request fails, or that
-// it gets a replaced or an empty answer. If nothing is returned, the request fails.
+// Computes the answer to a request, or changes it as a test of the program wants. Nothing: the request fails.
 static std::optional<std::string> findAnswer (const Outcome& testOutcome, const std::string& request, const Compute& compute, Library& library)
 {
     if (testOutcome.kind == Outcome::Kind::failed)
@@ -121,8 +114,6 @@ static std::optional<std::string> findAnswer (const Outcome& testOutcome, const 
     if (testOutcome.kind == Outcome::Kind::replaced)
         return testOutcome.text;
     auto answer = tryToCompute (request, compute, library);
-
-    // An empty answer is made from the true one, so that it has the same form.
     if (answer && testOutcome.kind == Outcome::Kind::empty)
         answer = emptied (json::parse (*answer)).text;
     return answer;
@@ -187,14 +178,10 @@ public:
     void connectionLost() override { end(); }
     bool needsChecks() const override { return feed.pushNews && ! ended; }
 
-    // Is called each second, and sends the subscriber what is new since the last time. `isUrgent`: somebody has changed
-    // the simulated market by hand, to test the program, and the subscriber should hear of it at once.
+    // Is called each second, and pushes what is new since the last push.
     void checkForChanges (runtime::Clock::time_point now, bool isUrgent) override
     {
-        // Unless it is urgent, about three seconds must pass between two messages.
         const bool isTooEarly = now < nextPushTime.load() && ! isUrgent;
-
-        // The subscriber may still be busy with an earlier message, or have ended its subscription.
         if (isTooEarly || isBusy() || ! needsChecks())
             return;
         nextPushTime = now + leastPause;
@@ -205,11 +192,8 @@ public:
     const Feed& feed;
 
 private:
-    // Has the feed send its subscriber what is new since the last check. Each feed has a function of its own for this,
-    // which is also called pushNews.
     void pushNews()
     {
-        // The subscription may have ended while this call waited for its turn.
         if (ended)
             return;
         const CheckTimes times { lastCheck, library.exchange.now() };

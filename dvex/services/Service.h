@@ -72,8 +72,7 @@ std::string refusal (int code, const std::string& message);
 inline double rounded (double figure) { return std::round (100 * figure) / 100; }           // to two decimals
 json::Object keyedByNumber (const std::vector<json::Value>& records);         // {"1":...,"2":...}
 
-// Makes a JSON list for an answer to the program, the newest entry first. In `list`, the oldest one is the first.
-// `makeRecord` writes a single entry.
+// Makes a record of each entry, the newest first. The exchange keeps such lists with the oldest entry first.
 template <typename List, typename MakeRecord> json::Array newestFirst (const List& list, MakeRecord makeRecord)
 {
     json::Array records;

@@ -23,25 +23,20 @@ constexpr int sortableFields[] { 33, 34, 36, 37, 38, 40, 42, 43, 195, 196, 197, 
 // A member of a block with its value in the field by which the block is ranked. NaN: it has none.
 struct RankedMember { const std::string* code = nullptr; double value = 0; };
 
-// Whether `a` stands before `b` in a ranking of shares or sectors by some value, such as the price.
+// The order of two members. Those without a value come last, and members with equal values are ordered by their codes.
 static bool isBefore (const RankedMember& a, const RankedMember& b, bool descending)
 {
-    // Those without a value come last.
     const bool hasValueA = ! std::isnan (a.value), hasValueB = ! std::isnan (b.value);
     if (hasValueA != hasValueB)
         return hasValueA;
-
-    // If both have the same value, or none, their codes decide.
     if (! hasValueA || a.value == b.value)
         return *a.code < *b.code;
     return descending ? a.value > b.value : a.value < b.value;
 }
 
-// Reads the values by which the members of a block (a group of shares) will be ranked. `fieldId` says which figure of a
-// share that is, for instance its price.
+// The members of a block with their values in a quote field, such as the price.
 static std::vector<RankedMember> readValues (const market::Exchange& exchange, const std::vector<std::string>& codes, int fieldId)
 {
-    // By some fields, members can't be ranked. Then all have the value 0, and will stand in the order of their codes.
     const bool canBeRanked = std::ranges::find (sortableFields, fieldId) != std::end (sortableFields);
     const auto values = canBeRanked ? exchange.fieldValues (codes, fieldId) : std::vector<double> (codes.size(), 0.0);
     std::vector<RankedMember> members (codes.size());
@@ -50,16 +45,13 @@ static std::vector<RankedMember> readValues (const market::Exchange& exchange, c
     return members;
 }
 
-// Ranks the members of a block (a group of shares) by a figure such as their price. Returns the wanted part of the
-// ranking: `count` members from the place `start` on, or all from there on if `count` is 0.
+// Ranks the members of a block, and returns the wanted part of the ranking.
 static std::vector<RankedMember> rankMembers (const market::Exchange& exchange, const std::vector<std::string>& codes, const LabelExSort& wanted)
 {
     auto members = readValues (exchange, codes, wanted.fieldId);
     const auto size = std::ssize (members);
     const auto first = std::clamp<ptrdiff_t> (wanted.start, 0, size);
     const auto end = wanted.count > 0 ? std::min (first + wanted.count, size) : size;
-
-    // The members after the wanted part needn't be in order.
     std::partial_sort (members.begin(), members.begin() + end, members.end(),
                        [&] (const auto& a, const auto& b) { return isBefore (a, b, wanted.descending); });
     return { members.begin() + first, members.begin() + end };
@@ -133,8 +125,7 @@ private:
     std::vector<RankedMember> sentRanking;
 };
 
-// Sends the members of a block (a group of shares), ranked by a figure such as their price. A test of the program can
-// have this fail, or have an empty ranking sent.
+// Sends the ranking of a block's members. A test can have this fail, or have an empty ranking sent.
 static void sendRanking (const market::Exchange& exchange, const LabelExSort& label, const IBlockSort::Callback& callback, const Outcome& testOutcome)
 {
     const auto* block = exchange.findBlock (label.blockId);

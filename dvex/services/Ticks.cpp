@@ -18,22 +18,14 @@ public:
     using Watch::Watch;
 
 private:
-    // Sends all trades of the day in a share ("ticks") to a receiver that has subscribed to them. They come in several
-    // batches, the newest first, as the user sees these first.
+    // Sends all trades of the day in several batches. The newest come first, as the user sees them first.
     void sendSnapshot (bool receiverHasOldData) override
     {
-        // After a lost connection, the receiver still has the trades from before.
         if (receiverHasOldData)
             clearReceiver();
-
-        // The last price of the day before goes with each batch.
         previousClose = exchange.snapshot (code).quote.previousClose;
-
-        // Later messages bring the trades after this time.
         const auto ticks = exchange.ticks (code);
         lastSentTime = ticks.empty() ? 0 : ticks.back().time;
-
-        // takeLast() removes the batch from `unsent`. The receiver may end its subscription between two batches.
         constexpr size_t sizeOfFirstBatch = 200, sizeOfLaterBatches = 1000;
         std::span unsent (ticks);
         bool isSubscribed = deliverTicks (takeLast (unsent, sizeOfFirstBatch));
@@ -58,13 +50,10 @@ private:
         deliverTicks (std::move (ticks));
     }
 
-    // A new day has begun at the exchange. The receiver forgets the trades of the day before, and gets those of today.
+    // Replaces the trades of the day before by those of the new day.
     void sendNewDay() override
     {
-        // This price, the last one of the day before, goes with each of the messages below.
         previousClose = exchange.snapshot (code).quote.previousClose;
-
-        // sendChanges() sends the trades after this time: now all of today.
         lastSentTime = 0;
         clearReceiver();
         sendChanges();
@@ -110,13 +99,10 @@ private:
         sendChanges();
     }
 
-    // The prices at which more shares were traded today than the receiver was told, with the new totals. From now on,
-    // these count as sent.
+    // The prices at which more shares were traded than the receiver was told. From now on they count as told.
     std::vector<v1::stPriVol> takeUnsentPrices()
     {
         auto prices = exchange.priceVolumes (code);
-
-        // Leaves out the prices whose total is still the one that was sent. For a price that is new, that is 0.
         std::erase_if (prices, [this] (const v1::stPriVol& traded) { return sharesSentAtPrice[traded.price] == traded.buy + traded.sell; });
         for (const auto& traded : prices)
             sharesSentAtPrice[traded.price] = traded.buy + traded.sell;

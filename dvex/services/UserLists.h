@@ -40,18 +40,17 @@ public:
         return listsByUser[userId];
     }
 
-    // Lets `apply` change what a user keeps here, and saves it. If it can't be saved, his list stays as it was, and his
-    // request fails. Returns what `apply` returns.
+    // Lets `apply` change the user's list, and saves it. If it can't be saved, the list stays as it was, and the user's request fails.
     template <typename Apply> auto change (Library& library, const std::string& userId, Apply apply)
     {
         std::lock_guard lock (mutex);
         loadIfNeeded (library);
         auto& list = listsByUser[userId];
-        auto formerList = list;
+        auto former = list;
         auto result = apply (list);
         if (! save())
         {
-            list = std::move (formerList);
+            list = std::move (former);
             throw std::runtime_error ("The change can't be saved");
         }
         return result;
@@ -86,17 +85,14 @@ private:
         }
     }
 
-    // Gives the sample account its first entries, so that its users find an example. If the file already has a list for
-    // this account, that stays.
+    // Gives the sample account its first entries, unless the file already has a list for it.
     void addSamples (Library& library)
     {
         const auto account = library.accounts.byName ("demo16");
         if (! account || listsByUser.contains (account->userid))
             return;
         listsByUser[account->userid] = format.makeSamples (library);
-
-        // If this fails, the next change saves them.
-        save();
+        save();                                          // if that fails, the next change saves them
     }
 
     // Writes the lists of all users to the file, which only its owner may read. False: that isn't possible now.

@@ -101,23 +101,15 @@ private:
 
     void sendAll() { runInTurn ([this] { sendSnapshotIfNeeded(); }); }
 
-    // Sends the receiver all present data ("snapshot"), such as today's trades of a share. Later messages bring
-    // only what changes. So this is needed once for each connection to the server: changes between two
-    // connections were missed.
+    // Sends all data, unless they were already sent since the program connected to the server.
     void sendSnapshotIfNeeded()
     {
         const auto connection = library.connection.number();
-
-        // `ended` is set once the receiver has been told that nothing more will come.
         if (connection == noConnection || connection == connectionOfSnapshot || ended)
             return;
-
-        // Noted before the data are read: whatever changes after this counts as new, and is sent later.
         sentDay = exchange.currentDay();
         sentChangeCount = changeCount();
-
-        // The receiver may have to clear data from an earlier connection first.
-        sendSnapshot (receiverHasOldData());
+        sendSnapshot (receiverHasOldData());             // Data from an earlier connection may have to be cleared first.
         nextUpdateTime = Clock::now() + leastPause;
         connectionOfSnapshot = connection;
     }

@@ -53,16 +53,12 @@ static void post (const std::string& nameForLog, const std::string& base, unsign
     sendToWebServer (nameForLog, argumentsForLog, request, std::move (textCallback));
 }
 
-// What a user may do with a function of the program, such as an indicator. "usable" and "gifted" (he got it as a gift)
-// let him use it. With "listed", he only sees that it exists, and with "none" not even that.
+// What a user may do with a function. An adviser may have decided that. Otherwise the level decides whether he can use it, or only sees it listed.
 std::string rightOf (const Account& account, const FunctionRight& function)
 {
-    // A right that was set for this very account comes first.
-    const auto rightOfAccount = account.rights.find (std::string (function.code));
-    if (rightOfAccount != account.rights.end())
-        return rightOfAccount->second;
-
-    // Otherwise the level of the account decides. Each level is a bit: `levels` has those that may use the function.
+    const auto decidedRight = account.rights.find (std::string (function.code));
+    if (decidedRight != account.rights.end())
+        return decidedRight->second;
     const bool isForHisLevel = (function.levels & account.level) != 0;
     return isForHisLevel ? "usable" : "listed";
 }
@@ -97,26 +93,22 @@ static Account presentAccount (Library& library)
     throw CommandError ("Nobody is signed in");
 }
 
-// To sign in by WeChat, a user scans a picture with his phone. This simulates two people who do so: somebody new, and
-// somebody who has an account. Each gets a code that stands for his scan.
+// Simulates two people who scan the WeChat code to sign in: somebody new, and somebody who has an account.
 void offerWeChatCodes (Library& library)
 {
-    // WeChat knows each person by a `unionid`. A random one belongs to no account yet.
     library.verificationCodes.issueWeChatCode ("wechat-newcomer-" + randomText (6), "somebody new");
-
     const auto usesWeChat = [] (const Account& account) { return ! account.unionid.empty(); };
     if (const auto weChatUser = library.accounts.find (usesWeChat))
         library.verificationCodes.issueWeChatCode (weChatUser->unionid, weChatUser->username);
 }
 
-// Some users have an agreement to sign, of which the program reminds them. To test this, gives one to the user who is
-// signed in now, or marks it as signed.
+// Gives the present user an agreement to sign, or marks it as signed.
 static json::Value setAgreement (Library& library, bool hasToSign)
 {
-    const auto user = presentAccount (library);
-    library.accounts.change (user.userid, [hasToSign] (Account& account) { account.hasAgreementToSign = hasToSign; });
-    announceAccountChange (user);
-    return json::Object { { "userid", user.userid }, { "agreement", hasToSign } };
+    const auto account = presentAccount (library);
+    library.accounts.change (account.userid, [hasToSign] (Account& a) { a.hasAgreementToSign = hasToSign; });
+    announceAccountChange (account);
+    return json::Object { { "userid", account.userid }, { "agreement", hasToSign } };
 }
 
 static const Command accountCommands[] {
@@ -185,30 +177,23 @@ void dvex::QZdata_postLogin (const std::string& base, unsigned port, const std::
     service::post ("dvex::QZdata_postLogin", base, port, path, body, std::move (callback), std::chrono::seconds (15));
 }
 
-// Tells the program which of its functions a user may use. The `token`, a secret text, proves who he is.
+// The functions that an account may use. Without a token, those of a visitor.
 void dvex::QZdata_getPermission (const std::string& token, const std::string& deviceId, JsonCallback callback)
 {
-    // The log of requests only shows that there is a token.
     service::answer ("dvex::QZdata_getPermission", service::ForLog { masked (token), deviceId }, std::move (callback), [token] (auto& library)
     {
-        // Somebody without a token is a visitor.
         if (token.empty())
             return service::listFunctions ({ .level = service::visitorLevel });
-
-        // The message means: "You are no longer signed in. Please sign in again."
         const auto account = library.accounts.byToken (token);
         return account ? service::listFunctions (*account) : service::refusal (401, "登录已失效，请重新登录");
     });
 }
 
-// Some users have an agreement to sign. Tells the program whether one waits for the user who is signed in.
+// Whether an agreement waits for the user's signature.
 void dvex::QZdata_hasAgreement (const std::string& token, const std::string& userName, const std::string& phone, JsonCallback callback)
 {
-    // The token proves who the user is, so the log of calls mustn't show it.
-    const service::ForLog argumentsForLog { masked (token), userName, phone };
-    service::answer ("dvex::QZdata_hasAgreement", argumentsForLog, std::move (callback), [token] (auto& library)
+    service::answer ("dvex::QZdata_hasAgreement", service::ForLog { masked (token), userName, phone }, std::move (callback), [token] (auto& library)
     {
-        // Without an account, the token is no longer valid: the user has to sign in again.
         const auto account = library.accounts.byToken (token);
         if (! account)
             return service::refusal (401, "登录已失效，请重新登录");

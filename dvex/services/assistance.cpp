@@ -13,13 +13,10 @@ namespace
 {
 using RoomPurpose = Adviser::RoomPurpose;
 
-// Finds the user whom customer service wants to help, by his phone number. Without a number, it is
-// the user who is signed in now.
+// The account with this phone number. Without a number, the account of the user who is signed in now.
 Account findUser (Library& library, const std::string& phone)
 {
     const auto account = phone.empty() ? library.accounts.byUserId (library.accounts.presentUserId()) : library.accounts.byPhone (phone);
-
-    // Customer service reaches a user by his phone number, which not every account has.
     if (! account || account->phone.empty())
         throw CommandError (phone.empty() ? "Nobody with a phone number is signed in" : "Nobody has the number " + phone);
     return *account;
@@ -50,21 +47,15 @@ json::Value askUser (Library& library, RoomPurpose purpose, const Account& user,
     return json::Object { { "phone", user.phone }, { "room_id", room.id } };
 }
 
-// Tells a user's program in which virtual room customer service waits for him, to control his computer or to show him
-// something. The program names the user by a hash of his phone number.
+// Tells in which room customer service waits for the user whose phone number has this hash. For remote control, the number itself is added.
 std::string describeRoom (Library& library, RoomPurpose purpose, const std::string& phoneHash)
 {
-    // An account without a phone number is never meant, not even by the hash of an empty text.
     const auto hasThisPhone = [&] (const Account& account) { return ! account.phone.empty() && md5Of (account.phone) == phoneHash; };
     const auto user = library.accounts.find (hasThisPhone);
     const auto room = user ? library.adviser.findWaitingRoom (purpose, user->phone) : std::nullopt;
-
-    // Nobody waits for the user.
     if (! room)
         return "{}";
     json::Object description { { "user_id", room->userId }, { "room_id", room->id }, { "token", room->token } };
-
-    // Remote control is granted under the phone number itself, not under its hash.
     if (purpose == RoomPurpose::remoteControl)
         description.add ("phone", user->phone);
     return description.text();
@@ -117,13 +108,10 @@ void ycys::get (const std::string& key, JsonCallback callback) { getRoom (RoomPu
 void ycys::subscribe (const std::string& key, JsonCallback callback) { service::demonstrations.subscribe ({ key }, std::move (callback)); }
 void ycys::unsubscribe (const std::string& key) { service::demonstrations.unsubscribe ({ key }); }
 
-// Takes a user's answer to customer service, which has asked whether it may control his computer from afar. If he
-// accepts, an adviser connects to his screen at this `address`.
+// The user's answer to customer service, which has asked him for remote control. If he accepts, the adviser reaches his screen at this address.
 void dvex::QZdata_postControl (const std::string& phone, int answer, const std::string& address, const std::string& password, JsonCallback callback)
 {
     enum { accepted = 1, refused = 2 };
-
-    // The log of requests only shows that there is a password.
     service::answer ("dvex::QZdata_postControl", service::ForLog { phone, std::to_string (answer), address, runtime::masked (password) },
                      std::move (callback), [=] (service::Library& library)
     {

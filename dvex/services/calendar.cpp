@@ -6,10 +6,9 @@
 
 namespace
 {
-// Lists all days on which shares are traded, for the calendars of the program.
+// Lists all trading days for the program. Each day is given as its noon in Beijing, as this has the same date in UTC.
 std::string tradingDaysMessage (const market::Exchange& exchange)
 {
-    // Each day is given as its noon in Beijing. At midnight there, it is still the day before in UTC.
     constexpr int64_t secondsUntilNoon = 12 * 3600;
     json::Array days;
     for (const auto midnight : exchange.tradingDays())

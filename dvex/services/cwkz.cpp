@@ -45,8 +45,7 @@ service::Feed subscribedAdvice { "cwkz", [] (Library& library, const service::Ar
 } };
 }
 
-// Advises the user which part of his money to hold in shares now. The answer also has the scores of the market from
-// which this follows, such as that of its trend.
+// Which part of one's capital is best held in shares now, and the scores of the market from which this follows.
 void cwkz::get (JsonCallback callback)
 {
     service::answer ("cwkz::get", {}, std::move (callback), [] (Library& library)
@@ -58,19 +57,16 @@ void cwkz::get (JsonCallback callback)
     });
 }
 
-// The program advises users which part of their money to hold in shares. Tells its advice on each day of the past year.
+// Which part of one's capital was best held in shares, on each trading day of the past year.
 void cwkz::getHistory (JsonCallback callback)
 {
     service::answer ("cwkz::getHistory", {}, std::move (callback), [] (Library& library)
     {
-        // The weight of shares is the part of the money that they should have.
         constexpr size_t tradingDaysOfYear = 250;
-        json::Array weights;
+        json::Array list;
         for (const auto& weight : library.positionAdvice.weights (tradingDaysOfYear))
-            weights.add (writeWeight (weight));
-
-        // The program expects the list as a text that itself holds JSON.
-        return json::Object { { "object", json::serialized (weights) } }.text();
+            list.add (writeWeight (weight));
+        return json::Object { { "object", json::serialized (list) } }.text();
     });
 }
 

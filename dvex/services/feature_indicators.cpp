@@ -11,19 +11,15 @@ namespace service
 {
 namespace
 {
-// Collects the codes of all shares in these blocks (groups such as industries). `excludeST` leaves out companies in
-// trouble: the exchange warns of them by "ST" in the names of their shares.
+// All shares of these blocks, each once. `excludeST` leaves out shares with a risk warning: the exchange puts "ST" into their names.
 std::vector<std::string> sharesOf (const market::Exchange& exchange, const std::vector<std::string>& blockIds, bool excludeST)
 {
     std::vector<std::string> codes;
     for (const auto& id : blockIds)
         if (const auto* block = exchange.findBlock (id))
             codes.insert (codes.end(), block->members.begin(), block->members.end());
-
-    // A share may be in several blocks, but is listed only once.
     std::sort (codes.begin(), codes.end());
     codes.erase (std::unique (codes.begin(), codes.end()), codes.end());
-
     const auto hasRiskWarning = [&] (const std::string& code)
     {
         const auto* share = exchange.find (code);
@@ -36,15 +32,13 @@ std::vector<std::string> sharesOf (const market::Exchange& exchange, const std::
 
 int64_t lastTimeOfIndicators (Library& library) { return Pool::find ("TeSeZhiBiao")->updateTime (library); }
 
-// Lists shares for the program. Those of which large investors (the "main force") bought most on this day come first.
+// Answers with these shares. Those of which large investors bought most on this day come first.
 std::string listByInflow (const market::Exchange& exchange, std::vector<std::string> codes, int64_t day)
 {
-    // What they bought less what they sold, in yuan. A share without trade on this day has no entry, and counts as 0.
     std::unordered_map<std::string, int64_t> inflows;
     for (const auto& flow : exchange.periodFlows().ofShares (day, day))
         inflows[flow.code] = flow.mainForceNet;
     std::ranges::stable_sort (codes, std::greater(), [&] (const std::string& code) { return inflows[code]; });
-
     json::Array list;
     for (const auto& code : codes)
         list.add (json::Object { { "marketCode", code } });
@@ -73,28 +67,18 @@ void qzxg::QZdata_getszbXg (const std::string& urlEncodedName, const std::vector
             std::move (callback), std::move (findShares));
 }
 
-// Finds shares that newly give a signal: on the latest trading day, but on none of the `days` before it. A share gives
-// a signal when its latest prices and trade fit a rule. The last parameter isn't needed: it always has the same value.
-void qzxg::QZdata_getszbXg10 (const std::string& urlEncodedSignal, const std::vector<std::string>& blockIds, bool excludeST, int days,
-                              JsonCallback callback, int)
+// Shares for which an indicator gave this signal on the latest day, but not on the `days` before.
+void qzxg::QZdata_getszbXg10 (const std::string& name, const std::vector<std::string>& blockIds, bool excludeST, int days, JsonCallback callback, int)
 {
-    const auto signal = runtime::decoded (urlEncodedSignal);
-
-    // The answer is computed later, on another thread.
+    const auto signal = runtime::decoded (name);
     answer ("qzxg::QZdata_getszbXg10", ForLog { signal, runtime::joined (blockIds, ","), std::to_string (days), excludeST ? "excludeST" : "" },
             std::move (callback), [=] (Library& library)
     {
         constexpr int mostDays = 60;
         const int daysWithoutSignal = std::clamp (days, 0, mostDays);
-
-        // Signals are updated at 16:00, after the day's trade. Until then, the latest day is the trading day before.
-        const auto lastUpdate = lastTimeOfIndicators (library);
-
-        // Blocks are groups of shares. `excludeST` leaves out those with a risk warning: they have "ST" in their names.
+        const auto time = lastTimeOfIndicators (library);
         const auto shares = sharesOf (library.exchange, blockIds, excludeST);
-        const auto chosen = library.exchange.signals().codesWithNewSignal (shares, signal, lastUpdate, daysWithoutSignal);
-
-        // The shares of which large investors bought most on that day come first.
-        return listByInflow (library.exchange, chosen, market::beijingMidnight (lastUpdate));
+        const auto chosen = library.exchange.signals().codesWithNewSignal (shares, signal, time, daysWithoutSignal);
+        return listByInflow (library.exchange, chosen, market::beijingMidnight (time));
     });
 }

@@ -65,31 +65,25 @@ template <typename Field, size_t count> const Field* findField (const Field (&fi
     return found != std::end (fields) ? found : nullptr;
 }
 
-// Reads a comparison by which a user searches for shares, such as "EPS > 0.5". The keyword "EPS" stands for a figure of
-// each share or its company. If the text can't be read, the result has no sign, and no share fulfils it.
+// Reads a comparison such as "EPS > 0.5". No share fulfils a comparison that can't be read.
 Comparison readComparison (const std::string& text)
 {
-    const auto placeOfSign = text.find_first_of ("<>=");
-    if (placeOfSign == std::string::npos)
+    const auto sign = text.find_first_of ("<>=");
+    if (sign == std::string::npos)
         return {};
-    const auto keyword = trimmed (text.substr (0, placeOfSign)), numberText = trimmed (text.substr (placeOfSign + 1));
-
-    // The keyword is in one of the two tables at most. The pointer for the other one stays null.
+    const auto keyword = trimmed (text.substr (0, sign)), number = trimmed (text.substr (sign + 1));
     Comparison comparison { .quoteField = findField (quoteFields, keyword), .companyFigure = findField (companyFigures, keyword) };
-
-    // Store the number. Nothing may follow it: "0.5x" isn't a number.
-    const auto [end, error] = std::from_chars (numberText.data(), numberText.data() + numberText.size(), comparison.number);
-    const bool isNumber = error == std::errc() && end == numberText.data() + numberText.size();
+    const auto [end, error] = std::from_chars (number.data(), number.data() + number.size(), comparison.number);
+    const bool isNumber = error == std::errc() && end == number.data() + number.size();
     const bool isKeywordKnown = comparison.quoteField != nullptr || comparison.companyFigure != nullptr;
     if (isNumber && isKeywordKnown)
-        comparison.sign = text[placeOfSign];
+        comparison.sign = text[sign];
     return comparison;
 }
 
 using Comparisons = std::vector<Comparison>;
 
-// Reads the condition of a search for shares, such as "EPS > 0.5 and ROE > 10 or NetMargin > 20", where each word
-// stands for a figure of a company. "or" separates groups: a share has to fulfil all comparisons of at least one group.
+// Reads "EPS > 0.5 and ROE > 10 or PE < 20": groups of comparisons. A share has to fulfil all comparisons of at least one group.
 std::vector<Comparisons> readCondition (const std::string& text)
 {
     std::vector<Comparisons> groups;
@@ -105,8 +99,7 @@ std::vector<Comparisons> readCondition (const std::string& text)
     return groups;
 }
 
-// Lists the shares among which a search looks: the members of `blocks`, which are groups of shares such as an industry,
-// and the single `stocks`. Indices and sectors, which have members instead of a company, are left out.
+// The members of these blocks and the single stocks, each once. Indices are left out.
 std::vector<std::string> sharesOf (const Exchange& exchange, const std::vector<std::string>& blocks, const std::vector<std::string>& stocks)
 {
     std::vector<std::string> codes;
@@ -119,8 +112,6 @@ std::vector<std::string> sharesOf (const Exchange& exchange, const std::vector<s
         if (const auto* block = exchange.findBlock (id))
             std::for_each (block->members.begin(), block->members.end(), add);
     std::for_each (stocks.begin(), stocks.end(), add);
-
-    // Leaves each share only once.
     std::sort (codes.begin(), codes.end());
     codes.erase (std::unique (codes.begin(), codes.end()), codes.end());
     return codes;
@@ -202,14 +193,13 @@ private:
         return company->get();
     }
 
-    // Returns one figure of a share, such as its price. The first call reads this figure for all shares, as that is
-    // faster than one by one. `share` is a place in `codes`.
+    // A figure of a share's quote. The first call reads it for all shares at once.
     double quoteOf (const QuoteField& field, size_t share)
     {
-        auto& figuresOfAllShares = quotes[field.field];
-        if (figuresOfAllShares.empty())
-            figuresOfAllShares = exchange.fieldValues (codes, field.field);
-        return figuresOfAllShares[share];
+        auto& figures = quotes[field.field];
+        if (figures.empty())
+            figures = exchange.fieldValues (codes, field.field);
+        return figures[share];
     }
 
     const Exchange& exchange;

@@ -25,7 +25,7 @@ int64_t findTradingDay (const Library& library, const std::string& date)
 using Quotes = std::unordered_map<std::string, v1::Dyna>;                // by code
 using DayBars = std::span<const v1::HisQuote>;
 
-// Some of these codes stand for a share, others for a sector, which is a group of shares. Lists all shares, each once.
+// Lists the shares among these codes, and the shares of the sectors among them, each once.
 std::vector<std::string> listShares (const market::Exchange& exchange, const std::vector<std::string>& codes)
 {
     std::unordered_set<std::string> shares;
@@ -116,11 +116,9 @@ std::vector<v1::HisQuote> barsForQuote (const market::Exchange& exchange, const 
     return exchange.bars (sector.code, market::dayPeriod, days, endOfDay, market::Adjustment::none, noOutput, daysWithHighAndLow);
 }
 
-// Sums up how a sector, such as an industry, was traded on a past day: its own prices, and how its shares did. If the
-// sector wasn't traded, the quote is empty.
+// The quote of a sector on a past day. It is empty if the sector wasn't traded.
 v1::Dyna quoteOfSector (const market::Exchange& exchange, const v1::stBlock& sector, int64_t day, const Quotes& shareQuotes)
 {
-    // Each bar has the prices of a day. If there was no trade on the wanted day, the last bar is from an earlier one.
     const auto bars = barsForQuote (exchange, sector, day);
     const bool wasTraded = ! bars.empty() && bars.back().time >= day && bars.back().volume > 0;
     if (! wasTraded)
@@ -130,8 +128,7 @@ v1::Dyna quoteOfSector (const market::Exchange& exchange, const v1::stBlock& sec
     return quote;
 }
 
-// The program wants lists of shares to be sorted by one of their figures, and names it by a number. Reads the figure
-// with this number from the quote of a share. An unknown number stands for the change of the price in percent.
+// The figure that the program wants a list to be sorted by. It names the figure by a number.
 double fieldOf (const v1::Dyna& quote, int fieldId)
 {
     switch (fieldId)
@@ -228,15 +225,12 @@ std::string rowsOfDay (const Library& library, const std::string& blockId, const
 }
 }
 
-// Gives the callback the quotes that all members of a block had on a past day, such as "2024-05-10". A block is a group
-// of shares or of sectors. The quotes are sorted by the figure with the number `fieldId`, such as the price.
+// The quotes of all members of a block on a past day, sorted by the figure that has the number `fieldId`, such as the price.
 void hisdyna::getDynaWithBlockId (const std::string& blockId, const std::string& date, int fieldId, JsonCallback callback)
 {
-    constexpr size_t firstRow = 0, allRows = SIZE_MAX;
-
-    // The answer is computed later, on another thread.
+    constexpr size_t allRows = SIZE_MAX;
     service::answer ("hisdyna::getDynaWithBlockId", service::ForLog { blockId, date, std::to_string (fieldId) }, std::move (callback),
-                     [=] (service::Library& library) { return service::rowsOfDay (library, blockId, date, fieldId, firstRow, allRows); });
+                     [=] (service::Library& library) { return service::rowsOfDay (library, blockId, date, fieldId, 0, allRows); });
 }
 
 // Gives the callback the quotes that shares had on a past day, such as "2024-05-10". They are the members of a block,

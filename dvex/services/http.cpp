@@ -55,14 +55,12 @@ void sendToWebServer (const std::string& call, const Arguments& arguments, runti
         library->http.send (std::move (request), [answer] (const runtime::HttpAnswer& received) { answerWithContent (received, answer); });
 }
 
-// The program shows pages of simulated websites, whose files are in market/www/. Reads one of them. `path` has the
-// parts of a web address, and `ending` is added to the last one, such as ".html".
+// Reads a file below market/www/. Its path comes from a web address, so hidden files and ways out of the folder are refused.
 static std::optional<std::string> readWebFile (const std::string& host, const std::vector<std::string>& path, const std::string& ending = {})
 {
     std::string file = "market/www/" + host;
     for (const auto& part : path)
     {
-        // Refuses hidden files and ways out of the folder: "..", a slash in a name, or a zero, which ends a path.
         const auto name = runtime::decoded (part);
         if (name.starts_with ('.') || name.find ('/') != std::string::npos || name.find ('\0') != std::string::npos)
             return {};
@@ -102,23 +100,16 @@ static void insertSharedFiles (std::string& page, const std::string& beforeName,
     }
 }
 
-// The files of web pages lack what all pages have in common. This adds it: the beginning of the page, and the styles
-// and scripts that several pages share.
+// Completes a page: adds the beginning that all pages have in common, and puts shared styles and scripts into the page itself.
 static std::string withSharedParts (std::string page)
 {
-    // A text without a body is only a part of a page, and needs no beginning.
-    const auto placeOfBody = page.find ("<body");
-    const bool lacksBeginning = placeOfBody != std::string::npos && ! page.starts_with ("<!DOCTYPE");
+    const auto body = page.find ("<body");
+    const bool lacksBeginning = body != std::string::npos && ! page.starts_with ("<!DOCTYPE");
     if (lacksBeginning)
     {
-        // The common script comes first in the body, as the scripts of the page use it.
-        page.insert (page.find ('>', placeOfBody) + 1, "<script src=\"/common.js\"></script>");
-
-        // This moves all that follows, so `placeOfBody` is no longer right.
+        page.insert (page.find ('>', body) + 1, "<script src=\"/common.js\"></script>");
         page.insert (0, "<!DOCTYPE html><html lang=\"zh-CN\"><meta charset=\"utf-8\"><link rel=\"stylesheet\" href=\"/common.css\">");
     }
-
-    // Puts the shared files themselves in the place of the references to them.
     insertSharedFiles (page, "<link rel=\"stylesheet\" href=\"/", "\">", "style");
     insertSharedFiles (page, "<script src=\"/", "\"></script>", "script");
     return page;
@@ -130,19 +121,14 @@ static std::optional<std::string> readPage (const std::string& host, const std::
     return page ? std::optional (withSharedParts (std::move (*page))) : std::nullopt;
 }
 
-// Finds a page of a simulated website by its address, whose parts are in `path`. `kind` is what stands
-// behind "?kind=" in the address.
+// Finds a page of a simulated website. That of /invest?kind=hot is invest/hot.html. In place of /news/12, there may only be news.html.
 static std::optional<std::string> findPage (const std::string& host, std::vector<std::string> path, const std::string& kind)
 {
     if (path.empty())
         return readPage (host, { "index" });
-
-    // Each kind may have a page of its own: that of /invest?kind=hot is invest/hot.html.
     if (path.size() == 1 && ! kind.empty())
         if (auto page = readPage (host, { path[0], kind }))
             return page;
-
-    // One page may serve several addresses: /center/1 and /center/2 both lead to center.html.
     for (; ! path.empty(); path.pop_back())
         if (auto page = readPage (host, path))
             return page;
@@ -151,32 +137,23 @@ static std::optional<std::string> findPage (const std::string& host, std::vector
 
 static bool isFileAddress (const std::string& address) { return address.find ('.') != std::string::npos; }
 
-// The program shows pages of simulated websites, which are files in a folder for each host. Finds the file with this
-// address, such as a picture or a film.
+// Finds a file of a simulated website. Films are the same on all websites.
 static std::optional<std::string> findFile (const std::string& host, const std::string& address)
 {
     if (! isFileAddress (address))
         return {};
-
-    // Films are the same on all websites.
-    const auto folder = address.starts_with ("/films/") ? "shared" : host;
-    auto file = readWebFile (folder, runtime::split (address, "/"));
-
-    // The files of pages lack what all pages have in common.
+    auto file = readWebFile (address.starts_with ("/films/") ? "shared" : host, runtime::split (address, "/"));
     if (file && address.ends_with (".html"))
         file = withSharedParts (std::move (*file));
     return file;
 }
 
-// Finds what a simulated website has at an address: a file, such as a picture, or a page. For the page
-// /invest?kind=hot, `address` is "/invest" and `kind` is "hot".
+// Finds a file or a page of a simulated website. For the page /invest?kind=hot, `address` is "/invest" and `kind` is "hot".
 static std::string findWebContent (const std::string& host, const std::string& address, const std::string& kind)
 {
     auto content = findFile (host, address);
     if (! content)
         content = findPage (host, runtime::split (address, "/"), kind);
-
-    // In place of a missing page, the user sees a page that tells him so. A missing file is an error.
     if (! content && ! isFileAddress (address))
         content = readPage ("web.tarnwick.test", { "notfound" });
     if (! content)
@@ -184,28 +161,18 @@ static std::string findWebContent (const std::string& host, const std::string& a
     return std::move (*content);
 }
 
-// Answers a request to a simulated website. `address` is what follows the name of the host, such as "/invest?kind=hot".
+// What a simulated website answers: digits to type as a proof that the user is no program, the address of a film, the figures of a page, or a file.
 static std::string answerGet (Library& library, const std::string& host, const std::string& address)
 {
     const auto path = runtime::withoutQuery (address);
-
-    // What follows the question mark: the field "kind" with the value "hot".
     const auto fields = runtime::formFields (runtime::queryOf (address));
-
-    // A picture of digits. Who wants many codes by text message has to type them, to prove that he is no program.
     if (path == "/captcha")
         return digitsPicture (library.verificationCodes.issuePictureCode (runtime::fieldOf (fields, "phone")));
-
-    // The address of a lesson's recording. All lessons have the same film.
     if (path == "/api/getVideo")
         return json::Object { { "data", json::Array().add (json::Object { { "url", "https://" + host + "/films/lesson.webm" } }) } }.text();
-
-    // Figures that a web page shows. It asks for them by a name, which follows this beginning.
-    constexpr std::string_view beginningForFigures = "/figures/";
-    if (path.starts_with (beginningForFigures))
-        return answerFigures (library, path.substr (beginningForFigures.size()), fields);
-
-    // A web page or another file. Some pages have several kinds, each with a file of its own.
+    constexpr std::string_view figures = "/figures/";
+    if (path.starts_with (figures))
+        return answerFigures (library, path.substr (figures.size()), fields);
     return findWebContent (host, path, runtime::fieldOf (fields, "kind"));
 }
 }

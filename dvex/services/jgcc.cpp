@@ -29,27 +29,20 @@ int64_t lastSecondOf (int quarter) { return endOf (quarter) - 1; }
 int numberInYear (int quarter) { return market::monthOfYear (lastSecondOf (quarter)) / 3; }
 double toPercent (double fraction) { return std::round (fraction * 10000) / 100; }              // with two decimals
 
-// Makes up how many shares of a company some investors hold at the end of a quarter, as a fraction of the most that
-// they ever hold: from 0.05 to 1. With the same `seed`, a quarter always has the same result.
+// Makes up how large a holding is at the end of a quarter: from 0.05 to 1, the largest.
 double sizeOfHolding (uint64_t seed, int quarter)
 {
-    // The larger part is the same in all quarters, so that a holding changes little from one to the next.
     const double least = 0.05, lastingPart = 0.75 * market::randomFraction (seed, 1);
     const double changingPart = 0.2 * market::randomFraction (seed, static_cast<uint64_t> (quarter));
     return least + lastingPart + changingPart;
 }
 
-// Makes up how much of a company one kind of institution, such as insurers, holds at the end of a quarter: a fraction
-// of the shares that can be traded. `kind` is the number of a row in the table `kinds`.
+// Makes up which fraction of a company's shares one kind of institution holds at the end of a quarter.
 double heldFraction (Library& library, const std::string& code, size_t kind, int quarter)
 {
-    const auto& institution = kinds[kind];
-
-    // Random numbers follow from a seed: the same seed always gives the same ones. This constant is for holdings alone.
     constexpr uint64_t seedOfHoldings = 0x6a63;
+    const auto& institution = kinds[kind];
     const auto seed = market::randomBits (market::hashText (code), library.settings.market.seed, seedOfHoldings + kind);
-
-    // The seed doesn't depend on the quarter. So who holds a share keeps it, and only the size of the holding changes.
     const bool isHeld = market::randomFraction (seed) < institution.likelihood && library.exchange.wasListed (code, lastSecondOf (quarter));
     return isHeld ? institution.largestFraction * sizeOfHolding (seed, quarter) : 0;
 }
@@ -96,25 +89,19 @@ double northboundPercent (const std::vector<market::DayHolding>& days, int quart
 }
 }
 
-// Finds who held a share at the end of the latest quarter for which this is published: kinds of institutions, such as
-// insurers, and investors who buy through Hong Kong. Each has its percentage of the tradable shares, and by how much
-// this has changed since the quarter before.
+// Who holds a share at the end of the latest published quarter: kinds of institutions, and investors who buy it through Hong Kong.
 Holders holdersOf (Library& library, const std::string& code)
 {
-    // Quarters are numbered through all years. The result has the year, and the number within it: 1 to 4.
     const int quarter = latestQuarter (library), quarterBefore = quarter - 1;
     Holders holders { .year = market::yearOf (lastSecondOf (quarter)), .quarter = numberInYear (quarter), .list = {} };
     for (size_t kind = 0; kind < std::size (kinds); ++kind)
     {
-        // Fractions: 0.05 stands for 5%.
         const double held = heldFraction (library, code, kind, quarter), heldBefore = heldFraction (library, code, kind, quarterBefore);
         if (held > 0)
             holders.list.push_back ({ .name = kinds[kind].name, .percent = 100 * held, .change = 100 * (held - heldBefore) });
     }
-
-    // Those who buy through Hong Kong are called "northbound". What they hold is known for each day, not by quarter.
-    const auto northboundDays = library.exchange.figures().northbound (code);
-    const double percent = northboundPercent (northboundDays, quarter), percentBefore = northboundPercent (northboundDays, quarterBefore);
+    const auto heldThroughHongKong = library.exchange.figures().northbound (code);
+    const double percent = northboundPercent (heldThroughHongKong, quarter), percentBefore = northboundPercent (heldThroughHongKong, quarterBefore);
     if (percent > 0)
         holders.list.push_back ({ .name = "北向资金", .percent = percent, .change = percent - percentBefore });
     return holders;

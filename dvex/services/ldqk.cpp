@@ -18,22 +18,20 @@ service::Feed updates { "ldqk", [] (service::Library& library, const service::Ar
 json::Value toJson (const market::DayBuyers& entry) { return json::Object { { "dt", market::dateText (entry.day) }, { "flag", entry.flags } }; }
 }
 
-// Tells which kinds of investors, such as funds or executives of the company, bought a share on each past day.
+// Which kinds of investors bought a share on each past day.
 void ldqk::getHistoryResult (const std::string& code, JsonCallback callback)
 {
     service::answer ("ldqk::getHistoryResult", service::ForLog { code }, std::move (callback), [=] (service::Library& library)
     {
-        const auto buyersByDay = library.exchange.figures().buyersByDay (code);
-        return service::dataAnswer (service::newestFirst (buyersByDay, toJson));
+        return service::dataAnswer (service::newestFirst (library.exchange.figures().buyersByDay (code), toJson));
     });
 }
 
-// Tells which kinds of investors, such as funds or executives of the company, have bought a share today.
+// Which kinds of investors have bought a share today. An empty answer: there are no results yet.
 void ldqk::getNewestResult (const std::string& code, JsonCallback callback)
 {
     service::answer ("ldqk::getNewestResult", service::ForLog { code }, std::move (callback), [=] (service::Library& library)
     {
-        // If nothing is known of the share, the day is 0, and the answer stays empty.
         const auto buyers = library.exchange.figures().buyersOfToday (code);
         const bool areKnown = buyers.day != 0;
         return service::dataAnswer (areKnown ? toJson (buyers) : json::Object());

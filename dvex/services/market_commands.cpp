@@ -10,16 +10,13 @@ namespace service
 {
 static const json::Value done = json::Object { { "done", true } };
 
-// The program subscribes to data that change, such as the prices of a share. To test this, counts its subscriptions by
-// their interface and by what they are about: {"IMinStock":{"SH600000":2}}.
+// Counts the subscriptions of the program, by their interface and by the security or the list that they are about.
 static json::Object countSubscriptions (Library& library)
 {
     std::map<std::string, std::map<std::string, int>> countsByInterface;
     for (const auto& subscription : library.registrations.all())
         if (! subscription->ended)
             ++countsByInterface[subscription->interfaceName][subscription->label];
-
-    // Writes the counts as JSON.
     json::Object subscriptions;
     for (const auto& [interfaceName, counts] : countsByInterface)
     {
@@ -31,11 +28,9 @@ static json::Object countSubscriptions (Library& library)
     return subscriptions;
 }
 
-// Answers the command "status" of dvexctl, by which testers look into the simulated exchange: what time it is there,
-// whether the program is connected, who is signed in, which live data the program gets, and what it called lately.
+// Tells the time on the exchange, whether it is connected, who is signed in, what the program has subscribed to, and its latest calls.
 static json::Value status (Library& library, const Arguments&)
 {
-    // Calls have the time of this computer. The clock of the exchange can show another one.
     json::Array calls;
     for (const auto& call : library.calls.latest())
         calls.add (json::Object { { "time", market::timeText (call.time) }, { "call", call.name }, { "arguments", json::Array (call.arguments) } });
@@ -43,18 +38,14 @@ static json::Value status (Library& library, const Arguments&)
                           { "user", library.accounts.presentUserId() }, { "registrations", countSubscriptions (library) }, { "calls", calls } };
 }
 
-// Adds to the description of a share why the program may recommend it: signs that its price may rise ("signals"), lists
-// of chosen shares on which it stands ("pools"), and who bought it lately.
+// Adds which signals a share gave lately, in which pools it is, and who bought it.
 static void addSignalsAndBuyers (json::Object& result, Library& library, const std::string& code)
 {
     const auto signals = RecentSignals::at (library, timeOfLatestSignals (library))->signalsOf (code);
-
     std::vector<std::string> pools;
     for (auto* pool : Pool::all())
         if (pool->codes (library).contains (code))
             pools.push_back (pool->name);
-
-    // "Seats" are the branches of brokers, and the "main force" are large investors.
     json::Array buyers;
     constexpr std::pair<market::Buyer, const char*> kinds[] {
         { market::Buyer::executives, "executives" }, { market::Buyer::brokers, "seats" }, { market::Buyer::largeInvestors, "main force" } };
@@ -62,7 +53,6 @@ static void addSignalsAndBuyers (json::Object& result, Library& library, const s
         for (const auto& purchase : library.exchange.buyers().latestPurchases (kind, library.exchange.now()))
             if (purchase.code == code)
                 buyers.add (json::Object { { "who", name }, { "day", market::dateText (purchase.day) }, { "money", purchase.money } });
-
     result.add ("signals", json::Array (signals)).add ("pools", json::Array (pools)).add ("buyers", buyers);
 }
 
@@ -127,19 +117,15 @@ static json::Value describeSecurity (Library& library, const v1::ObjInfo& securi
     return result;
 }
 
-// Carries out the command "show" of dvexctl, a tool that controls the simulated stock exchange from a terminal, for
-// tests. It shows what the exchange knows under a code, such as that of a share.
+// Shows what the exchange knows of a share, an index or a group of shares.
 static json::Value show (Library& library, const Arguments& words)
 {
-    const auto& code = words[0];
-    if (const auto* security = library.exchange.find (code))
+    if (const auto* security = library.exchange.find (words[0]))
         return describeSecurity (library, *security);
-
-    // Some groups, such as all shares of Shanghai, have members, but no price of their own.
-    if (const auto* group = library.exchange.findBlock (code))
+    if (const auto* group = library.exchange.findBlock (words[0]))
         return json::Object { { "id", group->id }, { "name", group->name }, { "code", group->code }, { "kind", group->kind },
                               { "count", group->members.size() }, { "members", json::Array (group->members) } };
-    throw CommandError ("Nobody knows " + code);
+    throw CommandError ("Nobody knows " + words[0]);
 }
 
 // Ends the program's subscriptions to live data as a server does, to test how the program copes. "end all" ends all of
@@ -176,20 +162,17 @@ static int readNumber (const std::string& text, const std::string& name, int64_t
     return static_cast<int> (std::clamp (numberFrom (text, name), least, most));
 }
 
-// Replaces the next answers to a request, to test how the program copes with late, missing or wrong ones. The words are
-// the name of the request, and options such as "delay=300" or "fail".
+// Replaces the next answers to a request, to test how the program copes with late, missing or wrong ones.
 static json::Value mock (Library& library, const Arguments& words)
 {
     using Kind = runtime::Outcome::Kind;
-    constexpr int millisecondsPerHour = 3'600'000, mostTimes = 1'000'000;
+    constexpr int hour = 3'600'000, mostTimes = 1'000'000;
     const auto& request = words[0];
     runtime::Outcome answer;
     int times = 1;
-
-    // "garbage" is JSON that breaks off, with bytes that are no text. The value of "json" is the text of the answer.
     for (const auto& [option, value] : options (words, 1))
     {
-        if (option == "delay")        answer.delay = readNumber (value, "delay", 0, millisecondsPerHour);
+        if (option == "delay")        answer.delay = readNumber (value, "delay", 0, hour);
         else if (option == "times")   times = readNumber (value, "times", 1, mostTimes);
         else if (option == "fail")    answer.kind = Kind::failed;
         else if (option == "empty")   answer.kind = Kind::empty;
@@ -201,14 +184,11 @@ static json::Value mock (Library& library, const Arguments& words)
     return done;
 }
 
-// Carries out the command "push" of dvexctl, a tool for tests: sends a text to the program as if a server had news.
-// Each family of requests has a feed for its news: "push calendar <text>" reaches all subscribers of "calendar".
+// Sends a text to the subscribers of a request family: "push calendar <text>". With words in between, only those get it who subscribed with them.
 static json::Value push (Library&, const Arguments& words)
 {
     const auto& feedName = words.front();
     const auto& text = words.back();
-
-    // With words in between, such as the id of a user, only those get the text who subscribed with the same words.
     const Arguments subscribedWith (words.begin() + 1, words.end() - 1);
     const auto feed = std::ranges::find (Feed::all(), feedName, &Feed::name);
     if (feed == Feed::all().end())
@@ -237,8 +217,7 @@ static json::Value trade (Library& library, const Arguments& words)
     return done;
 }
 
-// Moves the clock of the simulated exchange forward, to try the program at another time. The words after "clock" are
-// "nextday", "2024-05-10" or "2024-05-10 10:30:00". A number after the time is the new speed of the clock.
+// Moves the exchange's clock forward: "clock nextday", "clock 2024-05-10" or "clock 2024-05-10 10:30:00". A number after the time is the new speed.
 static json::Value clock (Library& library, const Arguments& words)
 {
     auto& exchange = library.exchange;
@@ -248,14 +227,10 @@ static json::Value clock (Library& library, const Arguments& words)
     {
         const bool hasTimeOfDay = words.size() > 1 && words[1].find (':') != std::string::npos;
         const auto time = market::parseTime (hasTimeOfDay ? words[0] + " " + words[1] : words[0]);
-
-        // 0 means that the text is no time.
         if (time == 0)
             throw CommandError ("A time, please: 2024-05-10 10:30:00");
         if (time < exchange.now())
             throw CommandError ("The clock only goes forward; it is " + market::timeText (exchange.now()));
-
-        // How many seconds pass at the exchange in a real one. Without a number, the speed stays.
         std::optional<double> speed;
         constexpr int64_t highestSpeed = 100'000;
         const size_t placeOfSpeed = hasTimeOfDay ? 2 : 1;
@@ -263,8 +238,6 @@ static json::Value clock (Library& library, const Arguments& words)
             speed = static_cast<double> (std::clamp<int64_t> (numberFrom (words[placeOfSpeed], "The speed"), 0, highestSpeed));
         exchange.moveClock (time, speed);
     }
-
-    // The program shows the new prices at once.
     library.registrations.sendChangesNow();
     return json::Object { { "clock", market::timeText (exchange.now()) } };
 }

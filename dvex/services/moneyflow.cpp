@@ -15,27 +15,21 @@ using service::ForLog, service::Library, market::MarginFigures;
 struct Figure { std::string_view name; double value; };
 struct Row { std::string code; std::vector<Figure> figures; };
 
-// Sorts the rows of a ranking by one of their figures. Each row is a share or a sector. Rows with equal figures are
-// sorted by their codes.
+// Sorts the rows of a ranking by one of their figures. Rows with equal figures are sorted by their codes.
 void sortBy (std::vector<Row>& rows, const std::string& figureName, bool descending)
 {
     if (rows.empty())
         return;
-
-    // All rows have the same figures in the same order, so the first row tells where to find this one.
     const auto& figures = rows.front().figures;
     const auto found = std::ranges::find (figures, figureName, &Figure::name);
     if (found == figures.end())
         throw std::runtime_error ("no figure is called " + figureName);
     const auto column = static_cast<size_t> (found - figures.begin());
 
-    // The row with the smallest of these numbers comes first.
     const auto sortingNumber = [&] (const Row& row)
     {
         const double figure = row.figures[column].value;
-
-        // Unknown figures come last, in either direction.
-        if (std::isnan (figure))
+        if (std::isnan (figure))                         // unknown figures come last, in either direction
             return std::numeric_limits<double>::infinity();
         return descending ? -figure : figure;
     };
@@ -104,8 +98,7 @@ struct MarginTrading
     std::map<std::string, std::optional<MarginFigures>> knownShares {};
 };
 
-// Margin trading is to buy shares with borrowed money, or to sell borrowed shares. Makes the rows of a list that shows
-// how much of this was done with some shares, or with all shares of a sector.
+// The rows of a ranking of shares or sectors by margin trading.
 std::vector<Row> marginRows (const market::Exchange& exchange, const std::vector<std::string>& codes)
 {
     MarginTrading marginTrading { exchange };
@@ -114,8 +107,6 @@ std::vector<Row> marginRows (const market::Exchange& exchange, const std::vector
     {
         const auto* sector = exchange.findBlock (code);
         const auto margin = sector != nullptr ? marginTrading.ofSector (*sector) : marginTrading.ofShare (code);
-
-        // Many shares can't be traded in this way, and get no row.
         if (margin)
             rows.push_back (marginRow (code, *margin));
     }
@@ -129,25 +120,19 @@ const v1::stBlock* findSector (const market::Exchange& exchange, const std::stri
     return sector != nullptr ? sector : exchange.findBlock ("QZ" + code);
 }
 
-// Makes a row of the ranking of shares by what northbound investors hold. These are foreigners who buy Chinese shares
-// through Hong Kong. The program knows the figures by the names given here.
+// A share with what northbound investors hold of it. "lidu5" is the change of their percentage in five days.
 Row northboundRow (const std::string& code, const market::HoldingFigures& holding)
 {
-    // By how many percentage points their part of the share has changed.
     const auto& [in1Day, in5Days, in10Days, in20Days, in30Days] = holding.changes;
-
-    // "holding_ratio" is their part of the shares that can be traded, "holding_ratio2" that of all shares.
     return { code, { { "ccass_holding", holding.shares }, { "net_buy_vol", holding.bought },
                      { "holding_ratio", holding.percent }, { "holding_ratio2", holding.percentOfAll },
                      { "lidu1", in1Day }, { "lidu5", in5Days }, { "lidu10", in10Days }, { "lidu20", in20Days }, { "lidu30", in30Days } } };
 }
 
-// Lists the shares that northbound investors may buy, with what they hold of each. These are foreigners who buy
-// Chinese shares through Hong Kong.
+// The shares that northbound investors may buy, with what these investors hold.
 std::vector<Row> northboundRows (const market::Exchange& exchange)
 {
-    // The exchange has a list of these shares, 沪深股通, under this id.
-    constexpr auto sharesOpenToNorthbound = "qz_1_sec_10";
+    constexpr auto sharesOpenToNorthbound = "qz_1_sec_10";           // 沪深股通
     std::vector<Row> rows;
     for (const auto& code : exchange.findBlock (sharesOpenToNorthbound)->members)
         if (const auto holding = exchange.figures().newestHolding (code))
@@ -156,15 +141,12 @@ std::vector<Row> northboundRows (const market::Exchange& exchange)
 }
 }
 
-// Tells for how much money large investors bought each share or sector, less what they sold it for, from one day to
-// another. Both days are included.
+// How much more money large investors paid for each share or sector between two days than they got by selling.
 void dvex::QZdata_getFundFlow (const std::string& start, const std::string& end, SecType type, JsonCallback callback)
 {
-    // The answer is computed later, on another thread.
     service::answer ("dvex::QZdata_getFundFlow", ForLog { start, end, std::to_string (static_cast<int> (type)) },
                      std::move (callback), [=] (Library& library)
     {
-        // 0 stands for a text that is no day. The exception lets the request fail.
         const auto firstDay = market::parseTime (start), lastDay = market::parseTime (end);
         if (firstDay == 0 || lastDay == 0)
             throw std::runtime_error ("days are given as 20240510");
@@ -178,26 +160,18 @@ void dvex::QZdata_getFundFlow (const std::string& start, const std::string& end,
     });
 }
 
-// Ranks shares or sectors by a figure of margin trading, which is trade with borrowed money or borrowed shares. If
-// `sector` is given, its shares are ranked, otherwise the members of the list.
-void dvex::QZdata_getMTSSRank (const std::string& listId, const std::string& sector, const std::string& figureName, bool descending,
-                               JsonCallback callback)
+// Ranks the shares of a sector by a figure of margin trading. If no sector is named, it ranks the members of a list.
+void dvex::QZdata_getMTSSRank (const std::string& listId, const std::string& sector, const std::string& key, bool descending, JsonCallback callback)
 {
     const std::string direction = descending ? "descending" : "ascending";
-
-    // The answer is computed later, on another thread.
-    service::answer ("dvex::QZdata_getMTSSRank", ForLog { listId, sector, figureName, direction }, std::move (callback), [=] (Library& library)
+    service::answer ("dvex::QZdata_getMTSSRank", ForLog { listId, sector, key, direction }, std::move (callback), [=] (Library& library)
     {
         const auto& exchange = library.exchange;
-        const auto* group = sector.empty() ? exchange.findBlock (listId) : findSector (exchange, sector);
-
-        // The exception lets the request fail.
-        if (group == nullptr)
+        const auto* ranked = sector.empty() ? exchange.findBlock (listId) : findSector (exchange, sector);
+        if (ranked == nullptr)
             throw std::runtime_error ("there is no such list");
-
-        // Members without margin trading get no row.
-        auto rows = marginRows (exchange, group->members);
-        sortBy (rows, figureName, descending);
+        auto rows = marginRows (exchange, ranked->members);
+        sortBy (rows, key, descending);
 
         json::Array data;
         for (const auto& row : rows)
@@ -207,15 +181,13 @@ void dvex::QZdata_getMTSSRank (const std::string& listId, const std::string& sec
     });
 }
 
-// Northbound investors are those who buy Chinese shares through Hong Kong. Ranks shares by what they hold or have
-// bought of them. `key` is the name of the figure that decides.
+// Ranks shares by one of the figures on what northbound investors hold and have bought.
 void dvex::QZdata_getGeGuJiHui (const std::string& key, bool ascending, JsonCallback callback)
 {
     service::answer ("dvex::QZdata_getGeGuJiHui", ForLog { key, ascending ? "ascending" : "descending" }, std::move (callback), [=] (Library& library)
     {
         auto rows = northboundRows (library.exchange);
-        const bool descending = ! ascending;
-        sortBy (rows, key, descending);
+        sortBy (rows, key, ! ascending);
 
         json::Array data;
         for (const auto& row : rows)

@@ -5,15 +5,12 @@
 
 #include "services/Service.h"
 
-// The chart of a share marks the days on which there was news. Lists the days that the chart has, the latest last.
+// The days in the chart of a security: its last 260 days before today, and today.
 static std::vector<int64_t> daysOfChart (const market::Exchange& exchange, const std::string& code)
 {
-    constexpr size_t daysBeforeToday = 260;
     const auto today = exchange.currentDay();
-
-    // Each bar has the prices of one day. They end before today.
     std::vector<int64_t> days;
-    for (const auto& bar : exchange.dayBars (code, daysBeforeToday, today))
+    for (const auto& bar : exchange.dayBars (code, 260, today))
         days.push_back (bar.time);
     days.push_back (today);
     return days;
@@ -41,15 +38,12 @@ static v1::NewsOfDays newsByDay (const service::Library& library, const std::str
     return news;
 }
 
-// Gives the program the news that it marks in the chart of a security. This simulates a request to a server: the answer
-// comes a little later, and is empty if the request fails.
+// Simulates a request to a server for the news that the chart of a security marks. If the request fails, the answer is empty.
 void v1::QZdata_getNews (const std::string& code, NewsCallback callback)
 {
     const auto library = service::Library::running();
     if (! library || ! callback)
         return;
-
-    // The answer may refer to the library, as it never comes after the library has ended.
     library->request ("v1::QZdata_getNews", { code }, [&running = *library, code, callback = std::move (callback)] (const runtime::Outcome& outcome)
     {
         callback (code, outcome.kind == runtime::Outcome::Kind::normal ? newsByDay (running, code) : v1::NewsOfDays());
@@ -82,20 +76,17 @@ static json::Value recordOf (const market::Article& article)
                           { "classiName", isPaper ? "个股研报" : "公司公告" }, { "content", documentOfPaper } };
 }
 
-// Writes one page of a list of articles about some shares, or about all if `codes` is empty.
-// Page 1 has the newest articles.
+// Writes one page of a list of articles, the newest first. The first page has the number 1.
 static std::string writePage (const market::Articles& articles, market::Subject subject, const std::vector<std::string>& codes,
                               int page, int pageSize)
 {
     if (page < 1 || pageSize < 1)
         throw std::invalid_argument ("there is no such page");
-    const auto articlesPerPage = static_cast<size_t> (pageSize);
-    const auto articlesBefore = (static_cast<size_t> (page) - 1) * articlesPerPage;
-    const auto found = articles.latest (subject, articlesBefore, articlesPerPage, codes);
-
-    // Rounded up, as the last page may have fewer articles.
-    const auto numPages = (found.total + articlesPerPage - 1) / articlesPerPage;
-    const json::Object data { { "pageNum", page }, { "pageSize", pageSize }, { "total", found.total }, { "pages", numPages },
+    const auto size = static_cast<size_t> (pageSize);
+    const auto articlesBefore = (static_cast<size_t> (page) - 1) * size;
+    const auto found = articles.latest (subject, articlesBefore, size, codes);
+    const auto pages = (found.total + size - 1) / size;
+    const json::Object data { { "pageNum", page }, { "pageSize", pageSize }, { "total", found.total }, { "pages", pages },
                               { "list", json::Array (found.articles | std::views::transform (recordOf)) } };
     return json::Object { { "state", true }, { "data", data } }.text();
 }

@@ -65,16 +65,15 @@ struct MinuteFeed
     void subscribe (bool shanghai, MarketCallback callback) { feed.subscribe (channelName (shanghai), service::toTextCallback (callback, shanghai)); }
     void unsubscribe (bool shanghai) { feed.unsubscribe (channelName (shanghai)); }
 
-    // Tells subscribers what foreign investors have traded today through a `channel`, Shanghai or Shenzhen. This is
-    // called every few seconds, but there is a message only after a minute with trade.
+    // Looks once a minute whether there was trade in a channel since the last check. If so, its subscribers get a message.
     void pushNewMinute (Library& library, const service::Arguments& channel, service::CheckTimes times)
     {
         constexpr int64_t secondsOfMinute = 60;
         if (! times.hasNewPeriodBegun (secondsOfMinute))
             return;
-        const auto finishedMinutes = minutesOfToday (library, isShanghai (channel));
-        if (hasTradeSince (times.lastCheck, finishedMinutes))
-            feed.pushToSubscribers (channel, writeMessage (finishedMinutes));
+        const auto minutes = minutesOfToday (library, isShanghai (channel));
+        if (hasTradeSince (times.lastCheck, minutes))
+            feed.pushToSubscribers (channel, writeMessage (minutes));
     }
 
     const WriteText writeMessage;

@@ -20,14 +20,12 @@ static json::Value signInsOf (const Account& account)
 // A mobile number as pages may show it: "138****5678". A text that is no such number isn't shown.
 static std::string hiddenNumber (const std::string& phone) { return phone.size() == 11 ? phone.substr (0, 3) + "****" + phone.substr (7) : ""; }
 
-// Tells a page what the user may do with a function of the program, and which sample accounts may use it. These come
-// with the program: whoever lacks a function can sign in with one of them to try it.
+// A function of the program with the user's right to it, and the names of the sample accounts that may use it.
 static json::Value functionRecord (const FunctionRight& function, const Account& user, const std::vector<std::pair<Account, std::string>>& samples)
 {
-    // Each level of accounts is one bit. `function.levels` has the bits of all levels that may use the function.
     json::Array usernames;
     for (const auto& [sample, password] : samples)
-        if ((function.levels & sample.level) != 0)
+        if ((function.levels & sample.level) != 0)       // each level is a bit
             usernames.add (sample.username);
     return json::Object { { "code", function.code }, { "name", function.name }, { "right", rightOf (user, function) }, { "accounts", usernames } };
 }
@@ -59,11 +57,9 @@ json::Value makeAccount (Library& library, const std::string& token)
     return answer;
 }
 
-// Tells a web page whether an agreement on the use of the program still waits for the user's signature. If he has just
-// clicked to sign it (`signsNow`), this is noted first.
+// Tells a page whether an agreement still waits for the user's signature. With `signsNow`, the user signs the agreement first.
 json::Value answerAgreement (Library& library, const std::string& token, bool signsNow)
 {
-    // The token is a secret text by which the program proves who its user is.
     const auto account = library.accounts.byToken (token);
     if (! account)
         throw std::runtime_error ("nobody is signed in");
@@ -80,19 +76,15 @@ json::Value makeWeChatUsers (Library& library)
     return library.verificationCodes.listWeChatCodes();
 }
 
-// Notes that the user has looked at his messages. The program shows him how many announcements on his shares are
-// unread: those that he left unread now, and all that appear later.
+// Notes that the user has looked at his messages, and how many announcements on his shares he left unread. Later ones are added to this count.
 json::Value noteLookAtMessages (Library& library, const std::string& token, std::optional<int> unreadAnnouncements)
 {
-    // The token is a secret text by which the program proves who its user is.
     const auto account = library.accounts.byToken (token);
     if (! account)
         return json::Object();
     library.accounts.change (account->userid, [&] (Account& reader)
     {
         reader.unreadMessages = 0;
-
-        // There is no number if the user's watch list is empty: then he saw the announcements of all companies.
         if (! unreadAnnouncements)
             return;
         reader.unreadAnnouncements = *unreadAnnouncements;
@@ -101,11 +93,9 @@ json::Value noteLookAtMessages (Library& library, const std::string& token, std:
     return json::Object();
 }
 
-// Keeps what a user wrote on the page 意见反馈 (feedback), and how to reach him. It stays on this computer, in a file
-// with a line for each entry.
+// Keeps what a user wrote on the page 意见反馈 (feedback). It stays on this computer, in a file with a line for each entry.
 json::Value keepFeedback (const Library& library, const std::string& text, const std::string& contact)
 {
-    // A file with more bytes is renamed, and a new one begins.
     constexpr size_t fileSizeLimit = 1'000'000;
     const json::Object entry { { "time", market::timeText (library.exchange.now()) }, { "text", text }, { "contact", contact } };
     const bool isKept = runtime::appendLine ("market/feedback.txt", entry.text(), fileSizeLimit);

@@ -54,34 +54,29 @@ std::vector<double> compareWithIndex (DayBars share, DayBars index)
     return leads;
 }
 
-// Finds how the price of a share has changed since a research paper on it appeared. The index, which sums up the prices
-// of many shares, shows how the market did in the same time.
+// Finds out how a share has done since a research paper on it, compared with the index.
 void findResult (Paper& paper, DayBars shareDays, DayBars indexDays)
 {
-    // Begins with the first day at whose closing price a reader of the paper could buy the share.
-    const auto shareSincePaper = daysSince (paper.article.time, shareDays);
-    if (shareSincePaper.empty())
+    const auto share = daysSince (paper.article.time, shareDays);
+    if (share.empty())
         return;
-
-    // A change needs at least two days. Until then, the paper has no result.
-    const auto firstDay = shareSincePaper.front().time;
-    const auto indexSincePaper = daysSince (firstDay, indexDays);
-    const bool isTooNew = indexSincePaper.size() < 2;
+    const auto firstDay = share.front().time;
+    const auto index = daysSince (firstDay, indexDays);
+    const bool isTooNew = index.size() < 2;
     if (isTooNew)
         return;
     paper.firstDay = firstDay;
-    paper.firstClose = shareSincePaper.front().close;
-    paper.latestClose = shareSincePaper.back().close;
+    paper.firstClose = share.front().close;
+    paper.latestClose = share.back().close;
     paper.change = 100 * (paper.latestClose / paper.firstClose - 1);
-    paper.indexChange = 100 * (indexSincePaper.back().close / indexSincePaper.front().close - 1);
-    paper.leadAfterDays = compareWithIndex (shareSincePaper, indexSincePaper);
+    paper.indexChange = 100 * (index.back().close / index.front().close - 1);
+    paper.leadAfterDays = compareWithIndex (share, index);
 }
 
 // The first of the latest trading days, which include today.
 int64_t firstOfLatestDays (const Exchange& exchange, int days) { return tradingDaysAgo (exchange, days - 1); }
 
-// Lists the research papers of the latest trading days, the newest first. Each is about a share, and comes with how the
-// price of this share has changed since.
+// The research papers of the latest trading days, newest first, each with what became of its share.
 std::vector<Paper> latestPapers (Library& library, int days)
 {
     const auto& exchange = library.exchange;
@@ -90,12 +85,8 @@ std::vector<Paper> latestPapers (Library& library, int days)
     for (auto& article : library.articles.between (Subject::research, firstDay, tomorrow))
         papers.push_back ({ std::move (article) });
 
-    // A dividend lowers the price of a share. `forward` lowers the prices before it as well,
-    // so that they can be compared.
     const auto numDays = static_cast<size_t> (days);
     const auto readPrices = [&] (const std::string& code) { return exchange.dayBars (code, numDays, tomorrow, market::Adjustment::forward); };
-
-    // The index of the 300 largest companies shows how the whole market did.
     const auto pricesOfIndex = readPrices ("SH000300");
     market::parallelFor (papers.size(), [&] (size_t i)
     {
@@ -135,8 +126,7 @@ AverageResult averageResultOf (const std::vector<Paper>& papers)
     return average;
 }
 
-// Each research paper is about one share. Lists by how many percent the price of each share has changed since its
-// paper. Papers that are too new for a result are left out.
+// How many percent the share of each paper has risen or fallen since. Papers without a result are left out.
 json::Array changesSincePapers (const std::vector<Paper>& papers)
 {
     json::Array changes;
@@ -185,18 +175,13 @@ json::Object averageLeadsOverIndex (const std::vector<Paper>& papers)
 }
 }
 
-// Makes a table of the newest research papers by one author. Each paper is about a share, and the table shows how its
-// price has changed since. `papers` begins with the newest.
+// A table of an adviser's newest papers, with what became of each share. `papers` begins with the newest.
 static FigureTable tableOfNewest (const std::vector<Paper>& papers)
 {
-    // Date, paper, industry, price at that time, latest price, change since, and its lead over the index.
     FigureTable table;
     table.columns = { { "日期" }, { "研报" }, { "行业" }, { "起计价", Kind::price }, { "最新价", Kind::price }, { "至今涨跌", Kind::percent },
                       { "相对沪深300", Kind::percent } };
-
-    // A very new paper has no result yet, and its cells stay empty.
-    constexpr int mostRows = 60;
-    for (const auto& paper : papers | std::views::take (mostRows))
+    for (const auto& paper : papers | std::views::take (60))
     {
         const auto& article = paper.article;
         table.rows.push_back ({ article.code, article.name, article.link,
@@ -227,8 +212,7 @@ static json::Value adviserRecord (const std::string& name, const std::vector<Pap
         { "changes", changesSincePapers (papers) }, { "course", averageLeadsOverIndex (papers) }, { "latest", tableOfNewest (papers).toJson() } };
 }
 
-// Advisers write research papers, each about one share. For a web page, lists all who wrote any on the latest 60
-// trading days, and how these shares have done since.
+// All who wrote research papers on the latest 60 trading days, each with the results of his papers.
 json::Value makeAdvisers (Library& library)
 {
     constexpr int days = 60;
@@ -242,14 +226,11 @@ json::Value makeAdvisers (Library& library)
     return json::Object { { "since", market::dateText (firstOfLatestDays (library.exchange, days)) }, { "advisers", advisers } };
 }
 
-// Tells users why a share is in a list of picks: who wrote a research paper on it, and how its price and the index
-// 沪深300 have changed since. "自05-10收盘上涨3.20%" means: up 3.20% since the close of 05-10.
+// Who wrote about a share, and how it did since: "某某证券某某：标题。自05-10收盘上涨3.20%，同期沪深300下跌0.50%。"
 static std::string reasonOf (const Paper& paper)
 {
     const auto& article = paper.article;
-
-    // Leaves out the year: "2024-05-10" becomes "05-10".
-    const auto firstDay = market::dateText (paper.firstDay).substr (5);
+    const auto firstDay = market::dateText (paper.firstDay).substr (5);          // without the year
     return article.source + article.author + "：" + titleWithoutName (article) + "。自" + firstDay + "收盘" + market::moveText (paper.change)
          + "，同期沪深300" + market::moveText (paper.indexChange) + "。";
 }
@@ -294,19 +275,15 @@ void listPicks (Library& library, const std::string&, FigureTable& table)
     table.note = "每篇研报自发布后首个收盘价计至今，前复权，下跌的同样计入。过往表现不预示未来。";
 }
 
-// Lists the research papers of the latest 20 trading days for a web page. Each is about a share, and comes with how the
-// price of this share has changed since.
+// Lists the research papers of the latest 20 trading days, and how the share that each is about has changed since.
 json::Value makePapers (Library& library)
 {
     constexpr int days = 20;
     json::Array list;
     for (const auto& paper : latestPapers (library, days))
     {
-        // A company without an industry is listed under 其他 (others).
         auto card = articleCard (paper.article);
         card.add ("thesis", titleWithoutName (paper.article)).add ("industry", paper.industry != nullptr ? paper.industry->name : "其他");
-
-        // "isFirst" marks the first paper on a company within a year. The change is null if the paper is too new.
         card.add ("isFirst", library.articles.isFirstPaper (paper.article)).add ("change", valueIf (paper.hasResult(), paper.change));
         list.add (card);
     }

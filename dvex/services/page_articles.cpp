@@ -17,8 +17,7 @@ struct ArticleList
     std::optional<v1::eBlockType> sectorType {};
 };
 
-// Finds which articles belong into a list on a web page. The page names the list by its `kind`. Some lists only have
-// articles about sectors of one type, such as industries.
+// What a page's list of articles has: their types, and for some lists the type of sector that the articles are about. An unknown kind gets the news.
 const ArticleList& findList (std::string_view kind)
 {
     static const ArticleList lists[]
@@ -34,20 +33,16 @@ const ArticleList& findList (std::string_view kind)
         { "press",      { Subject::news, Subject::research, Subject::sectors, Subject::markets } },
         { "all",        { Subject::news, Subject::announcement, Subject::research, Subject::sectors, Subject::markets } },
     };
-
-    // A page that asks for an unknown kind gets the news.
     const auto found = std::ranges::find (lists, kind, &ArticleList::kind);
     return found != std::end (lists) ? *found : lists[0];
 }
 
-// Writes an exhibit of an article for a web page: a table, which has rows, or a chart, which has
-// lines from one day to another.
+// A table within an article, or a chart with lines from one day to another. The tone of a cell says whether it tells of a gain or a loss.
 json::Value exhibitRecord (const market::Exhibit& exhibit)
 {
     json::Array rows;
     for (const auto& row : exhibit.rows)
     {
-        // The tone colours a cell: it is above 0 for a gain, and below 0 for a loss.
         json::Array cells;
         for (const auto& [text, tone] : row.cells)
             cells.add (json::Object { { "text", text }, { "tone", tone } });
@@ -56,8 +51,6 @@ json::Value exhibitRecord (const market::Exhibit& exhibit)
     json::Array lines;
     for (const auto& line : exhibit.lines)
         lines.add (json::Object { { "name", line.name }, { "values", json::Array (line.values) } });
-
-    // With "hasBars", the page also draws the tones of the rows as bars.
     return json::Object { { "title", exhibit.title }, { "columns", json::Array (exhibit.columns) }, { "rows", rows }, { "hasBars", exhibit.hasBars },
                           { "lines", lines }, { "from", exhibit.from }, { "to", exhibit.to }, { "decimals", exhibit.decimals } };
 }
@@ -70,14 +63,10 @@ json::Value passageRecord (const market::Passage& passage)
 }
 }
 
-// Finds what a page's list of articles is about: the codes of shares, of stock indices, or of sectors such as an
-// industry. If there are none, the list is about the whole market.
+// The codes of the shares or sectors that a list of articles is about. Some lists are about all sectors of a type, such as all industries.
 static std::vector<std::string> securitiesOf (const market::Exchange& exchange, const ArticleChoice& choice)
 {
-    // The page may have named some.
     auto codes = choice.codes.value_or (std::vector<std::string>());
-
-    // Some kinds of lists are about all sectors of one type, such as all industries.
     if (const auto sectorType = findList (choice.kind).sectorType)
         for (const auto* sector : exchange.sectorsOfType (*sectorType))
             codes.push_back (sector->code);
@@ -97,24 +86,20 @@ market::Articles::Part newestArticles (Library& library, const ArticleChoice& ch
     return library.articles.latest (findList (choice.kind).types, static_cast<size_t> (skipped), static_cast<size_t> (count), codes, choice.since);
 }
 
-// Writes what the lists of web pages show of an article: all but its text. `code` and `name` are those of the share
-// or sector that it is about.
+// What lists show of an article, without its text.
 json::Object articleCard (const market::Article& article)
 {
-    // Leaves out the seconds: "2024-05-10 10:30".
-    const auto time = market::timeText (article.time).substr (0, 16);
+    const auto time = market::timeText (article.time).substr (0, 16);    // "2024-05-10 10:30"
     return { { "id", article.id }, { "code", article.code }, { "name", article.name }, { "title", article.title }, { "time", time },
              { "source", article.source }, { "author", article.author }, { "link", article.link } };
 }
 
-// The title of an article may begin with the name of a company and a colon. Some lists show this name in a column of
-// its own, and the title without it: "某某股份：业绩增长" becomes "业绩增长".
+// "某某股份：业绩增长" becomes "业绩增长". It is for lists that show the name of the company in a column of its own.
 std::string titleWithoutName (const market::Article& article)
 {
-    // This is the Chinese colon, which has several bytes.
     constexpr std::string_view colon = "：";
-    const auto placeOfColon = article.title.find (colon);
-    return placeOfColon == std::string::npos ? article.title : article.title.substr (placeOfColon + colon.size());
+    const auto place = article.title.find (colon);
+    return place == std::string::npos ? article.title : article.title.substr (place + colon.size());
 }
 
 // The next part of a page's list of articles, after those that the page has already. It gets at most 200 at once.

@@ -43,39 +43,30 @@ std::string suspensionText (const Exchange& exchange, const CompanyEvent& event)
     return bars.empty() ? "" : "停牌前收盘价" + market::priceText (bars[0].close, *exchange.find (event.code));
 }
 
-// Tells users how a company's profit has changed since the year before, such as
-// "净利润同比增长12.00%": it has grown by 12%.
+// How a company's profit changed since the year before: "净利润同比增长12.00%".
 std::string profitText (const v1::Financial& report)
 {
     const bool isLoss = report.supplement()->netProfit < 0;
-
-    // There is no percentage if a profit became a loss ("由盈转亏"), or a loss became a profit.
-    if (std::isnan (report.profitGrowth))
+    if (std::isnan (report.profitGrowth))                // a loss became a profit, or a profit became a loss
         return isLoss ? "由盈转亏" : "扭亏为盈";
     const bool isWorse = report.profitGrowth < 0;
     const auto change = market::percentText (std::abs (report.profitGrowth));
-
-    // After two losses, the text says whether the loss has grown ("扩大") or shrunk.
     if (isLoss)
         return (isWorse ? "亏损同比扩大" : "亏损同比收窄") + change;
     return (isWorse ? "净利润同比下降" : "净利润同比增长") + change;
 }
 
-// Companies publish a report on each quarter. Writes its name for a calendar. If it is the company's latest one, it
-// also tells how the profit has changed within a year: "2026年报，净利润同比增长12.00%".
+// "2026年报，净利润同比增长12.00%": a company's latest report with the change of its profit. Older reports, and those to come, are only named.
 std::string reportText (const Exchange& exchange, const CompanyEvent& event)
 {
-    // The reports on the four quarters, and the last day of each quarter.
     constexpr std::array names { "一季报", "半年报", "三季报", "年报" };
     constexpr std::array lastDays { "-03-31", "-06-30", "-09-30", "-12-31" };
     const auto quarter = static_cast<size_t> (event.quarter - 1);
     const auto year = std::to_string (event.year);
     const auto name = year + names[quarter];
-
-    // The period of a report is written as its last day.
-    const auto latestReport = exchange.financial (event.code);
-    const bool isLatest = latestReport != nullptr && latestReport->supplement()->period == year + lastDays[quarter];
-    return isLatest ? name + "，" + profitText (*latestReport) : name;
+    const auto latest = exchange.financial (event.code);
+    const bool isLatest = latest != nullptr && latest->supplement()->period == year + lastDays[quarter];
+    return isLatest ? name + "，" + profitText (*latest) : name;
 }
 
 // What the calendar tells of an event beside its name. A listing has nothing to add.
@@ -110,10 +101,9 @@ std::map<int64_t, std::vector<IndustryMove>> industryMoves (const Exchange& exch
     return movesByDay;
 }
 
-// For each day, a calendar shows which industry's shares rose most, and which industry's fell most. Lists these two.
+// The industry that rose most on a day, then the one that fell most.
 json::Array bestAndWorst (const std::vector<IndustryMove>& moves)
 {
-    // On a day without trade, nothing moves.
     json::Array list;
     if (moves.empty())
         return list;
@@ -123,8 +113,7 @@ json::Array bestAndWorst (const std::vector<IndustryMove>& moves)
     return list;
 }
 
-// Lists what happens to companies on a day, for the calendar of a web page. Each kind of event, such as a dividend,
-// comes with the number of its shares and the names of the first four.
+// The events of a day by their kind: "新股上市", for how many shares, and the names of the first four.
 json::Array eventsOfDay (const NamesByEvent& namesByEvent)
 {
     json::Array list;
@@ -133,8 +122,7 @@ json::Array eventsOfDay (const NamesByEvent& namesByEvent)
     return list;
 }
 
-// A calendar shows what happens to companies, such as the payment of a dividend. Lists the names of the companies, by
-// the day and the kind of event.
+// The names of the companies to which something happens, by day and event.
 std::map<int64_t, NamesByEvent> eventsByDay (const Exchange& exchange, int64_t firstDay, int64_t lastDay)
 {
     std::map<int64_t, NamesByEvent> events;
@@ -194,20 +182,16 @@ json::Value makeCalendar (Library& library, int64_t timeInMonth)
     return json::Object { { "days", days } };
 }
 
-// Adds a cell to each row of a table: by how many percent the share in this row rose or fell on a day.
+// Adds a cell to each row of a table: how much its share rose or fell on a day, in percent. The cell is empty if the share wasn't traded.
 static void addChanges (FigureTable& table, const Exchange& exchange, int64_t day)
 {
     const auto codes = market::codesOf (table.rows);
     const auto quotes = exchange.quotesOn (codes, day);
     for (size_t i = 0; i < codes.size(); ++i)
-    {
-        // A share that wasn't traded has the price 0. The page then shows that there is no figure.
-        const bool wasTraded = quotes[i].last > 0;
-        table.rows[i].cells.push_back (wasTraded ? json::Value (quotes[i].changePercent) : json::null());
-    }
+        table.rows[i].cells.push_back (quotes[i].last > 0 ? json::Value (quotes[i].changePercent) : json::null());
 }
 
-// Among other things, companies announce their financial reports. Finds the links to these, by the company's code.
+// The links to the reports among some announcements, by the code of the company.
 static std::map<std::string, std::string> linksToReports (const std::vector<market::Article>& announcements)
 {
     std::map<std::string, std::string> links;
@@ -217,8 +201,7 @@ static std::map<std::string, std::string> linksToReports (const std::vector<mark
     return links;
 }
 
-// Makes the table that the calendar of a web page shows for a day: what happens to companies, and what they announce.
-// `wantedDay` is 0 for today.
+// A table of what happens to companies on one day, and of what they announce.
 FigureTable makeDay (Library& library, int64_t wantedDay)
 {
     const auto& exchange = library.exchange;
@@ -226,19 +209,15 @@ FigureTable makeDay (Library& library, int64_t wantedDay)
     const auto announcements = library.articles.between (market::Subject::announcement, day, day + market::secondsPerDay);
     auto reportLinks = linksToReports (announcements);
 
-    // The columns are the event, what is known of it, and how much the share rose or fell on this day.
     FigureTable table;
     table.columns = { { "事项" }, { "内容" }, { "当日涨跌", FigureTable::Kind::percent } };
     for (const auto& event : exchange.events (day, day))
     {
-        // Of these events, only a report has a text that can be opened.
         const auto link = event.kind == EventKind::report ? reportLinks[event.code] : "";
         table.rows.push_back ({ event.code, exchange.find (event.code)->name, link, { nameOf (event.kind), describe (exchange, event) } });
     }
     for (const auto& announcement : announcements)
         table.rows.push_back ({ announcement.code, announcement.name, announcement.link, { "公告", titleWithoutName (announcement) } });
-
-    // Fills the last column.
     addChanges (table, exchange, day);
     return table;
 }

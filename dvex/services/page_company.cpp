@@ -7,13 +7,11 @@ namespace service
 {
 using market::Exchange;
 
-// Names the time that a company's report covers, as users read it. Each report is on the whole year so far: that of the
-// third quarter is on "2026年前三季度", the first three quarters of 2026.
+// The time that a report covers, as users read it: from January up to the end of its quarter, "2026年前三季度".
 std::string periodText (const v1::Financial& report)
 {
-    // The period is known by its last day, such as "2026-09-30".
-    const auto& lastDay = report.supplement()->period;
-    const auto year = lastDay.substr (0, 4) + "年", month = lastDay.substr (5, 2);
+    const auto& end = report.supplement()->period;       // "2026-09-30"
+    const auto year = end.substr (0, 4) + "年", month = end.substr (5, 2);
     if (month == "03")
         return year + "一季度";
     if (month == "06")
@@ -23,22 +21,18 @@ std::string periodText (const v1::Financial& report)
 
 namespace
 {
-// A web page compares the companies that belong to an index or a sector. If there are too many, it only shows those
-// that are worth most.
+// The members of an index or sector, or only the 250 largest if there are more.
 std::vector<std::string> largestOf (const Exchange& exchange, const std::vector<std::string>& members)
 {
-    constexpr size_t mostCompanies = 250;
-    if (members.size() <= mostCompanies)
+    constexpr size_t most = 250;
+    if (members.size() <= most)
         return members;
-
-    // The market value is the price of all shares of a company. If it is unknown, it counts as 0.
     struct Member { std::string_view code; double marketValue; };
     const auto marketValues = exchange.fieldValues (members, market::fieldIds::totalValue);
     std::vector<Member> largest;
     for (size_t i = 0; i < members.size(); ++i)
         largest.push_back ({ members[i], std::isnan (marketValues[i]) ? 0 : marketValues[i] });
-    keepLargest (largest, mostCompanies, &Member::marketValue);
-
+    keepLargest (largest, most, &Member::marketValue);
     const auto codes = largest | std::views::transform (&Member::code);
     return { codes.begin(), codes.end() };
 }
@@ -82,8 +76,7 @@ json::Value reportRecord (const Exchange& exchange, const v1::Financial& latest)
     return json::Object { { "period", periodText (latest) }, { "before", yearBefore != nullptr ? periodText (*yearBefore) : "" }, { "rows", rows } };
 }
 
-// The stock exchange has several parts ("boards"). Names the one on which a share is listed: that for technology, that
-// for young companies, that for B shares, which are quoted in foreign money, or the main board.
+// The part of the stock exchange that a share is listed on. Its code or type tells.
 const char* boardOf (const v1::ObjInfo& info)
 {
     if (info.isSciTechInno())
@@ -111,8 +104,7 @@ json::Array yearsOf (const Exchange& exchange, const std::string& code)
     return years;
 }
 
-// For the web page on a company: its latest eight dividends, the newest first. By a dividend, a company gives its
-// shareholders money for each share (`cash`), new shares for every ten that they hold (`bonus`), or both.
+// The last eight dividends. `bonus` counts new shares for ten old ones.
 json::Array dividendsOf (const Exchange& exchange, const std::string& code)
 {
     json::Array dividends;
@@ -121,9 +113,7 @@ json::Array dividendsOf (const Exchange& exchange, const std::string& code)
     return dividends;
 }
 
-// Lists for a web page which institutions, such as funds, hold a share at the end of a quarter. `percent`
-// is the part of the tradable shares that they hold, and `change` by how many percentage points it has
-// changed since the quarter before.
+// The institutions that hold a share, with their part in percent at the end of a quarter, and its change since the quarter before.
 json::Value holdersRecord (Library& library, const std::string& code)
 {
     json::Array list;
@@ -134,40 +124,30 @@ json::Value holdersRecord (Library& library, const std::string& code)
 }
 }
 
-// Makes a table that compares companies. If `code` is a stock index or a sector, these are the companies that belong to
-// it. If it is a share, they are those of the same industry.
+// The companies that a page compares: the members of a sector or index, or of the industry of a share.
 FigureTable makePeers (const Exchange& exchange, const std::string& code)
 {
-    // The cells below have the same order.
     FigureTable table;
     table.columns = { { "最新价", Kind::price }, { "涨跌幅", Kind::percent }, { "总市值", Kind::number }, { "市盈率", Kind::price }, { "市净率", Kind::price },
                       { "净资产收益率", Kind::part }, { "毛利率", Kind::part }, { "营收同比", Kind::percent }, { "净利同比", Kind::percent },
                       { "资产负债率", Kind::part } };
-
-    // A share is no block, as only indices and sectors have members.
     const auto* sector = exchange.findBlock (code);
     if (sector == nullptr)
         sector = exchange.industryOf (code);
     if (sector == nullptr)
         return table;
 
-    // Takes the place of a report that a company hasn't published: all its figures are unknown.
-    const v1::Financial unpublished;
-
-    // If there are very many companies, only the largest are compared.
+    const v1::Financial unpublished;                     // all its figures are unknown
     for (const auto& company : largestOf (exchange, sector->members))
     {
         const auto quote = exchange.snapshot (company).quote;
         const bool isTraded = quote.last > 0;
         const auto published = exchange.financial (company);
         const auto& report = published != nullptr ? *published : unpublished;
-
-        // `pe` is the company's value as a multiple of its yearly profit, and `pb` as a multiple of its equity: what it
-        // owns less its debts. `roe` is the profit in percent of the equity.
-        table.rows.push_back ({ .code = company, .name = quote.name, .link = {},
-                                .cells = { valueIf (isTraded, quote.last), valueIf (isTraded, quote.changePercent), orNull (quote.totalValue),
-                                           orNull (quote.pe), orNull (quote.pb), orNull (report.roe), orNull (report.grossMargin),
-                                           orNull (report.incomeGrowth), orNull (report.profitGrowth), orNull (report.debtRatio) } });
+        table.rows.push_back ({ company, quote.name, {},
+                                { valueIf (isTraded, quote.last), valueIf (isTraded, quote.changePercent), orNull (quote.totalValue),
+                                  orNull (quote.pe), orNull (quote.pb), orNull (report.roe), orNull (report.grossMargin),
+                                  orNull (report.incomeGrowth), orNull (report.profitGrowth), orNull (report.debtRatio) } });
     }
     return table;
 }

@@ -17,32 +17,23 @@ using market::Exchange;
 
 constexpr std::array indicesOfAllShares { "SH000001", "SZ399106" };      // in Shanghai and in Shenzhen
 
-// Finds the trading day whose figures a page gets. At weekends and on holidays, shares aren't traded: for a Sunday, the
-// page gets the figures of Friday.
+// The trading day that a page means: the latest if it names none, and Friday if it names a Sunday. Days before the oldest prices are refused.
 int64_t tradingDayOf (const Exchange& exchange, int64_t wantedDay)
 {
-    // The page names no day (0), or one that is still to come.
     const auto latest = exchange.currentDay();
     if (wantedDay == 0 || wantedDay >= latest)
         return latest;
-
-    const auto oldest = exchange.tradingDays().front();
-    if (wantedDay < oldest)
+    if (wantedDay < exchange.tradingDays().front())
         throw std::runtime_error ("no figures of " + market::dateText (wantedDay));
-
-    // This is the number of the latest trading day up to the wanted one.
-    const int dayNumber = market::tradingDayNumber (wantedDay);
-    return market::midnightOf (dayNumber);
+    return market::midnightOf (market::tradingDayNumber (wantedDay));
 }
 
-// Finds the last trading day before `day`: weekends and holidays don't count. If the exchange knows no earlier day, the
-// result is `day` itself.
+// The trading day before `day`, or `day` itself if the exchange has no earlier prices.
 int64_t dayBefore (const Exchange& exchange, int64_t day)
 {
-    // All days are given by the time of their midnight, and the list is sorted.
-    const auto tradingDays = exchange.tradingDays();
-    const auto placeOfDay = std::ranges::lower_bound (tradingDays, day);
-    return placeOfDay != tradingDays.begin() ? *std::prev (placeOfDay) : day;
+    const auto days = exchange.tradingDays();
+    const auto place = std::ranges::lower_bound (days, day);
+    return place != days.begin() ? *std::prev (place) : day;
 }
 
 // Lists the codes of the shares that count in the summary of a trading day.
@@ -62,34 +53,27 @@ std::vector<v1::HisQuote> barsOfTwoDays (const SharesOfDay& shares, const std::s
     return shares.exchange.dayBars (code, 2, shares.day + market::secondsPerDay);
 }
 
-// Writes how a stock index did on a day, for a web page. An index sums up the prices of many shares.
+// An index on one day: where it stands, what was traded, and its line by the minute.
 json::Value indexRecord (const SharesOfDay& shares, const std::string& code)
 {
     const auto& exchange = shares.exchange;
-
-    // The page draws a line through the prices of all minutes.
     json::Array points;
     for (const auto& minute : exchange.minutes (code, shares.day).minutes)
         points.add (minute.close);
 
-    // The day before is missing if the prices of the index only begin on this day.
-    const auto days = barsOfTwoDays (shares, code);
-    const auto& day = days.back();
-    const double amountBefore = days.size() > 1 ? days[0].amount : 0;
-
-    // The volume ratio compares the trade of today with that of the days before, even if the wanted day is a past one.
+    const auto bars = barsOfTwoDays (shares, code);
+    const auto& bar = bars.back();
     return json::Object {
-        { "code", code }, { "name", exchange.find (code)->name }, { "last", day.close }, { "change", changeOf (day) },
-        { "previousClose", day.previousClose }, { "amount", day.amount }, { "amountBefore", amountBefore },
+        { "code", code }, { "name", exchange.find (code)->name }, { "last", bar.close }, { "change", changeOf (bar) },
+        { "previousClose", bar.previousClose }, { "amount", bar.amount }, { "amountBefore", bars.size() > 1 ? bars[0].amount : 0 },
         { "volumeRatio", exchange.snapshot (code).quote.volumeRatio }, { "points", points } };
 }
 
-// Adds up the money for which all shares were traded on a day, and on the day before.
+// The money for which all shares were traded on this day, and on the day before.
 json::Value turnoverOf (const SharesOfDay& shares)
 {
-    // One index sums up all shares in Shanghai, the other one all in Shenzhen.
     double amount = 0, amountBefore = 0;
-    for (const auto* marketIndex : indicesOfAllShares)
+    for (const auto* marketIndex : indicesOfAllShares)   // one of all shares in Shanghai, one of all in Shenzhen
     {
         const auto bars = barsOfTwoDays (shares, marketIndex);
         amount += bars.back().amount;
@@ -103,44 +87,31 @@ bool isAtUpperLimit (const v1::Dyna& quote) { return quote.limitUp > 0 && quote.
 bool isAtLowerLimit (const v1::Dyna& quote) { return quote.limitDown > 0 && quote.last <= quote.limitDown; }
 bool hasFallenFromUpperLimit (const v1::Dyna& quote) { return quote.limitUp > 0 && quote.high >= quote.limitUp && quote.last < quote.limitUp; }
 
-// Counts how many shares rose, fell and stayed level on a day, which tells whether the whole market moved or only a few
-// shares. "limitUp" and "limitDown" count the shares that rose or fell as far as the exchange allows in a day.
+// How many shares rose, fell, stayed level, and stand at the limit of what they may rise or fall in a day, with a histogram of all changes.
 json::Value breadthOf (const SharesOfDay& shares)
 {
     std::vector<double> changes;
     for (const auto& quote : shares.quotes)
         changes.push_back (quote.changePercent);
-
-    // The histogram tells how many shares changed by 1 to 3 percent, by 3 to 5 percent, and so on.
-    const auto histogram = histogramOf (changes);
-    const auto rising = std::ranges::count_if (changes, [] (double change) { return change > 0; });
-    const auto falling = std::ranges::count_if (changes, [] (double change) { return change < 0; });
     return json::Object {
-        { "steps", histogram }, { "rising", rising }, { "falling", falling }, { "level", std::ranges::count (changes, 0) },
+        { "steps", histogramOf (changes) }, { "rising", std::ranges::count_if (changes, [] (double change) { return change > 0; }) },
+        { "falling", std::ranges::count_if (changes, [] (double change) { return change < 0; }) }, { "level", std::ranges::count (changes, 0) },
         { "limitUp", std::ranges::count_if (shares.quotes, isAtUpperLimit) },
         { "limitDown", std::ranges::count_if (shares.quotes, isAtLowerLimit) } };
 }
 
-// Finds the sectors of one type that were traded on this day, for the page that sums it up. They are industries, or
-// concepts: groups of shares with a common theme, such as artificial intelligence.
+// Industries or concepts with trade on this day. Sectors whose shares are all suspended have no figures to compare.
 std::vector<Sector> tradedSectors (const SharesOfDay& shares, v1::eBlockType type)
 {
-    // A bar has the prices of one day. The page also shows the change within a week, so the bars of a week are read.
     auto sectors = readSectors (shares, type, tradingDaysOfWeek);
-
-    // If all shares of a sector are suspended from trade, it has no figures to compare.
     std::erase_if (sectors, [] (const Sector& sector) { return sector.traded.empty() || sector.bars.empty(); });
-
-    // If the latest bar is of an earlier day, there are no prices of this day.
     std::erase_if (sectors, [&] (const Sector& sector) { return sector.bars.back().time != shares.day; });
     return sectors;
 }
 
-// Describes a sector (a group of shares, such as an industry) for the page that sums up a day. Its leader is the share
-// that rose most. "net" is what large investors paid for its shares, less what they got by selling some.
+// What the summary of a day shows of a sector. Its leader is the share that rose most.
 json::Value sectorCard (const Sector& sector)
 {
-    // There always is a leader: sectors without traded shares were left out before.
     const auto* leader = *std::ranges::max_element (sector.traded, {}, &v1::Dyna::changePercent);
     return json::Object {
         { "code", sector.block->code }, { "name", sector.block->name }, { "change", sector.change() }, { "change5Days", sector.change5Days() },
@@ -197,34 +168,25 @@ json::Value sharesAtLimits (const SharesOfDay& shares)
 }
 }
 
-// Tells a page how far the trade of a day has come. An auction before the opening finds the first prices of the day:
-// until it has ended, the page has nothing to show.
-static std::string_view stateOfTrade (int64_t midnight, int64_t now)
+// How far the trade of a day has come, in the words of pages. No share has a price before the first auction is over.
+static std::string_view stateOfTrade (int64_t day, int64_t now)
 {
-    if (now < midnight + market::clock_times::auctionEnd)
+    if (now < day + market::clock_times::auctionEnd)
         return "before";
-    return now < midnight + market::clock_times::close ? "running" : "closed";
+    return now < day + market::clock_times::close ? "running" : "closed";
 }
 
-// Adds to the summary of a day how the indices, the sectors and the shares did. Sectors are groups of shares:
-// industries, and concepts, whose companies have a theme in common.
+// Adds to the summary of a day how the indices, the sectors and the shares did.
 static void addResults (json::Object& summary, const SharesOfDay& shares)
 {
-    // The main indices of Shanghai and Shenzhen, that of young companies, and that of the 300 largest companies
     json::Array indices;
     for (const auto* code : { "SH000001", "SZ399001", "SZ399006", "SH000300" })
         indices.add (indexRecord (shares, code));
     const auto industries = tradedSectors (shares, v1::eBlockType::industry);
     const auto concepts = tradedSectors (shares, v1::eBlockType::conceptBlock);
-
-    // The turnover is the money for which shares were traded. The breadth is how many of them rose and fell.
     summary.add ("indices", indices).add ("turnover", turnoverOf (shares)).add ("breadth", breadthOf (shares));
-
-    // The tiles form a heat map. "money" has the industries of which large investors bought most, and sold most.
     summary.add ("tiles", heatMapOf (industries)).add ("industries", bestAndWorst (industries, &Sector::change));
     summary.add ("money", bestAndWorst (industries, &Sector::netPurchases)).add ("concepts", bestAndWorst (concepts, &Sector::change));
-
-    // The shares at the highest price that the exchange allows on this day, and also those at the lowest
     summary.add ("limitUps", sharesAtLimits (shares));
 }
 
@@ -247,20 +209,19 @@ json::Value makeDaySummary (Library& library, int64_t wantedDay)
     return summary;
 }
 
-// For a chart of the turnover on a day: for how much money all shares were traded from the opening up to each minute.
+// The money for which all shares were traded from the opening of a day up to each of its minutes.
 static json::Array turnoverByMinute (const Exchange& exchange, int64_t day)
 {
-    // Shares are traded in Shanghai and in Shenzhen. For each of the two, an index stands for all shares there.
     std::vector<double> turnover;
     for (const auto* index : indicesOfAllShares)
     {
-        const auto moneyOfEachMinute = exchange.amounts (index, day);
-        turnover.resize (std::max (turnover.size(), moneyOfEachMinute.size()));
-        double moneySinceOpening = 0;
-        for (size_t minute = 0; minute < moneyOfEachMinute.size(); ++minute)
+        const auto amounts = exchange.amounts (index, day);
+        turnover.resize (std::max (turnover.size(), amounts.size()));
+        double sinceOpening = 0;
+        for (size_t minute = 0; minute < amounts.size(); ++minute)
         {
-            moneySinceOpening += moneyOfEachMinute[minute];
-            turnover[minute] += moneySinceOpening;
+            sinceOpening += amounts[minute];
+            turnover[minute] += sinceOpening;
         }
     }
     return json::Array (turnover);

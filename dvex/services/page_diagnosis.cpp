@@ -27,8 +27,7 @@ std::vector<double> knownPoints (const IndustryDiagnosis& industry, const std::f
     return known;
 }
 
-// Ranks a share within its industry by its points, which say how good it is: "place" is 1 for the most points, and "of"
-// tells how many shares are ranked. A share whose points are unknown has no place.
+// The place of a share in its industry. The share with the most points has place 1.
 json::Object placeAmong (const std::vector<double>& pointsOfIndustry, int points)
 {
     if (points == unknownPoints)
@@ -37,23 +36,17 @@ json::Object placeAmong (const std::vector<double>& pointsOfIndustry, int points
     return { { "place", 1 + betterShares }, { "of", pointsOfIndustry.size() } };
 }
 
-// Tells a page about one part of a share's score, such as the trend of its price. Several rules give points for it, and
-// the points of the other shares in the industry show whether these are many.
+// One part of a share's score, compared with the same part in the rest of its industry.
 json::Value partRecord (const IndustryDiagnosis& industry, const Diagnosis& share, size_t part)
 {
-    // What each rule found ("text"), and how many points it gave, out of how many ("of").
     json::Array marks;
     for (const auto& mark : share.marks[part])
         marks.add (json::Object { { "title", mark.title }, { "text", mark.text }, { "rule", mark.rule }, { "points", mark.points },
                                   { "of", mark.mostPoints } });
     json::Object record { { "name", partNames[part] }, { "of", mostPointsOfPart }, { "marks", marks } };
-
-    // Without points, the share has no place among the others. The page expects a "rank" all the same.
     const int points = share.points[part];
     if (points == unknownPoints)
         return record.add ("rank", json::Object());
-
-    // "usual" is the median: the points of the share in the middle, if those of the industry are put in order.
     const auto pointsOfIndustry = knownPoints (industry, [part] (const Diagnosis& member) { return member.points[part]; });
     return record.add ("rank", placeAmong (pointsOfIndustry, points)).add ("points", points).add ("usual", market::medianOf (pointsOfIndustry));
 }
@@ -84,34 +77,24 @@ json::Value ratioRecord (const Exchange& exchange, const std::string& code, cons
     return json::Object { { "dates", dates }, { "own", ownRatios }, { "usual", usualRatios }, { "higher", percentOfDaysExceededByLatest (ratios) } };
 }
 
-// Lists what readers should be warned of when they see the score of a share: a risk warning of the exchange, losses of
-// the company, large changes of the price, and hectic trade.
+// What a reader of the score should be warned of: a risk warning of the exchange, losses, and hectic trade.
 json::Array warningsOf (const Exchange& exchange, const v1::ObjInfo& info, const std::vector<v1::HisQuote>& bars)
 {
-    // By how many percent the price has changed in 20 trading days. A newer share has no price from that time.
     constexpr size_t days = 20;
+    constexpr double largeChange = 30, highTurnover = 15;                // percent
     const bool isNew = bars.size() <= days;
     const double change = isNew ? 0 : 100 * (bars.back().close / bars[bars.size() - 1 - days].close - 1);
     const auto quote = exchange.snapshot (info.code).quote;
+    const bool hasRiskWarning = info.name.find ("ST") != std::string::npos;              // "ST" before the name stands for it
     json::Array warnings;
-
-    // The exchange writes "ST" before the name of a company that it warns of, as after years of losses.
-    const bool hasRiskWarning = info.name.find ("ST") != std::string::npos;
     if (hasRiskWarning)
         warnings.add ("已被实施风险警示，综合评分不超过" + std::to_string (highestScoreWithRiskWarning) + "分。");
-
-    // `pe` is the company's value, divided by its profit of the last four quarters. After a loss, it is negative.
     if (quote.pe < 0)
         warnings.add ("最近四个季度合计亏损。");
-
-    constexpr double largeChange = 30;
     if (change > largeChange)
         warnings.add ("20个交易日上涨" + fixedText (change, 2) + "%，波动可能加大。");
     if (change < -largeChange)
         warnings.add ("20个交易日下跌" + fixedText (-change, 2) + "%。");
-
-    // How many percent of the shares changed hands today. If these are many, people hold them only briefly.
-    constexpr double highTurnover = 15;
     if (quote.turnover > highTurnover)
         warnings.add ("换手率" + fixedText (quote.turnover, 2) + "%，短线交易集中。");
     return warnings;
@@ -131,15 +114,12 @@ json::Array bestSharesOf (const Exchange& exchange, const IndustryDiagnosis& ind
     return best;
 }
 
-// Adds to the page on a share how it compares with the others of its industry: by its score, which says how good the
-// share is, and by each part of the score, such as the trend of the price.
+// Adds how the score of a share and its parts compare with others of the same industry.
 void addComparison (json::Object& result, const Diagnosis& share, const IndustryDiagnosis& industry)
 {
     json::Array parts;
     for (size_t part = 0; part < numParts; ++part)
         parts.add (partRecord (industry, share, part));
-
-    // The page draws all scores of the industry side by side. Shares without a score, such as new ones, are left out.
     const auto scores = knownPoints (industry, &Diagnosis::score);
     result.add ("rank", placeAmong (scores, share.score)).add ("scores", json::Array (scores)).add ("parts", parts);
 }
@@ -199,20 +179,17 @@ json::Value makeAnalysis (Library& library, const std::string& code)
     return result;
 }
 
-// Tells a page the scores of several shares, in the order of `codes`. A score says how good a share is, up to 100.
+// The scores of several shares, in the order of `codes`. Indices and unknown codes are left out.
 json::Value makeScores (Library& library, const std::vector<std::string>& codes)
 {
     json::Array list;
     for (const auto& code : codes)
     {
-        // Unknown codes are left out. So are indices and sectors, which are groups of shares and have no score.
         const auto* info = library.exchange.find (code);
         if (info == nullptr || info->isIndex())
             continue;
-
-        // A share is judged by comparison with its industry, so all shares of the industry are diagnosed together.
-        const auto industry = library.diagnoses.diagnoseWithIndustry (info->code);
-        list.add (scoreCard (library.exchange, industry->of (info->code)));
+        const auto diagnoses = library.diagnoses.diagnoseWithIndustry (info->code);
+        list.add (scoreCard (library.exchange, diagnoses->of (info->code)));
     }
     return json::Object { { "list", list } };
 }

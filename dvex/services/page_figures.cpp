@@ -11,17 +11,15 @@ namespace service
 {
 using runtime::Fields;
 
-// Reads a number that a page sent, such as how many articles it wants. The page may have sent none. Any other text is
-// refused: otherwise a typing error in a page would go unnoticed, and the page would show the wrong figures.
+// Reads a number that a page sent, if it sent one. Anything else is refused: a page with a typing error must not get the figures of something else.
 static std::optional<int> readCount (const std::string& text)
 {
     if (text.empty())
         return std::nullopt;
     int count = 0;
-    const auto* endOfText = text.data() + text.size();
-    const auto [endOfNumber, error] = std::from_chars (text.data(), endOfText, count);
-    const bool isNumber = error == std::errc() && endOfNumber == endOfText;
-    if (! isNumber || count < 0)
+    const auto* end = text.data() + text.size();
+    const auto [stop, error] = std::from_chars (text.data(), end, count);
+    if (error != std::errc() || stop != end || count < 0)
         throw std::runtime_error ("no such count: " + text);
     return count;
 }
@@ -117,16 +115,13 @@ FigureTable::Fact percentFact (const char* title, double percent, std::string no
     return { title, market::signedPercent (percent), std::move (note), market::roundsToZero (percent) ? 0 : percent };
 }
 
-// Writes the facts for a web page: a few figures that stand above a table. The page colours a fact by its tone: above 0
-// it is a gain, below 0 a loss. A fact that is neither has no tone.
+// The figures above a table, for pages. The tone is above 0 for a gain, below 0 for a loss, and null for a figure that is neither.
 json::Value toJson (const std::vector<FigureTable::Fact>& facts)
 {
     json::Array list;
     for (const auto& fact : facts)
     {
         const auto tone = fact.tone ? json::Value (*fact.tone) : json::null();
-
-        // If the text is the name of a security, it has a code, and the page makes the text a link.
         list.add (json::Object { { "title", fact.title }, { "text", fact.text }, { "note", fact.note }, { "tone", tone }, { "code", fact.code } });
     }
     return list;
@@ -139,21 +134,15 @@ static const char* nameForPages (FigureTable::Kind kindOfColumn)
     return names[static_cast<size_t> (kindOfColumn)];
 }
 
-// Writes the table for a web page, with all that stands above it: `facts` are a few figures, `note` tells of which time
-// the figures are, and `guide` how to read them.
+// The table for pages. A row may tell the reason for which its security is in the table. The guide says how to read the figures.
 json::Value FigureTable::toJson() const
 {
-    // The kind of a column tells the page how to draw it, for instance as coloured percentages.
     json::Array columnRecords, rowRecords;
     for (const auto& column : columns)
         columnRecords.add (json::Object { { "title", column.title }, { "kind", nameForPages (column.kind) } });
-
-    // A row belongs to a security, with the reason why it is in the table, or it opens a link.
     for (const auto& row : rows)
         rowRecords.add (json::Object { { "code", row.code }, { "name", row.name }, { "link", row.link }, { "cells", json::Array (row.cells) },
                                        { "reason", row.reason } });
-
-    // Without `service::`, toJson would mean this function itself instead of the one for facts.
     return json::Object { { "columns", columnRecords }, { "rows", rowRecords }, { "note", note }, { "guide", guide },
                           { "facts", service::toJson (facts) }, { "title", title }, { "picture", picture } };
 }

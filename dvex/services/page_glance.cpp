@@ -36,42 +36,30 @@ void addTrade (Facts& facts, const market::Snapshot& snapshot, bool isShare)
     }
 }
 
-// When a user chooses a share or a sector in a list, these figures on it appear beside the list. A sector is a group of
-// shares, such as an industry.
+// The figures that a page shows of a share or sector.
 Facts factsOf (const market::Exchange& exchange, const v1::ObjInfo& info)
 {
     const auto snapshot = exchange.snapshot (info.code);
     const auto& quote = snapshot.quote;
-
-    // The exchange calls all groups of shares blocks. Until something is traded today, the last price is 0.
     const bool isShare = exchange.findBlock (info.code) == nullptr, isTradedToday = quote.last > 0;
     Facts facts;
     if (isTradedToday)
         addTrade (facts, snapshot, isShare);
     if (isShare)
     {
-        // The price-earnings ratio (pe) tells how many times the yearly profit of a company one pays for its shares.
-        // After a loss, it is negative, and the page says "亏损" (loss) instead.
         const auto* textWithoutRatio = quote.pe < 0 ? "亏损" : "--";
         facts.push_back ({ "市盈率", quote.pe > 0 ? fixedText (quote.pe, 2) : textWithoutRatio });
-
-        // What all shares of the company are worth together.
         facts.push_back ({ "总市值", moneyText (quote.totalValue) });
     }
     return facts;
 }
 }
 
-// Makes the bars for a chart of the latest 60 days: each has the prices of one day. The chart also draws averages of 20
-// days, so it needs the bars of 20 more days before the first one that it shows.
+// The day bars for a chart of 60 days, and those before it that its average of 20 days needs.
 static json::Array barsOfChart (const market::Exchange& exchange, const v1::ObjInfo& info)
 {
     constexpr size_t shownDays = 60, averagedDays = 20;
-
-    // The chart has all days before this time, so today is included.
     const auto tomorrow = exchange.now() + market::secondsPerDay;
-
-    // A dividend makes the price of a share drop. `forward` lowers all earlier prices as much, so that no drop is seen.
     json::Array bars;
     for (const auto& bar : exchange.bars (info.code, market::dayPeriod, shownDays + averagedDays, tomorrow, market::Adjustment::forward))
         bars.add (dayRecord (bar, info));

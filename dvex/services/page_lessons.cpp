@@ -23,11 +23,9 @@ template <typename Entry> static const Entry* findDay (const std::vector<Entry>&
     return found != list.end() && found->day == day ? &*found : nullptr;
 }
 
-// Adds how much money orders of each size brought into a share on a day, less what they took out. This hints at who
-// bought and who sold, as the largest orders come from large investors.
+// Adds how much money orders of each size brought into a share on a day, less what they took out. Some bars don't have these sums.
 static void addMoneyFlows (json::Object& record, const v1::HisQuote& bar)
 {
-    // These sums are unknown for days that are long past, and for shares that are traded in foreign money.
     if (! market::hasFlows (bar))
         return;
     record.add ("superLarge", bar.superLargeIn - bar.superLargeOut).add ("large", bar.largeIn - bar.largeOut);
@@ -110,32 +108,23 @@ static json::Array profitsByYear (const market::ShareFigures& figures, const std
     return years.add (json::Object { { "year", yearOfForecast (next) }, { "income", next.income }, { "profit", next.profit }, { "expected", true } });
 }
 
-// Whether a company can be the example in lessons, whose charts need all of these figures: what northbound investors
-// hold (they buy through Hong Kong), margin trading (purchases on credit), forecasts, and a profit.
+// Whether a company has all figures that the lessons on indicators show: northbound holdings, margin trading, forecasts and a profit.
 static bool hasAllFigures (const market::ShareFigures& figures, const v1::Dyna& quote)
 {
-    // A few days are enough to see whether the share has any margin trading.
     constexpr int latestDays = 5;
-
-    // `pe` is the price divided by the profit, so it is negative for a loss.
     const bool isProfitable = quote.pe > 0;
     return ! figures.northbound (quote.code).empty() && ! figures.marginTrading (quote.code, latestDays).empty()
         && ! figures.forecasts (quote.code).empty() && isProfitable;
 }
 
-// The prices of a share in the last 80 hours of trade until the end of a day, for a chart.
+// The prices of a share in the last 80 hours of trade until the end of a day.
 static json::Array pricesByHour (const Exchange& exchange, const std::string& code, int64_t lastDay)
 {
-    // A bar has the prices of a period. The exchange numbers the periods: 4 stands for an hour.
     constexpr int hourPeriod = 4, shownHours = 80;
-    const auto endOfLastDay = lastDay + market::secondsPerDay;
-
-    // A dividend makes the price of a share drop. `forward` lowers all earlier prices as much, so that no drop is seen.
     json::Array hours;
-    for (const auto& bar : exchange.bars (code, hourPeriod, shownHours, endOfLastDay, market::Adjustment::forward))
+    for (const auto& bar : exchange.bars (code, hourPeriod, shownHours, lastDay + market::secondsPerDay, market::Adjustment::forward))
     {
-        // Without the year and the seconds: "05-10 10:30"
-        const auto time = market::timeText (bar.time).substr (5, 11);
+        const auto time = market::timeText (bar.time).substr (5, 11);    // "05-10 10:30"
         hours.add (json::Object { { "time", time }, { "open", bar.open }, { "high", bar.high }, { "low", bar.low }, { "close", bar.close } });
     }
     return hours;
@@ -177,8 +166,7 @@ json::Value makeExampleShare (Library& library)
                           { "buyers", buyers }, { "years", profitsByYear (exchange.figures(), code) } };
 }
 
-// For two charts: how many tenths of their money users were advised to hold in shares on each day, and how much more
-// foreign investors bought than sold today. Their trade is called "northbound", as it comes from Hong Kong.
+// For two charts: the part of his capital that a user was advised to hold in shares, and what foreign ("northbound") investors have bought today.
 json::Value makeAdvice (Library& library)
 {
     constexpr int shownDays = 60;
@@ -186,13 +174,10 @@ json::Value makeAdvice (Library& library)
     for (const auto& weight : library.positionAdvice.weights (shownDays))
         weights.add (json::Object { { "date", market::dateText (weight.time) }, { "tenths", weight.tenths } });
 
-    // The simulated market is made up from this number.
-    const auto seed = library.settings.market.seed;
-
-    // Each minute has the totals since the opening. The minutes are the same in Shanghai and Shenzhen.
+    const auto seed = library.settings.market.seed;      // the simulated market is made up from this number
     for (const auto& minute : market::northboundMinutes (library.exchange, seed, market::Channel::shanghai))
     {
-        times.add (market::clockText (minute.time));
+        times.add (market::clockText (minute.time));     // the same as in Shenzhen
         shanghai.add (minute.bought - minute.sold);
     }
     for (const auto& minute : market::northboundMinutes (library.exchange, seed, market::Channel::shenzhen))
@@ -200,18 +185,15 @@ json::Value makeAdvice (Library& library)
     return json::Object { { "weights", weights }, { "times", times }, { "shanghai", shanghai }, { "shenzhen", shenzhen } };
 }
 
-// Lists the ten shares of which investment funds hold the largest part, for a picture on a page.
+// The ten shares of which investment funds hold the largest part.
 json::Value makeHoldings (Library& library)
 {
     constexpr size_t shownShares = 10;
     struct Holding { std::string code; double percent = 0; };
     std::vector<Holding> holdings;
-
-    // "gongmu" is the pool (a list of shares) with all that investment funds hold.
-    const auto sharesOfFunds = Pool::find ("gongmu")->items (library);
+    const auto sharesOfFunds = Pool::find ("gongmu")->items (library);           // "gongmu": investment funds
     for (const auto& share : *sharesOfFunds)
     {
-        // The percentage is read as a text first, since json::number() only reads whole numbers.
         const auto heldPercent = json::text (json::parse (share.record.text), "heldRatio");
         holdings.push_back ({ share.code, std::strtod (heldPercent.c_str(), nullptr) });
     }
@@ -252,21 +234,17 @@ double contrastWithOthers (const std::vector<v1::Dyna>& quotes, size_t outsider)
 
 constexpr size_t sharesInGroup = 5;
 
-// The five largest companies of an industry whose shares were traded on a day, or fewer if there aren't five. The size
-// of a company is its circulating value: what all its tradable shares are worth.
+// The five largest shares of an industry that were traded on a day, or fewer if there aren't five.
 std::vector<v1::Dyna> largestShares (const Exchange& exchange, const v1::stBlock& industry, int64_t day)
 {
     auto quotes = exchange.quotesOn (industry.members, day);
-
-    // A share that wasn't traded has no last price.
     std::erase_if (quotes, [] (const v1::Dyna& quote) { return ! (quote.last > 0); });
     std::ranges::sort (quotes, std::greater(), &v1::Dyna::circulatingValue);
     quotes.resize (std::min (quotes.size(), sharesInGroup));
     return quotes;
 }
 
-// Finds an example for a lesson: the industry in which one of the five largest shares, the outsider, moved most unlike
-// the other four on a day. If no industry has five traded shares, the group has no industry.
+// Finds the industry in which one of the five largest shares stood out most from the other four on a day.
 Group findGroupWithOutsider (const Exchange& exchange, int64_t day)
 {
     Group best;
@@ -275,8 +253,6 @@ Group findGroupWithOutsider (const Exchange& exchange, int64_t day)
         const auto quotes = largestShares (exchange, *industry, day);
         if (quotes.size() < sharesInGroup)
             continue;
-
-        // Each of the five may be the outsider. The contrast tells how far it moved away from the others.
         for (size_t outsider = 0; outsider < quotes.size(); ++outsider)
         {
             const double contrast = contrastWithOthers (quotes, outsider);
@@ -301,27 +277,20 @@ static json::Object shareWithCloses (const Exchange& exchange, const v1::Dyna& q
     return { { "code", quote.code }, { "name", quote.name }, { "change", quote.changePercent }, { "closes", closes } };
 }
 
-// Makes the example of a lesson: five shares of an industry, of which one, the outsider, moved unlike the others on a
-// day. That day lies five trading days back, so that the lesson's chart also shows what came afterwards.
+// An example for a lesson: five shares of an industry, of which one, the outsider, moved unlike the others.
 json::Value makeGroup (Library& library)
 {
     constexpr int shownDays = 16, daysAfterExample = 5;
     const auto& exchange = library.exchange;
     const auto lastDay = lastClosedDay (exchange), exampleDay = tradingDayBefore (lastDay, daysAfterExample);
-
-    // There is no example if no industry had five traded shares on that day.
     const auto group = findGroupWithOutsider (exchange, exampleDay);
     if (group.industry == nullptr)
         return json::Object();
-
-    // The dates and closing prices of the chart begin with the oldest day.
     json::Array dates, shares;
     for (int daysAgo = shownDays - 1; daysAgo >= 0; --daysAgo)
         dates.add (market::dateText (tradingDayBefore (lastDay, daysAgo)));
     for (const auto& quote : group.quotes)
         shares.add (shareWithCloses (exchange, quote, lastDay, shownDays));
-
-    // "odd" is the place of the outsider among the shares.
     return json::Object { { "industry", stockCard (exchange, group.industry->code) }, { "day", market::dateText (exampleDay) },
                           { "odd", group.outsider }, { "dates", dates }, { "shares", shares } };
 }
@@ -351,8 +320,7 @@ std::vector<ScreeningStep> screenShares (const Exchange& exchange, int64_t day)
     return steps;
 }
 
-// A lesson on a web page shows how to search for shares by one condition after another. This tells how many shares each
-// condition leaves, on the latest day whose trade is over.
+// How many shares are left after each condition, in the lesson on choosing shares.
 json::Value makeScreening (Library& library)
 {
     const auto day = lastClosedDay (library.exchange);
@@ -378,18 +346,12 @@ static json::Object minuteRecord (const v1::HisQuote& minute, const v1::ObjInfo&
              { "net", netOfLarge }, { "medium", netOfMedium }, { "small", netOfSmall } };
 }
 
-// The figures of a share on one day. A lesson on a web page shows them beside a chart of that day.
+// The quote beside a share's minute chart. Trade is counted in lots.
 static json::Object quoteRecord (const v1::Dyna& quote, const v1::ObjInfo& info)
 {
-    // Users count traded shares in lots, which are packets of shares.
-    const auto lots = quote.volume / info.sharesPerLot;
-
-    // The amplitude is the way from the lowest price to the highest, and the turnover is the part of the shares that
-    // changed hands, both in percent. "volumeRatio" compares the trade with that of the days before, and "pe" the price
-    // with the company's yearly profit per share.
     return { { "open", quote.open }, { "high", quote.high }, { "low", quote.low }, { "last", quote.last }, { "change", quote.changePercent },
-             { "amplitude", quote.amplitude }, { "volume", lots }, { "turnover", quote.turnover }, { "volumeRatio", quote.volumeRatio },
-             { "circulatingShares", quote.circulatingShares }, { "pe", quote.pe } };
+             { "amplitude", quote.amplitude }, { "volume", quote.volume / info.sharesPerLot }, { "turnover", quote.turnover },
+             { "volumeRatio", quote.volumeRatio }, { "circulatingShares", quote.circulatingShares }, { "pe", quote.pe } };
 }
 
 static std::string mostTraded (const Exchange& exchange, int64_t day)
@@ -422,7 +384,7 @@ json::Value makeMinutes (Library& library, const std::string& code)
     return answer.add ("share", shareWithDayBars).add ("quote", quoteRecord (quote, *info));
 }
 
-// Tells a page how much each industry rose or fell on each of the ten latest closed days, in percent.
+// How much each industry rose or fell on each of the ten latest closed days.
 json::Value makeIndustryDays (Library& library)
 {
     constexpr size_t shownDays = 10;
@@ -432,14 +394,11 @@ json::Value makeIndustryDays (Library& library)
     json::Array dates, rows;
     for (const auto* industry : industries)
     {
-        // A bar has the prices of one day.
         json::Array changes;
         for (const auto& bar : exchange.dayBars (industry->code, shownDays, endOfLastDay))
         {
             changes.add (changeOf (bar));
-
-            // The dates are the same for all industries, so they are taken from the first one.
-            if (industry == industries.front())
+            if (industry == industries.front())          // the dates are the same for all industries
                 dates.add (market::dateText (bar.time));
         }
         rows.add (json::Object { { "code", industry->code }, { "name", industry->name }, { "changes", changes } });

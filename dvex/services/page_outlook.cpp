@@ -106,26 +106,21 @@ std::vector<Level> levelsOf (Bars bars)
              { "20日最高", highest (month) }, { "20日最低", lowest (month) }, { "60日最高", highest (quarter) }, { "60日最低", lowest (quarter) } };
 }
 
-// Writes for a web page at which price (`level`) a rise or a fall may stop, and how far that is from the present price.
-// The note tells what the level means, such as the highest price of 20 days, or why there is none.
-json::Value levelRecord (const char* name, const Level* level, const char* noteWithoutLevel, double presentPrice, int decimals)
+// A price at which a rise or a fall may stop, and how far it is from the present one. The note tells what that price means, or why there is none.
+json::Value levelRecord (const char* name, const Level* level, const char* noteWithoutLevel, double price, int decimals)
 {
     if (level == nullptr)
         return json::Object { { "name", name }, { "note", noteWithoutLevel } };
-    const double distanceInPercent = 100 * (level->price / presentPrice - 1);
     return json::Object { { "name", name }, { "price", level->price }, { "text", fixedText (level->price, decimals) }, { "note", level->meaning },
-                          { "distance", distanceInPercent } };
+                          { "distance", 100 * (level->price / price - 1) } };
 }
 
-// Finds the two prices at which the present price may turn: the nearest level above it (压力), where a rise may stop, and
-// the nearest below it (支撑), where a fall may stop. Levels are averages, highs and lows of the latest months.
+// The nearest level above the present price (压力), at which a rise may stop, and the nearest below (支撑), at which a fall may stop.
 json::Array nearestTurningPoints (Bars bars, int decimals)
 {
     const auto levels = levelsOf (bars);
     if (levels.empty())
         return {};
-
-    // An unknown level is NaN: it is neither above nor below the price, and so never chosen.
     const double price = bars.back().close;
     const Level *above = nullptr, *below = nullptr;
     for (const auto& level : levels)
@@ -135,19 +130,15 @@ json::Array nearestTurningPoints (Bars bars, int decimals)
         if (level.price < price && (below == nullptr || level.price > below->price))
             below = &level;
     }
-
-    // Without a level above, the note says "new high of 60 days"; without one below, "new low of 60 days".
-    return json::Array (std::array { levelRecord ("压力", above, "创60日新高", price, decimals),
-                                     levelRecord ("支撑", below, "创60日新低", price, decimals) });
+    return json::Array (std::array { levelRecord ("压力", above, "创60日新高", price, decimals),        // note without a level above: "new high of 60 days"
+                                     levelRecord ("支撑", below, "创60日新低", price, decimals) });     // note without a level below: "new low of 60 days"
 }
 
 bool haveSameSign (double a, double b) { return (a > 0 && b > 0) || (a < 0 && b < 0); }
 
-// Large orders, those of big investors, bring money into a share if they buy more of it than they sell. Otherwise, they
-// take money out. Counts for how many days in a row they have done the same as on the latest day.
+// For how many days in a row large orders have brought money into a security, or have taken it out.
 size_t daysOfSameFlow (Bars bars)
 {
-    // Each bar holds the trade of a day, the last one that of the latest day. Go back from there.
     const double latestFlow = market::mainForceNetOf (bars.back());
     size_t days = 0;
     while (days < bars.size() && haveSameSign (latestFlow, market::mainForceNetOf (bars[bars.size() - 1 - days])))
@@ -155,45 +146,36 @@ size_t daysOfSameFlow (Bars bars)
     return days;
 }
 
-// Tells users how much money large orders (主力) brought into a security (流入) or took out of it (流出), today and in five
-// days. `bars` has one entry for each trading day. `dayName` is what texts call the latest day, such as "今日" (today).
-std::string moneyFlowText (Bars bars, bool isTradedToday, const std::string& dayName)
+// How much money large orders brought or took away today and in five days, and for how many days in a row, if these are at least three.
+std::string moneyFlowText (Bars bars, bool isTraded, const std::string& today)
 {
-    // Of some securities, these sums aren't known.
     if (bars.empty() || ! market::hasFlows (bars.back()))
         return {};
-
-    // Net sums: what came in, less what went out.
-    const double net = market::mainForceNetOf (bars.back()), amountOfAllTrade = bars.back().amount;
+    const double net = market::mainForceNetOf (bars.back()), amount = bars.back().amount;
     double net5Days = 0;
     for (const auto& bar : bars.last (std::min (daysPerWeek, bars.size())))
         net5Days += market::mainForceNetOf (bar);
     const auto daysInRow = daysOfSameFlow (bars);
 
-    // "Today, large orders brought in ..., which is ... percent of all trade; in 5 days, ..."
     std::string text;
-    if (isTradedToday)
-        text += dayName + "主力净" + market::flowText (net) + "，占成交额" + fixedText (100 * std::abs (net) / amountOfAllTrade, 1) + "%；";
+    if (isTraded)
+        text += today + "主力净" + market::flowText (net) + "，占成交额" + fixedText (100 * std::abs (net) / amount, 1) + "%；";
     text += "5日净" + market::flowText (net5Days) + "。";
-
-    // "Money has come in for ... days in a row", or gone out. Fewer than three days aren't worth a word.
     if (daysInRow >= 3)
         text += "已连续" + std::to_string (daysInRow) + "天" + (net > 0 ? "净流入。" : "净流出。");
     return text;
 }
 
-// The shares of a list that rose most today, the strongest first. Each becomes a card: its name, price and change for a
-// web page.
+// Cards of the shares that rose most today, the strongest first. Suspended shares are left out.
 json::Array cardsOfStrongest (const Exchange& exchange, const std::vector<std::string>& codes, size_t count)
 {
-    // Leave out shares without trade today: their change is NaN, which can't be sorted.
     const auto changes = exchange.fieldValues (codes, fieldIds::change);
-    std::vector<size_t> tradedPlaces;
+    std::vector<size_t> places;                          // of the shares that were traded
     for (size_t place = 0; place < codes.size(); ++place)
         if (! std::isnan (changes[place]))
-            tradedPlaces.push_back (place);
-    keepLargest (tradedPlaces, count, [&] (size_t place) { return changes[place]; });
-    return json::Array (tradedPlaces | std::views::transform ([&] (size_t place) { return stockCard (exchange, codes[place]); }));
+            places.push_back (place);
+    keepLargest (places, count, [&] (size_t place) { return changes[place]; });
+    return json::Array (places | std::views::transform ([&] (size_t place) { return stockCard (exchange, codes[place]); }));
 }
 
 // How the industry of a share does today, and which place the share takes in it: the one that rose most has place 1.
@@ -217,58 +199,41 @@ json::Value industryToday (const Exchange& exchange, const v1::stBlock& industry
     return record.add ("place", countOfStronger + 1).add ("of", countOfTraded);
 }
 
-// Lists the concepts that a share belongs to, those that rose most today first. A concept is a group of shares with a
-// common theme, such as artificial intelligence.
+// The concepts that a share belongs to, those that rose most today first.
 json::Array conceptsToday (const Exchange& exchange, const std::string& code)
 {
-    // The sectors of a share are its concepts, its industry and its region.
     std::vector<v1::Dyna> quotes;
     for (const auto* sector : exchange.sectorsOf (code))
-        if (sector->kind == market::blockKinds::theme)
+        if (sector->kind == market::blockKinds::theme)   // a concept, not an industry
             quotes.push_back (exchange.snapshot (sector->code).quote);
     std::ranges::stable_sort (quotes, std::greater(), &v1::Dyna::changePercent);
     return json::Array (quotes | std::views::transform ([] (const v1::Dyna& quote) { return stockCard (quote); }));
 }
 
-// Tells in Chinese what a company earned or lost this year so far, and how that compares with the same time of the year
-// before. After a change between profit and loss, there is no growth in percent: `profitGrowth` is NaN.
+// "2026年前三季度净利润3.20亿，同比增长12.00%。" After a change between profit and loss, there is no growth in percent.
 std::string profitText (const v1::Financial& figures)
 {
     const double profit = figures.supplement()->netProfit, growth = figures.profitGrowth;
     const auto period = periodText (figures), money = moneyText (profit);
     const bool hasGrowth = ! std::isnan (growth);
-
-    // "In the first three quarters of 2026, a net profit of 320 million, 12.00% more (or less) than a year before."
     if (profit > 0 && hasGrowth)
         return period + "净利润" + money + "，" + (growth > 0 ? "同比增长" : "同比下降") + percentText (growth) + "。";
-
-    // "Back from loss to profit: a net profit of …"
     if (profit > 0)
         return period + "扭亏为盈，净利润" + money + "。";
-
-    // "A loss of …, 12.00% smaller (or larger) than a year before." Here, growth above 0 means a smaller loss.
     if (hasGrowth)
         return period + "亏损" + money + "，" + (growth > 0 ? "同比减亏" : "同比多亏") + percentText (growth) + "。";
-
-    // "From profit to loss: a loss of …"
     return period + "由盈转亏，亏损" + money + "。";
 }
 
-// Tells in Chinese what a company earned, and how expensive its share is for that: `pe` is the price divided by the
-// profit of the last four quarters. Beside it stands the usual value, the median of the industry.
+// What a company earned, and how its price compares with that, beside the industry.
 std::string resultsText (const Exchange& exchange, const v1::Dyna& quote, const IndustryDiagnosis& industry)
 {
-    // "No report has been published yet."
     const auto figures = exchange.financial (quote.code);
     if (figures == nullptr)
         return "尚未披露财报。";
     auto text = profitText (*figures);
-
-    // "The last four quarters together brought a loss." Then `pe` is negative, and says nothing about the price.
     if (quote.pe < 0)
         text += "近四个季度合计亏损。";
-
-    // "Price-to-profit ratio 12.00, median of the industry 15.00."
     const bool hasMedian = industry.medianPriceToProfit > 0;
     const auto medianText = hasMedian ? "，行业中位数" + fixedText (industry.medianPriceToProfit, 2) : "";
     if (quote.pe > 0)
@@ -276,8 +241,7 @@ std::string resultsText (const Exchange& exchange, const v1::Dyna& quote, const 
     return text;
 }
 
-// Adds the score of a company, which says how good its share is, and its place among the scores of its industry, from 1
-// for the best. A company without a score, for instance a new one, has -1 instead: then nothing is added.
+// Adds the score of a company, if it has one, and its place among the scores of its industry.
 void addScore (json::Object& answer, const IndustryDiagnosis& industry, const std::string& code)
 {
     const int score = industry.of (code).score;
@@ -286,13 +250,10 @@ void addScore (json::Object& answer, const IndustryDiagnosis& industry, const st
         answer.add ("score", score).add ("scorePlace", std::ranges::count_if (industry.members, isBetter) + 1);
 }
 
-// Adds what there is to know about the company behind a share: its score, how its industry does, what it earned, and
-// its "concepts", which are themes that join companies of different industries.
+// Adds what there is to know about a company: its score, its industry, its concepts and its results.
 void addCompany (json::Object& answer, Library& library, const v1::Dyna& quote)
 {
     const auto& exchange = library.exchange;
-
-    // The whole industry is scored, as the answer also tells which place the company takes in it.
     const auto diagnosis = library.diagnoses.diagnoseWithIndustry (quote.code);
     addScore (answer, *diagnosis, quote.code);
     if (const auto* industry = exchange.industryOf (quote.code))
@@ -322,8 +283,7 @@ void addPriceAndMoney (json::Object& answer, const Exchange& exchange, const v1:
 }
 }
 
-// For the page beside a chart: how a share, an index or a sector does now. A sector joins the shares of an industry, a
-// region or a theme.
+// Tells the user how a security does now, and what there is to know about its company, or about the shares of a sector.
 json::Value makeOutlook (Library& library, const std::string& code)
 {
     const auto& exchange = library.exchange;
@@ -333,13 +293,11 @@ json::Value makeOutlook (Library& library, const std::string& code)
     const auto quote = exchange.snapshot (security->code).quote;
     json::Object answer { { "name", security->name } };
     addPriceAndMoney (answer, exchange, *security, quote);
-
-    // An index or a sector has no company. The page shows how many of its shares rise or fall, and which rose most.
-    if (const auto* indexOrSector = exchange.findBlock (security->code))
+    if (const auto* sector = exchange.findBlock (security->code))
     {
         constexpr size_t shownShares = 8;
-        answer.add ("rising", quote.rising).add ("falling", quote.falling).add ("count", indexOrSector->members.size());
-        answer.add ("leaders", cardsOfStrongest (exchange, indexOrSector->members, shownShares));
+        answer.add ("rising", quote.rising).add ("falling", quote.falling).add ("count", sector->members.size());
+        answer.add ("leaders", cardsOfStrongest (exchange, sector->members, shownShares));
     }
     else
         addCompany (answer, library, quote);

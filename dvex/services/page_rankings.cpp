@@ -53,8 +53,7 @@ static const Ranking* findRanking (const std::string& kind)
     return found != std::end (rankings) ? found : nullptr;
 }
 
-// Makes the table of a ranking: a web page that lists, for instance, the shares that large investors buy. `kind` is the
-// short name of the ranking. The guide tells readers how to understand the figures.
+// Makes the table of a ranking page, with a hint on how to read it. `kind` is the name of the ranking.
 FigureTable makeRanking (Library& library, const std::string& kind)
 {
     const auto* ranking = findRanking (kind);
@@ -62,8 +61,6 @@ FigureTable makeRanking (Library& library, const std::string& kind)
         throw std::runtime_error ("no such ranking: " + kind);
     FigureTable table;
     table.guide = ranking->guide;
-
-    // Each ranking has a function of its own that fills the table.
     ranking->make (library, kind, table);
     return table;
 }
@@ -88,8 +85,7 @@ std::string noteIfTooMany (size_t count, const std::string& order, const char* m
     return count > maxTableRows ? "，列出" + order + "的" + std::to_string (maxTableRows) + measureWord : "";
 }
 
-// Makes one of the facts that stand above a table: which share stands out in some way, such as the one bought most.
-// If there is none, `code` is empty, and the page shows "--".
+// Names a share that stands out, above a table. If no share does, `code` is empty, and "--" takes the place of the name.
 FigureTable::Fact shareFact (const Exchange& exchange, const char* title, const std::string& code, const std::string& note)
 {
     const auto* info = exchange.find (code);
@@ -117,8 +113,7 @@ int64_t tradingDaysAgo (const Exchange& exchange, int days)
     return market::midnightOf (std::max (0, market::tradingDayNumber (exchange.currentDay()) - days));
 }
 
-// By how many percent each of these shares rose or fell on a trading day. Trading days are numbered. The change is NaN
-// if a share wasn't traded on that day, or if the day's trade hasn't begun yet.
+// How much shares rose or fell on the trading day with this number, in percent. It is NaN for a suspended share, and before the day's first trade.
 std::vector<double> changesOn (const Exchange& exchange, std::span<const std::string> codes, int dayNumber)
 {
     std::vector<double> changes (codes.size(), std::nan (""));
@@ -126,11 +121,8 @@ std::vector<double> changesOn (const Exchange& exchange, std::span<const std::st
         return changes;
     const auto quotes = exchange.quotesOn (codes, market::midnightOf (dayNumber));
     for (size_t i = 0; i < codes.size(); ++i)
-    {
-        const bool wasTraded = quotes[i].last > 0;
-        if (wasTraded)
+        if (quotes[i].last > 0)
             changes[i] = quotes[i].changePercent;
-    }
     return changes;
 }
 
@@ -153,20 +145,17 @@ double PriceHistory::changeSince (int64_t time) const
     return bar != bars.end() && std::next (bar) != bars.end() ? 100 * (bars.back().close / bar->close - 1) : std::nan ("");
 }
 
-// Makes the data of a picture above a table: how many of its shares rose or fell by how much. `changes` are in percent.
+// The data of a picture that shows how many shares rose or fell by how much. The change of a suspended share is NaN, and doesn't count.
 json::Value pictureOfMoves (const std::string& title, const std::vector<double>& changes)
 {
-    // The change of a share that wasn't traded is NaN, and doesn't count.
     auto knownChanges = changes;
     std::erase_if (knownChanges, [] (double change) { return std::isnan (change); });
-
-    // An empty value means that there is no picture.
     if (knownChanges.empty())
         return {};
     return json::Object { { "title", title }, { "steps", histogramOf (knownChanges) } };
 }
 
-// Makes the data of a picture above a table: for how much money shares were bought and sold on each day.
+// The data of a picture that shows for how much money shares were bought and sold on each day. Sales are drawn downwards, so they are negative.
 json::Value pictureOfDays (const std::string& title, const std::vector<DayMoney>& days)
 {
     json::Array dates, bought, sold;
@@ -174,15 +163,12 @@ json::Value pictureOfDays (const std::string& title, const std::vector<DayMoney>
     {
         dates.add (market::dateText (day.day));
         bought.add (day.bought);
-
-        // Sales are drawn downwards, so they are negative.
         sold.add (-day.sold);
     }
     return json::Object { { "title", title }, { "days", dates }, { "bought", bought }, { "sold", sold } };
 }
 
-// Makes the data of a picture above a table, with a bar for each name: how much money came in (above 0) or went out
-// (below 0). An empty value means that there is no picture.
+// The data of a picture with a bar for each name. The bar shows how much money came in or went out.
 json::Value pictureOfMoney (const std::string& title, const std::vector<NamedMoney>& list)
 {
     if (list.empty())
@@ -193,21 +179,16 @@ json::Value pictureOfMoney (const std::string& title, const std::vector<NamedMon
     return json::Object { { "title", title }, { "bars", bars } };
 }
 
-// Makes the data of a picture above a table: the five industries to which most of these shares belong, each with a bar.
+// The data of a picture that shows the five industries to which most of these shares belong.
 json::Value pictureOfIndustries (const Exchange& exchange, const std::string& title, const std::vector<std::string>& codes)
 {
-    // Lists the industry of each share, so that an industry occurs as often as it has shares here.
     constexpr size_t shownIndustries = 5;
     std::vector<std::string> industries;
     for (const auto& code : codes)
         if (const auto* industry = exchange.industryOf (code))
             industries.push_back (industry->code);
-
-    // An empty value means that there is no picture.
     if (industries.empty())
         return {};
-
-    // "只" after a number means shares. The tone "link" is a neutral colour, as these bars are neither gains nor losses.
     json::Array bars;
     const auto mostFrequentFirst = namesByFrequency (industries, std::identity());
     for (const auto& [code, count] : mostFrequentFirst | std::views::take (shownIndustries))

@@ -22,17 +22,14 @@ v1::eBlockType typeOf (const std::string& kind) { return kind == "hot" ? v1::eBl
 // All shares as they stand now. Until today's trade begins, they stand as they closed on the day before.
 SharesOfDay sharesNow (const Exchange& exchange) { return { exchange, allShareCodes (exchange), market::midnightOf (newestTradedDay (exchange)) }; }
 
-// Tells readers of a table which day it shows, if there are no figures of today yet.
+// Tells readers which day a table shows, if there are no figures of today yet.
 std::string noteOnShownDay (const Exchange& exchange)
 {
     const auto today = market::beijingMidnight (exchange.now());
-    const auto shownDay = market::midnightOf (newestTradedDay (exchange));
-    if (shownDay == today)
+    const auto shown = market::midnightOf (newestTradedDay (exchange));
+    if (shown == today)
         return {};
-
-    // "Trade hasn't begun today (or: there is no trade today). These are the figures at the close of 10 May."
-    const std::string reason = market::isTradingDay (today) ? "今日尚未开盘" : "今日休市";
-    return reason + "，以下为" + dayText (shownDay) + "收盘时的数据";
+    return std::string (market::isTradingDay (today) ? "今日尚未开盘" : "今日休市") + "，以下为" + dayText (shown) + "收盘时的数据";
 }
 
 std::string monthAndDay (int64_t time) { return market::dateText (time).substr (5); }    // "05-10"
@@ -58,15 +55,11 @@ json::Array topShares (const Sector& sector)
     return json::Array (leadersOf (sector) | std::views::transform ([] (const v1::Dyna* share) { return stockCard (*share); }));
 }
 
-// By how many percent a sector changed on the latest day and in five days. A sector joins the shares of an industry or
-// a theme.
+// How much a sector changed on the latest day and in five days, in percent.
 std::pair<double, double> changesOf (const Exchange& exchange, const Sector& sector)
 {
-    // Until today's trade begins, the exchange has no changes. `sector` still has those of the day before.
-    if (! hasTradeBegun (exchange))
+    if (! hasTradeBegun (exchange))                      // the exchange has no changes of today yet, but `sector` has those of the day before
         return { sector.change(), sector.change5Days() };
-
-    // The exchange gives one change in percent, and the other as a fraction.
     const std::array code { sector.block->code };
     const double changeInPercent = exchange.fieldValues (code, market::fieldIds::change).front();
     const double change5DaysAsFraction = exchange.fieldValues (code, market::fieldIds::change5Days).front();
@@ -119,19 +112,15 @@ constexpr size_t placesInFront = 5;
 struct SectorChange { const v1::stBlock* sector; double percent; };
 using SectorsByDay = std::map<int64_t, std::vector<SectorChange>, std::greater<>>;
 
-// Ranks the sectors (groups of shares, such as industries) by their change on each of the 20 latest days. The newest
-// day comes first, and on each day the sector that rose most.
+// Ranks the sectors by their change on each of the 20 latest days, the newest day first.
 SectorsByDay rankByDay (const std::vector<Sector>& sectors)
 {
-    // A bar has the prices of one day.
     SectorsByDay days;
     for (const auto& sector : sectors)
         for (const auto& bar : sector.bars)
             days[bar.time].push_back ({ sector.block, changeOf (bar) });
-
-    // Sectors have more bars than the 20 that are wanted. The oldest day is the last one in the map.
     while (days.size() > daysOfSectors)
-        days.erase (std::prev (days.end()));
+        days.erase (std::prev (days.end()));             // the oldest day, as the map begins with the newest
     for (auto& [day, changes] : days)
         std::ranges::stable_sort (changes, std::greater(), &SectorChange::percent);
     return days;
@@ -203,21 +192,14 @@ std::string reasonOf (const Sector& sector, const Rise& rise, int daysInTopFive,
 }
 }
 
-// Fills the table that compares all industries, or all concepts: groups of shares with a common theme, such as
-// artificial intelligence. `kind` says which of the two.
+// Fills the table of all industries or concepts: since when they rise, how broadly, and with whose money.
 void rankSectors (Library& library, const std::string& kind, FigureTable& table)
 {
     const auto& exchange = library.exchange;
-
-    // The titles mean: change today, change in 5 days, curve of 20 days, change since the lowest close, and its day;
-    // how many shares rise and fall, net purchases of large investors on each of 20 days, today, and in 5 days;
-    // the money for which shares were traded, and the shares that rose most.
     table.columns = { { "涨幅", Kind::percent }, { "5日涨幅", Kind::percent }, { "近20日", Kind::curve }, { "低点以来", Kind::percent }, { "低点" },
                       { "涨跌家数", Kind::breadth }, { "20日主力资金", Kind::flows }, { "主力净额", Kind::money }, { "5日主力净额", Kind::money },
                       { "成交额", Kind::number }, { "领涨股", Kind::stocks } };
     table.note = noteOnShownDay (exchange);
-
-    // The sectors point into `shares`, so it has to live as long as they do.
     const auto shares = sharesNow (exchange);
     for (const auto& sector : readSectors (shares, typeOf (kind)))
         table.rows.push_back (sectorRow (exchange, sector));
@@ -261,35 +243,23 @@ static FigureTable::Row hotspotRow (const Sector& sector, const SectorsByDay& st
              .reason = reasonOf (sector, rise, daysInTopFive, kindOfSector) };
 }
 
-// Adds the `count` sectors that rose most on the latest day to the table of "hot" ones. A sector is a group of shares:
-// its type is an industry, or a "concept", which is any other theme that companies have in common.
+// Adds the industries or the concepts that rose most on the latest day to the table of what is hot now.
 static void addHotspots (FigureTable& table, const SharesOfDay& shares, v1::eBlockType type, const char* nameOfType, size_t count)
 {
-    // `bars` are the prices of the latest days. A sector without any can't be compared with others.
     auto sectors = readSectors (shares, type);
     std::erase_if (sectors, [] (const Sector& sector) { return sector.bars.empty(); });
-
-    // The table also tells how often a sector was among the strongest lately. To know this, all must be ranked.
-    const auto strongestByDay = rankByDay (sectors);
-
-    // Put the sector with the largest rise first.
+    const auto strongestByDay = rankByDay (sectors);     // tells how often each sector was among the strongest
     std::ranges::stable_sort (sectors, std::greater(), &Sector::change);
     for (const auto& sector : sectors | std::views::take (count))
         table.rows.push_back (hotspotRow (sector, strongestByDay, nameOfType));
 }
 
-// Fills the table of what is hot now, and why: the ten industries and the twenty concepts that rose most. A concept is
-// a group of shares with a common theme, such as artificial intelligence. Only other tables need the second parameter.
+// Fills the table of what is hot now, and why: the ten strongest industries and the twenty strongest concepts.
 void rankHotspots (Library& library, const std::string&, FigureTable& table)
 {
-    // The titles mean: industry or concept, change today, days in a row with a rise, change since that rise began, how
-    // often it was among the best five in 20 days; how many shares rise and fall, net purchases of large investors, and
-    // the shares that rose most.
     table.columns = { { "类别" }, { "涨幅", Kind::percent }, { "连涨（日）", Kind::number }, { "连涨以来", Kind::percent }, { "20日居前五（次）", Kind::number },
                       { "涨跌家数", Kind::breadth }, { "主力净额", Kind::money }, { "领涨股", Kind::stocks } };
     table.note = noteOnShownDay (library.exchange);
-
-    // The texts are the names of the two types in the table: "industry" and "concept".
     const auto shares = sharesNow (library.exchange);
     addHotspots (table, shares, v1::eBlockType::industry, "行业", 10);
     addHotspots (table, shares, v1::eBlockType::conceptBlock, "概念", 20);

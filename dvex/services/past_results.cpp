@@ -48,19 +48,14 @@ int64_t tradingDayBefore (const Library& library, int64_t day, int count)
     return market::midnightOf (std::max (firstOfHistory, market::tradingDayNumber (day) - count));
 }
 
-// Finds the days whose picks a page asks for, or the latest month if it names none. A pick is a share that a strategy
-// chose on a day; the page shows what became of it.
+// The days whose picks a page asks for, or the latest month if it names none.
 Days daysAskedFor (const Library& library, const PageRequest& request)
 {
     constexpr int64_t longestRange = 366 * market::secondsPerDay;
     Days days;
-
-    // The range ends at the latest with the last closed day: what became of picks is only known until then.
     days.lastClosedDay = lastClosedDay (library.exchange);
     days.last = request.end.empty() ? days.lastClosedDay : std::min (days.lastClosedDay, market::parseTime (request.end));
     days.first = request.start.empty() ? market::monthsBefore (days.last, 1) : market::parseTime (request.start);
-
-    // A text that isn't a date is read as 0. Then, and if the range is too long, the page gets no picks.
     const bool isUnreadable = days.first <= 0 || days.last <= 0, isTooLong = days.last - days.first > longestRange;
     if (isUnreadable || isTooLong)
         days.makeEmpty();
@@ -69,29 +64,22 @@ Days daysAskedFor (const Library& library, const PageRequest& request)
 
 using FindPicks = std::function<Picks (Library&, const Days&)>;
 
-// Whether a share was already picked in the 10 trading days before, so that it isn't a new pick. A pick is a share that
-// a strategy chose on a day.
+// Whether a share was already picked in the 10 trading days before. The picks are sorted by share and day.
 bool isRepeated (const Picks& picks, size_t index)
 {
-    // The picks are sorted by share and day, so an earlier pick of the same share stands just before this one.
     if (index == 0 || picks[index].code != picks[index - 1].code)
         return false;
-    const int daysBetween = market::tradingDayNumber (picks[index].day) - market::tradingDayNumber (picks[index - 1].day);
-    return daysBetween <= quietDaysBeforePick;
+    return market::tradingDayNumber (picks[index].day) - market::tradingDayNumber (picks[index - 1].day) <= quietDaysBeforePick;
 }
 
-// The program picks shares for its users by rules. `findPicks` finds what a rule picked on past days. This makes a
-// function that does the same, but leaves out a share that was already picked in the 10 trading days before.
+// Makes a search that picks a share only if it wasn't picked in the 10 trading days before.
 FindPicks withoutRepeats (const FindPicks& findPicks)
 {
     return [findPicks] (Library& library, const Days& days)
     {
-        // To know what was picked before the first wanted day, the search begins 10 trading days earlier.
         auto searchedDays = days;
         searchedDays.first = tradingDayBefore (library, days.first, quietDaysBeforePick);
         const auto picks = findPicks (library, searchedDays);
-
-        // The picks of the same share follow one another, so isRepeated() only compares a pick with the one before it.
         Picks newPicks;
         for (size_t i = 0; i < picks.size(); ++i)
             if (picks[i].day >= days.first && ! isRepeated (picks, i))
@@ -105,13 +93,10 @@ void sortByCodeAndDay (Picks& picks) { std::ranges::sort (picks, {}, [] (const S
 using PurchaseCondition = std::function<bool (const market::Purchase&)>;
 const PurchaseCondition everyPurchase = [] (const market::Purchase&) { return true; }, noPurchase = [] (const market::Purchase&) { return false; };
 
-// Picks each share on the days on which one kind of buyer, such as the executives of companies, bought it. Only
-// purchases that meet the condition count.
+// Picks each share on the days on which one kind of buyer bought it. Only purchases that meet the condition count.
 Picks purchasesOf (Buyer buyer, const Library& library, const Days& days, const PurchaseCondition& condition)
 {
     Picks picks;
-
-    // Some purchases are published with a delay: only those that are known by now are found.
     for (const auto& purchase : library.exchange.buyers().purchases (buyer, days.first, days.last, library.exchange.now()))
         if (condition (purchase))
             picks.push_back ({ purchase.code, purchase.day });
@@ -159,11 +144,9 @@ Picks picksOfAnyBuyer (const Library& library, const Days& days)
     return all;
 }
 
-// Picks on each day the shares of which northbound investors, who buy through Hong Kong, had bought much in the five
-// days before. Only what was known at the close of the day counts.
+// Picks the shares of which northbound investors had bought most, as was known at the close of each day.
 Picks northboundPicks (const Library& library, const Days& days)
 {
-    // Trading days are numbered one after the other, so that weekends and holidays needn't be skipped.
     const int firstDay = market::tradingDayNumber (days.first), lastDay = market::tradingDayNumber (days.last);
     Picks picks;
     for (int day = firstDay; day <= lastDay; ++day)
@@ -172,8 +155,6 @@ Picks northboundPicks (const Library& library, const Days& days)
         for (const auto& code : library.exchange.buyers().northboundChoice (midnight + market::clock_times::close))
             picks.push_back ({ code, midnight });
     }
-
-    // The caller needs this order to find shares that were picked repeatedly.
     sortByCodeAndDay (picks);
     return picks;
 }
@@ -185,22 +166,16 @@ Picks signalPicks (const Library& library, const std::vector<std::string>& codes
     return library.exchange.signals().findNewPicks (codes, signals, days.first, days.last, quietDaysBeforePick, withinDays);
 }
 
-// A strategy is one of the program's ways to pick shares for its users. This finds the shares from which it picks:
-// mostly those in certain lists, called pools, such as the list of companies with good forecasts.
+// The shares from which a strategy picks: those that are in its pools now, or all shares if it has no pools.
 std::vector<std::string> sharesOfStrategy (Library& library, StrategyPool strategy)
 {
-    // The pools of each strategy, by name.
     static const std::map<StrategyPool, std::vector<const char*>> poolsOfStrategies {
         { StrategyPool::research, { "MuBiao_YB" } }, { StrategyPool::whiteHorse, { "MuBiao_BM" } },
         { StrategyPool::forecast, { "MuBiao_YQ" } }, { StrategyPool::basic, { "MuBiao_JC" } },
         { StrategyPool::combined, { "MuBiao_ZH" } }, { StrategyPool::choice, { "MuBiao_YB", "MuBiao_BM", "MuBiao_YQ", "MuBiao_JC" } } };
-
-    // A strategy without pools picks from all shares.
     const auto pools = poolsOfStrategies.find (strategy);
     if (pools == poolsOfStrategies.end())
         return allShareCodes (library.exchange);
-
-    // Put the pools together. A share that is in several of them is listed once.
     std::set<std::string> codes;
     for (const auto* name : pools->second)
         codes.merge (Pool::find (name)->codes (library));
@@ -209,20 +184,16 @@ std::vector<std::string> sharesOfStrategy (Library& library, StrategyPool strate
 
 constexpr int daysOfMarginBuying = 3;                    // in a row, on which investors bought more of a share on credit than they paid back
 
-// Investors can buy shares on credit, which is called margin buying. Finds the days on which users learned that a share
-// had been bought so for at least three days in a row. `margin` has the figures of each day, the oldest first.
+// The days on which users learned that investors had bought a share on credit for three days in a row. The exchange publishes this a day later.
 std::vector<int64_t> daysAfterMarginBuying (const std::vector<market::DayMargin>& margin)
 {
     std::vector<int64_t> days;
     int daysInRow = 0;
-    for (const auto& marginOfDay : margin)
+    for (const auto& day : margin)
     {
-        // The net buying is what was bought on credit, less what was paid back.
-        daysInRow = marginOfDay.netBuying > 0 ? daysInRow + 1 : 0;
-
-        // The exchange publishes these figures on the next trading day, which has the next number.
+        daysInRow = day.netBuying > 0 ? daysInRow + 1 : 0;
         if (daysInRow >= daysOfMarginBuying)
-            days.push_back (market::midnightOf (market::tradingDayNumber (marginOfDay.day) + 1));
+            days.push_back (market::midnightOf (market::tradingDayNumber (day.day) + 1));
     }
     return days;
 }
@@ -318,24 +289,17 @@ double sortedFigure (const PastPick& pick, qzxg::PastResultOrder order)
     return static_cast<double> (pick.day);
 }
 
-// Writes what became of a share that the program picked for its users on a past day: how its price moved within 3, 10
-// and 20 trading days, in percent. The gain is the way from the price at that time up to the highest one, and the
-// amplitude is the way from the lowest price to the highest.
+// A share that was picked, with its gain and its amplitude in the 3, 10 and 20 trading days afterwards.
 json::Value pickRecord (const PastPick& pick)
 {
-    // All is counted from the end of that day's trade.
-    const auto timeOfPick = market::timeText (pick.day + market::clock_times::close);
-
-    // "zhangfu" is Chinese for the gain, and "zhenfu" for the amplitude. Without a number, they are those of 20 days.
     const auto &gain = pick.outcome.gain, &amplitude = pick.outcome.amplitude;
-    return json::Object { { "marketCode", pick.code }, { "currentDates", timeOfPick },
+    return json::Object { { "marketCode", pick.code }, { "currentDates", market::timeText (pick.day + market::clock_times::close) },
                           { "zhangfu", rounded (gain[in20Days]) }, { "zhenfu", rounded (amplitude[in20Days]) },
                           { "zhangfu10", rounded (gain[in10Days]) }, { "zhenfu10", rounded (amplitude[in10Days]) },
                           { "zhangfu3", rounded (gain[in3Days]) }, { "zhenfu3", rounded (amplitude[in3Days]) } };
 }
 
-// Answers with one page of a list of past picks: shares that a strategy chose on some day, with what became of them.
-// The user chooses by which figure the list is sorted, such as the gain.
+// Sorts past picks as the user wants it, and writes the page that he wants to see.
 std::string pageOfPastPicks (const PastPicks& picks, const Days& days, const PageRequest& request)
 {
     struct SortedPick { double figure; const PastPick* pick; };
@@ -346,8 +310,6 @@ std::string pageOfPastPicks (const PastPicks& picks, const Days& days, const Pag
         std::ranges::stable_sort (sortedPicks, std::greater(), &SortedPick::figure);
     else
         std::ranges::stable_sort (sortedPicks, std::less(), &SortedPick::figure);
-
-    // Pages are counted from 1.
     const std::ptrdiff_t pageSize = request.pageSize, picksBefore = (request.page - 1) * pageSize;
     json::Array list;
     for (const auto& [figure, pick] : sortedPicks | std::views::drop (picksBefore) | std::views::take (pageSize))
@@ -422,42 +384,29 @@ FindPicks searchOfPool (StrategyPool pool, const std::string& choice = {})
     };
 }
 
-// Picks the shares that meet all conditions of `screenShares` on the last day. The conditions are always the same, such
-// as a low price compared with the profit: they are an example of a strategy.
+// Picks the shares that meet all conditions of `screenShares` on the last day. The conditions are fixed, as an example of a strategy.
 Picks picksByConditions (const Library& library, const Days& days)
 {
     const auto sharesLeftByEachCondition = screenShares (library.exchange, days.last);
-
-    // The shares that the last condition leaves meet all the others, too.
     Picks picks;
     for (const auto& code : sharesLeftByEachCondition.back().codes)
         picks.push_back ({ code, days.last });
     return picks;
 }
 
-// Makes a function that finds the shares which one of the program's strategies picked on past days. Instead of a
-// strategy, the text may name signals: patterns in the trade of a share that may announce a rise.
+// Makes a search for the past picks of a strategy, or for shares that gave some signals.
 FindPicks searchFor (const std::string& strategyOrSignals)
 {
     static const std::map<std::string, FindPicks> strategies {
-        // Shares that investors buy on credit or through Hong Kong, and those that meet fixed conditions.
-        // withoutRepeats() leaves out a share that was already picked shortly before.
         { "融资策略", withoutRepeats (marginPicks) }, { "北向优选", withoutRepeats (northboundPicks) }, { "条件选股", picksByConditions },
-
-        // Shares from one of the program's pools. These are lists of shares, such as those with good forecasts.
         { "研报", searchOfPool (StrategyPool::research) }, { "白马", searchOfPool (StrategyPool::whiteHorse) },
         { "预期", searchOfPool (StrategyPool::forecast) }, { "基础", searchOfPool (StrategyPool::basic) },
-        { "综合", searchOfPool (StrategyPool::combined) },
-
-        // This strategy is named after the two signals that it looks for.
-        { "放量上攻,趋势共振", searchOfPool (StrategyPool::choice) } };
+        { "综合", searchOfPool (StrategyPool::combined) }, { "放量上攻,趋势共振", searchOfPool (StrategyPool::choice) } };    // named after its signals
     const auto strategy = strategies.find (strategyOrSignals);
     if (strategy != strategies.end())
         return strategy->second;
-
-    // A share rarely gives several signals on the same day, so it has five days for them.
     const auto signals = runtime::split (strategyOrSignals, ",");
-    return searchForSignals (signals, signals.size() > 1 ? withinFiveDays : withinOneDay);
+    return searchForSignals (signals, signals.size() > 1 ? withinFiveDays : withinOneDay);   // several signals rarely come on the same day
 }
 
 constexpr int followedDays = 20;                         // trading days after a pick
@@ -469,11 +418,9 @@ bool wasSuspendedAfter (const Exchange& exchange, const PastPick& pick)
     return exchange.dayBars (pick.code, followedDays + 1, end)[0].time != pick.day;
 }
 
-// Finds an example of a share that the program picked on a past day: the one at `place` in the list, or the next one
-// that suits. A chart will show its prices on the 20 trading days afterwards, so it must have been traded on all these.
+// The pick at a place of the list, or the next one whose share was traded on all days afterwards.
 const PastPick& findExample (const Exchange& exchange, const PastPicks& picks, size_t place)
 {
-    // A share is suspended while nobody may trade it. The last one in the list is taken in any case.
     while (place + 1 < picks.size() && wasSuspendedAfter (exchange, picks[place]))
         ++place;
     return picks[place];
@@ -509,14 +456,10 @@ double indexChangeAfter (int64_t day, const std::vector<v1::HisQuote>& bars)
 
 struct IndexComparison { double averageIndexChange, picksAheadOfIndex; };        // both in percent; NaN without picks, which answers leave out
 
-// Compares past picks (shares that a strategy chose) with the index: how much it changed on average in the 20 trading
-// days after each pick, and how many percent of the picks did better.
+// How the index did on average in the 20 trading days after each pick, and how many of the picks did better.
 IndexComparison compareWithIndex (const market::Exchange& exchange, const PastPicks& picks, int64_t midnightOfLastDay)
 {
-    // More than a month of picks, and the 20 trading days after it
-    constexpr size_t indexDays = 70;
-
-    // "SH000001" is the index of all shares in Shanghai. A bar tells where it stood on one day.
+    constexpr size_t indexDays = 70;                     // more than a month of picks and the 20 trading days after it
     const auto indexBars = exchange.dayBars ("SH000001", indexDays, midnightOfLastDay + market::secondsPerDay);
     double sumOfIndexChanges = 0;
     int picksAheadOfIndex = 0;
@@ -527,8 +470,6 @@ IndexComparison compareWithIndex (const market::Exchange& exchange, const PastPi
         if (pick.outcome.change[in20Days] > indexChange)
             ++picksAheadOfIndex;
     }
-
-    // Without picks, both results are NaN, and answers leave them out.
     const auto count = static_cast<double> (picks.size());
     return { sumOfIndexChanges / count, 100 * picksAheadOfIndex / count };
 }
@@ -635,14 +576,11 @@ void yjsd::getHistoryResult (TypeGroup combination, const std::string& start, co
                      searchForSignals (signals, withinFiveDays), nameOfSearch);
 }
 
-// Answers with the past picks of the list 北向优选, and what became of them. These are shares of which northbound
-// investors, who buy through Hong Kong, had bought much.
+// 北向优选: the past picks by northbound money, and what became of them.
 void bxzj::getHistoryResult (const std::string& start, const std::string& end, qzxg::PastResultOrder order, bool descending,
                              JsonCallback callback, int page, int pageSize)
 {
     const PageRequest request { start, end, order, descending, page, pageSize };
-
-    // A share counts only if it wasn't already picked in the 10 trading days before.
     answerPastPicks ("bxzj::getHistoryResult", request, std::move (callback), withoutRepeats (northboundPicks));
 }
 

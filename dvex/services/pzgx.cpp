@@ -5,8 +5,7 @@
 
 static service::Feed newFiles { "pzgx" };
 
-// Tells the program which data files are newer than those of its version. There are none: the exchange is simulated,
-// and has nothing to update.
+// Which data files are newer than those of the program's version. There are none: the simulated exchange has nothing to update.
 void pzgx::get (const std::string& version, JsonCallback callback)
 {
     service::answer ("pzgx::get", service::ForLog { version }, std::move (callback), [version] (service::Library&)

@@ -81,8 +81,7 @@ Pool basic { "MuBiao_JC", [] (Library& library, int64_t)
     return itemsOf (codes);
 } };
 
-// Tells which shares are in these four pools. A pool is a list of shares that a strategy picked. Each pool has a bit of
-// its own, and the flags of a share have the bits of all pools that it is in.
+// Tells which shares are in the pools `research`, `basic`, `whiteHorse` and `forecast`: the flags of a share have one bit for each of its pools.
 std::map<std::string, int> poolFlagsByCode (Library& library)
 {
     const std::pair<Pool*, PoolFlag> pools[] { { &research, researchFlag }, { &basic, basicFlag },
@@ -107,17 +106,13 @@ Pool combined { "MuBiao_ZH", [] (Library& library, int64_t time)
     return items;
 } };
 
-// Finds the shares that gave at least one of these signals on the last five trading days up to `time`. A signal is a
-// pattern in the trade of a share, such as a rise while much is traded.
+// The shares that gave at least one of these signals on the last five trading days up to `time`.
 PoolItems sharesWithAny (Library& library, int64_t time, std::initializer_list<const char*> signalNames)
 {
-    // A set of signals has one bit for each.
     market::SignalSet wantedSignals = 0;
     for (const auto* name : signalNames)
         wantedSignals |= market::Signals::named (name);
     const auto recentSignals = RecentSignals::at (library, time);
-
-    // One signal of the set is enough for gaveSignal().
     auto codes = allShareCodes (library.exchange);
     std::erase_if (codes, [&] (const std::string& code) { return ! recentSignals->gaveSignal (code, wantedSignals); });
     return itemsOf (codes);
@@ -161,20 +156,16 @@ std::vector<market::Purchase> purchasesAt (Library& library, Buyer buyer, int64_
 // The conditions for purchases that a user can switch on. What the first two mean differs from one kind of buyer to the next.
 enum Condition { firstCondition, secondCondition, bestChoice };
 
-// Whether the user sees a purchase in a list of what one kind of buyer bought, such as executives. He can switch on
-// conditions: then a purchase must meet one of them. If `bestChoice` is among them, only that one counts.
+// Whether the user sees a purchase. If he switched on `bestChoice`, only that counts. Otherwise it must meet one of his conditions, if he has any.
 bool isWanted (const market::Purchase& purchase, const std::set<int>& conditions)
 {
     if (conditions.contains (bestChoice))
         return purchase.isBestChoice;
-
-    // Without conditions, he sees all purchases. What the first and the second one mean depends on the kind of buyer.
     return conditions.empty() || (conditions.contains (firstCondition) && purchase.meetsFirstSearchCondition)
                               || (conditions.contains (secondCondition) && purchase.meetsSecondSearchCondition);
 }
 
-// The program shows which shares certain investors have bought. Each purchase in the list is the sum of several days.
-// This leaves only what was bought on the newest of them.
+// Leaves only what was bought on the newest day, with the money that was paid on that day.
 void keepNewestDay (std::vector<market::Purchase>& purchases)
 {
     std::erase_if (purchases, [] (const market::Purchase& purchase) { return purchase.moneyOfNewestDay <= 0; });
@@ -226,8 +217,7 @@ struct OtherPools
 // Joins two lists of names, such as "放量上攻,趋势共振". One of them may be empty.
 std::string joinLists (const std::string& a, const std::string& b) { return a.empty() || b.empty() ? a + b : a + "," + b; }
 
-// Writes the conditions of a request for the log: "{0:[],1:[],2:[2]}". Before the colon stands a kind of buyer (0 is
-// executives, 1 brokers, 2 large investors), after it the conditions for the purchases that the user wants to see.
+// Writes the conditions of a request for the log: "{0:[],1:[],2:[2]}", with the kind of buyer before the colon.
 std::string writeConditions (const qzxg::StrategyPoolRequest& request)
 {
     std::vector<std::string> conditionsOfKinds;
@@ -236,17 +226,14 @@ std::string writeConditions (const qzxg::StrategyPoolRequest& request)
     return "{" + runtime::joined (conditionsOfKinds, ",") + "}";
 }
 
-// Answers with the shares that one kind of buyer bought, such as executives, and how much money was paid for each.
+// Answers with the shares that one kind of buyer bought, and how much he paid. Each record also tells in which other pools the share is.
 std::string answerPurchases (Library& library, const KindOfBuyer& kind, const qzxg::StrategyPoolRequest& request)
 {
     const OtherPools otherPools (library);
     json::Array list;
     for (const auto& purchase : requestedPurchases (library, kind.buyer, request))
     {
-        // The program expects another name for the money of each kind of buyer.
         json::Object record { { "marketCode", purchase.code }, { kind.moneyKey, purchase.money } };
-
-        // The marks tell whether the share is also in other pools, which are lists of shares that strategies picked.
         list.add (otherPools.addMarksTo (record, purchase.code));
     }
     return listAnswer (list);
@@ -254,8 +241,7 @@ std::string answerPurchases (Library& library, const KindOfBuyer& kind, const qz
 
 struct BoughtShare { std::set<Buyer> buyers; double money = 0; };
 
-// Finds the shares that executives, brokers or large investors bought. For each, it tells who of them did, and how much
-// money they paid together.
+// The shares that executives, brokers or large investors bought, by code: who bought each of them, and for how much money together.
 std::map<std::string, BoughtShare> sharesOfAnyBuyer (Library& library, const qzxg::StrategyPoolRequest& request)
 {
     std::map<std::string, BoughtShare> sharesByCode;
@@ -345,12 +331,9 @@ void qzxg::QZdata_getIntersection (const StrategyPoolRequest& request, JsonCallb
     });
 }
 
-// Answers with the advisers who stand behind the strategies, the same for every user. The text below each name has the
-// number of his licence, what he is responsible for, and his years of experience.
+// Answers with the advisers who stand behind the strategies, and their licence numbers. They are the same for every user.
 void qzxg::QZdata_getTeachers (const std::string& token, JsonCallback callback)
 {
-    // Whoever knows the token of a user can act in his name, so the log only has it masked. The account server answers:
-    // it can also be reached without a connection to the market.
     answer ("qzxg::QZdata_getTeachers", ForLog { runtime::masked (token) }, std::move (callback), [] (Library&)
     {
         json::Array teachers;

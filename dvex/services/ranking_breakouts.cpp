@@ -7,8 +7,7 @@
 
 namespace service
 {
-// Finds for how much money large orders bought each share, less what they sold ("net"), from one trading day to
-// another. The two days are given by their numbers. Those who place large orders are also called the main force.
+// For how much money large orders bought each share, less what they sold.
 static std::unordered_map<std::string, double> netOfLargeOrders (const market::Exchange& exchange, int firstDay, int lastDay)
 {
     std::unordered_map<std::string, double> netByCode;
@@ -36,16 +35,12 @@ static std::vector<Breakout> selectBreakouts (const market::Exchange& exchange, 
     return breakouts;
 }
 
-// Fills the table of a web page with breakouts: shares that rise while large orders buy more of them than they sell.
-// `net` is this difference, in money.
 static void listBreakouts (const market::Exchange& exchange, const std::vector<Breakout>& breakouts, FigureTable& table)
 {
-    // The columns: price, change on this day, change in 5 days, `net`, `net` as a part of all trade, `net` of 3 days
     table.columns = { { "最新价", Kind::price }, { "涨跌幅", Kind::percent }, { "5日涨幅", Kind::percent }, { "主力净额", Kind::money }, { "占成交", Kind::part },
                       { "3日主力净额", Kind::money } };
     for (const auto& share : breakouts | std::views::take (maxTableRows))
     {
-        // `change5Days` is a fraction: 0.1 stands for 10%. `amount` is the money of all trades on this day.
         const double percentIn5Days = 100 * share.change5Days, percentOfTrade = 100 * share.net / share.amount;
         table.rows.push_back (rowOf (exchange, share.code, { share.last, share.changePercent, percentIn5Days, share.net, orNull (percentOfTrade),
                                                              share.netOf3Days }));

@@ -34,17 +34,12 @@ struct Forecast
     int    researchHouses = 0, year = 0;
 };
 
-// How many research houses write about a share. These are firms that judge companies for investors. As the exchange is
-// simulated, the number is made up, but it is always the same for a share.
+// How many research houses write about a share: at random, but always the same number for a share.
 int countResearchHouses (const Library& library, const std::string& code)
 {
-    // The random number follows from the share's code, the `seed` of the whole simulated market, and the subject.
-    // Other random numbers of the share have other subjects.
-    constexpr uint64_t subject = 0xf0;
-    const auto randomNumber = market::randomBits (market::hashText (code), library.settings.market.seed, subject);
-
-    // Bring it into the range from `fewest` to `most`.
+    constexpr uint64_t subject = 0xf0;                   // other random numbers of a share have other subjects
     constexpr uint64_t fewest = 2, most = market::researchHouses.size();
+    const auto randomNumber = market::randomBits (market::hashText (code), library.settings.market.seed, subject);
     return static_cast<int> (fewest + randomNumber % (most - fewest + 1));
 }
 
@@ -71,53 +66,35 @@ std::vector<Forecast> readForecasts (const Library& library)
     return forecasts;
 }
 
-// Writes why a company is in the table: "5 research houses expect its profit of 2026 to grow by 20.00% on average,
-// which is 1.50 percentage points more than they expected before."
+// A sentence on a share in the table: the expected growth, and how it differs from the former forecast.
 std::string reasonOf (const Forecast& forecast)
 {
-    const auto beginning = std::to_string (forecast.researchHouses) + "家机构平均预期" + std::to_string (forecast.year) + "年净利润增长"
-                         + fixedText (forecast.growth, 2) + "%，";
-
-    // There is no former forecast to compare with.
+    const auto text = std::to_string (forecast.researchHouses) + "家机构平均预期" + std::to_string (forecast.year) + "年净利润增长"
+                    + fixedText (forecast.growth, 2) + "%，";
     if (std::isnan (forecast.formerGrowth))
-        return beginning + "这是对这一年的首次预期。";
-
-    // revision() is the difference between the two forecasts: 上调 means raised, 下调 lowered.
-    return beginning + "比上次" + (forecast.revision() > 0 ? "上调" : "下调") + fixedText (std::abs (forecast.revision()), 2) + "个百分点。";
+        return text + "这是对这一年的首次预期。";
+    return text + "比上次" + (forecast.revision() > 0 ? "上调" : "下调") + fixedText (std::abs (forecast.revision()), 2) + "个百分点。";
 }
 
-// Fills the table of a web page with companies, and with what research houses expect of their profits. These are firms
-// that judge companies for investors.
 void listForecasts (const Exchange& exchange, std::vector<Forecast> forecasts, FigureTable& table)
 {
     forecasts.resize (std::min (forecasts.size(), maxTableRows));
     const auto codes = codesOf (forecasts);
     const auto prices = exchange.fieldValues (codes, fieldIds::price), previousCloses = exchange.fieldValues (codes, fieldIds::previousClose);
-
-    // The picture shows from which industries most of the companies come.
     table.picture = pictureOfIndustries (exchange, "表中各股来自的行业", codes);
-
-    // The columns: year, expected growth of the profit, growth by the former forecast, difference between the two,
-    // expected profit per share (eps), price as a multiple of it, number of research houses
     table.columns = { { "年度" }, { "预期净利增速", Kind::percent }, { "上次预期", Kind::percent }, { "调整（百分点）", Kind::points }, { "预期每股收益", Kind::price },
                       { "预期市盈率", kindOfRatio }, { "机构数", Kind::number } };
     for (size_t i = 0; i < forecasts.size(); ++i)
     {
-        // Until a share is traded today, the last price of the day before counts.
         const auto& forecast = forecasts[i];
         const double price = prices[i] > 0 ? prices[i] : previousCloses[i];
-
-        // There may be no former forecast. orNull() leaves the cell of an unknown figure empty.
         const std::vector<json::Value> cells { std::to_string (forecast.year), forecast.growth, orNull (forecast.formerGrowth),
                                                orNull (forecast.revision()), forecast.eps, orNull (price / forecast.eps), forecast.researchHouses };
-
-        // The reason is a sentence that explains the row to readers.
         table.rows.push_back (rowOf (exchange, forecast.code, cells, reasonOf (forecast)));
     }
 }
 
-// Research houses, firms that judge companies for investors, forecast how much the profits of companies will grow. This
-// leaves only companies of which they expect more than in the forecast before. The largest difference comes first.
+// The companies of which research expects more than before, the most raised first.
 std::vector<Forecast> mostRaised (std::vector<Forecast> forecasts)
 {
     std::erase_if (forecasts, std::not_fn (&Forecast::isRaised));
@@ -140,26 +117,20 @@ struct CheapShare
     std::shared_ptr<v1::Financial> report;
 };
 
-// Finds shares that are cheap for what their companies earn. The price is less than 25 times the yearly profit per
-// share. The return on equity, which is the profit in percent of the company's own capital, is more than 10%.
+// Finds the shares with a low ratio of price to profit and a high return on equity. Those with the largest turnover come first.
 std::vector<CheapShare> findCheapShares (const Exchange& exchange)
 {
     constexpr double highestPriceToProfit = 25, lowestReturn = 10;
-    const auto& allCodes = allShareCodes (exchange);
-    const auto pricesToProfit = exchange.fieldValues (allCodes, fieldIds::pe), pricesToBookValue = exchange.fieldValues (allCodes, fieldIds::pb);
+    const auto& all = allShareCodes (exchange);
+    const auto pricesToProfit = exchange.fieldValues (all, fieldIds::pe), pricesToBookValue = exchange.fieldValues (all, fieldIds::pb);
     std::vector<CheapShare> shares;
-    for (size_t i = 0; i < allCodes.size(); ++i)
+    for (size_t i = 0; i < all.size(); ++i)
     {
-        // The book value is the company's own capital: (price / book value) / (price / profit) = profit / book value.
-        const double returnOnEquity = 100 * pricesToBookValue[i] / pricesToProfit[i];
-
-        // If the company makes a loss, the ratio of price to profit is negative.
+        const double returnOnEquity = 100 * pricesToBookValue[i] / pricesToProfit[i];    // (price/book value) / (price/profit) = profit/book value
         const bool isCheap = pricesToProfit[i] > 0 && pricesToProfit[i] < highestPriceToProfit;
         if (isCheap && returnOnEquity > lowestReturn)
-            shares.push_back ({ .code = allCodes[i], .priceToProfit = pricesToProfit[i], .returnOnEquity = returnOnEquity });
+            shares.push_back ({ .code = all[i], .priceToProfit = pricesToProfit[i], .returnOnEquity = returnOnEquity });
     }
-
-    // Add the newest prices and the latest financial report of each share. Several threads share the work.
     const auto quotes = exchange.quotesOn (codesOf (shares), market::midnightOf (newestTradedDay (exchange)));
     market::parallelFor (shares.size(), [&] (size_t i)
     {
@@ -167,8 +138,6 @@ std::vector<CheapShare> findCheapShares (const Exchange& exchange)
         shares[i].report = exchange.financial (shares[i].code);
     });
     std::erase_if (shares, [] (const CheapShare& share) { return share.report == nullptr; });
-
-    // The shares that were traded for most money on that day come first.
     std::ranges::stable_sort (shares, std::greater(), [] (const CheapShare& share) { return share.quote.amount; });
     return shares;
 }
@@ -187,17 +156,13 @@ void addMediansAndMoves (const std::vector<CheapShare>& shares, const std::strin
     table.facts.push_back ({ dayName + "上涨", std::to_string (risingCount) + "只", "下跌" + std::to_string (fallingCount) + "只" });
 }
 
-// Fills the table with shares that have a low price for the profit of their company. `priceToProfit` is the price of
-// the whole company, divided by its profit of a year.
+// Fills the table with shares that have a low price for the profit of their company.
 void listCheapShares (const Exchange& exchange, const std::vector<CheapShare>& shares, FigureTable& table)
 {
-    // The columns: price, change on this day, priceToProfit, profit of a year in percent of what belongs to the
-    // owners, debts in percent of all that the company has, money of all trades on this day
     table.columns = { { "最新价", Kind::price }, { "涨跌幅", Kind::percent }, { "市盈率", kindOfRatio },
                       { "近四季净资产收益率", Kind::part }, { "资产负债率", Kind::part }, { "成交额", Kind::number } };
     for (const auto& share : shares | std::views::take (maxTableRows))
     {
-        // If the share wasn't traded, valueIf() leaves these figures out, and the page shows "--".
         const auto& quote = share.quote;
         const bool isTraded = quote.last > 0;
         const std::vector<json::Value> cells { valueIf (isTraded, quote.last), valueIf (isTraded, quote.changePercent), share.priceToProfit,
@@ -266,32 +231,24 @@ void rankCheapShares (Library& library, const std::string&, FigureTable& table)
     listCheapShares (exchange, shares, table);
 }
 
-// Makes a row in the table of a company's results: the year, its income and profit, and by how many percent the profit
-// grew since the year before.
+// The row of a year: what the company earned, and by how many percent its profit grew. With a loss in one of the years, there is no such number.
 static FigureTable::Row rowOfYear (const market::AnnualReport& report, const market::AnnualReport& yearBefore)
 {
-    // If one of the years brought a loss, a growth in percent would mean nothing. Its cell stays empty.
-    const bool hadProfitInBothYears = report.profit > 0 && yearBefore.profit > 0;
-    const auto growth = valueIf (hadProfitInBothYears, 100 * (report.profit / yearBefore.profit - 1));
+    const bool hadNoLoss = report.profit > 0 && yearBefore.profit > 0;
+    const auto growth = valueIf (hadNoLoss, 100 * (report.profit / yearBefore.profit - 1));
     return plainRow ({ std::to_string (report.year), report.income, report.profit, growth });
 }
 
-// Makes a table for the page of a share: what its company earned in each of the last five years, and what it is
-// expected to earn in the next one. Companies with fewer annual reports get no table.
+// A table for a share's page: what the company earned in each of the last five years, and what it is expected to earn in the next one.
 Background backgroundOfResults (Library& library, const std::string& code)
 {
-    // Each year is compared with the one before it, so the table needs one report more than it has years.
-    constexpr size_t yearsShown = 5, yearsNeeded = yearsShown + 1;
-    const auto newestFirst = library.exchange.annualReports (code, yearsNeeded);
-    if (newestFirst.size() < yearsNeeded)
+    constexpr size_t yearsShown = 5, yearsToCompare = yearsShown + 1;
+    const auto newestFirst = library.exchange.annualReports (code, yearsToCompare);
+    if (newestFirst.size() < yearsToCompare)
         return {};
-
-    // The columns: year, income, profit, growth of the profit
     FigureTable table;
     table.title = "年度业绩";
     table.columns = { { "年度" }, { "营业收入", Kind::number }, { "净利润", Kind::number }, { "净利同比", Kind::percent } };
-
-    // Without a forecast, all expected figures are 0.
     const auto expected = newestForecastOf (library.exchange, code);
     const bool hasForecast = expected.profit != 0;
     if (hasForecast)

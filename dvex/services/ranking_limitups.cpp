@@ -29,19 +29,14 @@ int countLimitUpsInRow (const Exchange& exchange, const std::string& code, int d
 // A share that closed at its upper limit on one or more days in a row, and how it was traded on the next day.
 struct LimitUp { std::string code; int limitUpsInRow = 0; v1::Dyna nextDay {}; };
 
-// Finds the shares that closed at their upper limit on the trading day with this number, and how they were traded on
-// the next one. The limit is the highest price allowed on a day; a close at the limit is a limit-up.
+// The shares that closed at their upper limit on this day, with their trade on the next day. Those with most limit-ups in a row come first.
 std::vector<LimitUp> limitUpsOf (const Exchange& exchange, int day)
 {
     std::vector<LimitUp> shares;
     for (const auto& code : allShareCodes (exchange))
         shares.push_back ({ code });
-
-    // Several threads share this work, as there are thousands of shares. Most have no limit-up, and are left out.
     market::parallelFor (shares.size(), [&] (size_t i) { shares[i].limitUpsInRow = countLimitUpsInRow (exchange, shares[i].code, day); });
     std::erase_if (shares, [] (const LimitUp& share) { return share.limitUpsInRow == 0; });
-
-    // Those with a limit-up on the most days in a row come first.
     std::ranges::stable_sort (shares, std::greater(), &LimitUp::limitUpsInRow);
     const auto quotesOfNextDay = exchange.quotesOn (codesOf (shares), market::midnightOf (day + 1));
     for (size_t i = 0; i < shares.size(); ++i)
@@ -53,25 +48,17 @@ constexpr double rounding = 0.0005;                      // a price at its limit
 
 bool isAtUpperLimit (const v1::Dyna& quote) { return quote.last > 0 && quote.last >= quote.limitUp - rounding; }
 
-// A share has closed at its upper limit, the highest price allowed on a day. Says for the table what became of it on
-// the next day, to which the quote belongs.
+// What became of a share on the day after it had closed at its upper limit, as the table tells it.
 const char* whetherAtLimitAgain (const v1::Dyna& quote)
 {
-    // It wasn't traded.
     if (quote.last <= 0)
         return "停牌";
     if (isAtUpperLimit (quote))
         return "继续涨停";
-
-    // It reached the limit again, but fell from it. A price at a limit may differ from it by `rounding`.
     if (quote.high >= quote.limitUp - rounding)
         return "涨停后打开";
-
-    // It is at the lower limit, the lowest price allowed.
     if (quote.last <= quote.limitDown + rounding)
         return "跌停";
-
-    // It never reached the upper limit.
     return "未触及涨停";
 }
 
@@ -177,13 +164,10 @@ void rankLimitUps (Library& library, const std::string&, FigureTable& table)
     listNextDay (exchange, shares, nameOfNextDay, table);
 }
 
-// Makes a table row on a limit-up: a day on which a share closed at the highest price that the exchange allows. After
-// its date come the changes to the first, the highest and the last price of the next day, in percent.
+// The date of a limit-up, and by how many percent the share moved on the next day. Null: that day is still to come.
 static FigureTable::Row rowOfLimitUp (const v1::HisQuote& limitUp, const v1::HisQuote* nextDay)
 {
     const auto date = market::dateText (limitUp.time);
-
-    // While the next day is still to come, its cells are empty.
     if (nextDay == nullptr)
         return plainRow ({ date, json::null(), json::null(), json::null() });
     const auto changeTo = [nextDay] (double price) { return orNull (100 * (price / nextDay->previousClose - 1)); };
@@ -197,11 +181,9 @@ static const v1::HisQuote* findNextDay (const std::vector<v1::HisQuote>& days, c
     return nextDay != days.end() ? &*nextDay : nullptr;
 }
 
-// A limit-up is a day on which a share closed at the highest price allowed. Tells how often the share rose on the day
-// after: "，次日上涨2次" says that it did so twice. Empty if no such day has come yet.
+// "，次日上涨2次": how often a share rose on the day after a limit-up. Empty if no such day has come.
 static std::string textOnNextDays (const std::vector<v1::HisQuote>& limitUps, const std::vector<v1::HisQuote>& days)
 {
-    // After today's limit-up, the next day is still to come.
     std::vector<v1::HisQuote> nextDays;
     for (const auto& limitUp : limitUps)
         if (const auto* nextDay = findNextDay (days, limitUp))

@@ -14,41 +14,31 @@ using market::Article;
 constexpr const char *tableOfNewest = "sd_reports", *tableOfRaisedRatings = "yb_up", *tableOfFirst = "yb_first", *poolOfPapers = "YanBaoCeLue";
 int64_t lastScheduledUpdate (Library& library) { return Pool::find (poolOfPapers)->updateTime (library); }
 
-// Finds the newest research papers up to the time `until`, as many as a table shows. They are read day by day, because
-// a whole year of them would take long.
+// The newest research papers, as many as a table shows. They are read day by day, until there are enough.
 std::vector<Article> newestPapers (const market::Articles& articles, int64_t until)
 {
     constexpr int daysOfYear = 366;
     std::vector<Article> papers;
-
-    // between() leaves out what appeared at `end` itself.
-    int64_t end = until + 1;
+    int64_t end = until + 1;                             // not included
     for (int daysRead = 0; daysRead < daysOfYear && papers.size() < maxTableRows; ++daysRead)
     {
         const int64_t begin = end - market::secondsPerDay;
         std::ranges::move (articles.between (market::Subject::research, begin, end), std::back_inserter (papers));
         end = begin;
     }
-
-    // The last day may have brought more than needed.
     papers.resize (std::min (papers.size(), maxTableRows));
     return papers;
 }
 
-// In a research paper, an analyst says whether to buy a company's share. If this rating is better than in the paper
-// before, the result names both: "增持→买入" (from "add" to "buy"). Otherwise it is empty.
+// If a research paper rates its company higher than the paper before, both ratings: "增持→买入". Otherwise an empty text.
 std::string raisedRatingOf (const Library& library, const Article& paper)
 {
     const auto dayOfFormerPaper = library.articles.dayOfLastPaper (paper.code, paper.time);
     const bool isFirstPaper = dayOfFormerPaper == 0;
     if (isFirstPaper)
         return {};
-
-    // Ratings aren't stored. They follow from what an analyst knew of the company when he wrote the paper.
     const market::AnalystView former (library.exchange, paper.code, dayOfFormerPaper), present (library.exchange, paper.code, paper.time);
-
-    // Without financial reports of the company, the former paper gave no rating.
-    if (! former.hasFinancialReport() || present.rating() <= former.rating())
+    if (! former.hasFinancialReport() || present.rating() <= former.rating())    // without a financial report, a paper gives no rating
         return {};
     return std::string (nameOf (former.rating())) + "→" + nameOf (present.rating());
 }
@@ -78,15 +68,11 @@ Selection selectRaisedRatings (const Library& library, int64_t until)
     return selection;
 }
 
-// Chooses the research papers for the table with the name `kind`. Such a paper judges a company, and says whether to
-// buy its share (the rating). The texts are what the page calls the chosen papers.
+// The papers of a table: those that raise a rating, the first ones on a company, or else the newest.
 Selection selectPapers (const Library& library, const std::string& kind, int64_t until)
 {
-    // Papers that rate their company higher than the paper before did
     if (kind == tableOfRaisedRatings)
         return selectRaisedRatings (library, until);
-
-    // Papers on companies on which there was none in the year before
     if (kind == tableOfFirst)
         return { "首次覆盖", library.articles.firstPapers (until, maxTableRows) };
     return { "研报", newestPapers (library.articles, until) };
@@ -123,8 +109,7 @@ void addFacts (const market::Exchange& exchange, const Selection& selection, std
         table.facts.push_back (shareFact (exchange, "写得最多的公司", company, std::to_string (papersOnCompany) + "篇"));
 }
 
-// For each research paper: by how many percent the share price of its company has changed since the paper appeared.
-// NaN if the share hasn't been traded since.
+// For each research paper: by how many percent the share price of the company that it is about has changed since it appeared.
 std::vector<double> priceChangesSince (const std::vector<Article>& papers, const market::Exchange& exchange)
 {
     std::vector<double> changes (papers.size());

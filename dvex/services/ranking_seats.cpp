@@ -24,11 +24,9 @@ struct Sums
     double bought = 0, sold = 0;
 };
 
-// After a day of unusual trade in a share, its largest buyers and sellers are published, the "seats". This adds up for
-// how much money they bought and sold it: all of them, or only those with a certain name.
+// For how much money a share was bought and sold, by everybody or only by those with this name.
 Sums purchasesAndSales (const ShareWithSeats& share, std::string_view name = {})
 {
-    // The money of a sale is below 0. By this, add() tells sales from purchases.
     Sums sums;
     for (const auto& seat : share.seats)
         if (name.empty() || seat.name == name)
@@ -87,11 +85,9 @@ std::string textOnUnusualTrade (const ShareWithSeats& share)
     return dayText (share.day) + "因" + share.reason + "上榜。十个席位合计" + netText (all) + "，占成交" + partOfTrade + textOnInstitutions + "。";
 }
 
-// After a day of unusual trade in a share, its largest buyers and sellers are published, the "seats". Adds two figures
-// above the table: the share that all seats together bought most of, and the one that they sold most of.
+// Adds the share that all seats together bought most of, and the share that they sold most of.
 void addMostBoughtAndSold (const Exchange& exchange, const std::vector<ListedShare>& shares, FigureTable& table)
 {
-    // `net` is negative if the seats sold more of a share than they bought.
     NamedMoney mostBought, mostSold;
     for (const auto& share : shares)
     {
@@ -101,8 +97,6 @@ void addMostBoughtAndSold (const Exchange& exchange, const std::vector<ListedSha
         if (net < mostSold.money)
             mostSold = { share.code, {}, net };
     }
-
-    // If there is no such share, its code is empty, and the page shows "--".
     table.facts.push_back (shareFact (exchange, "净买入最多", mostBought.code, moneyText (mostBought.money)));
     table.facts.push_back (shareFact (exchange, "净卖出最多", mostSold.code, moneyText (-mostSold.money)));
 }
@@ -159,12 +153,10 @@ Activities activityByTrader (const std::vector<ListedShare>& shares)
     return activities;
 }
 
-// Adds two figures above a table of shares: the largest purchase and the largest sale by one trader, with its name.
-// Such a trader is called a "seat": a broker's branch, or an institution.
+// Adds the largest purchase and the largest sale of a share by a single seat.
 void addLargestTrades (const Exchange& exchange, const std::vector<ListedShare>& shares, FigureTable& table)
 {
-    // The money of a purchase is above 0, that of a sale below.
-    NamedMoney purchase, sale;
+    NamedMoney purchase, sale;                           // with the name of the seat
     for (const auto& share : shares)
         for (const auto& seat : share.seats)
         {
@@ -173,18 +165,15 @@ void addLargestTrades (const Exchange& exchange, const std::vector<ListedShare>&
             if (seat.money < sale.money)
                 sale = { share.code, seat.name, seat.money };
         }
-
     if (purchase.money > 0)
         table.facts.push_back (shareFact (exchange, "最大一笔买入", purchase.code, purchase.name + " " + moneyText (purchase.money)));
     if (sale.money < 0)
         table.facts.push_back (shareFact (exchange, "最大一笔卖出", sale.code, sale.name + " " + moneyText (sale.money)));
 }
 
-// Adds a figure above the table: for how much more money institutions, such as funds and insurers, bought shares than
-// they sold. Beside it stands how many different shares they traded.
+// Adds how much more institutions bought than they sold, if they traded at all.
 void addInstitutions (const Activities& activities, FigureTable& table)
 {
-    // `activities` has the trades by the name of the trader. All institutions trade under the same name.
     if (! activities.contains (market::institutionSeat))
         return;
     const auto& institutions = activities.at (market::institutionSeat);
@@ -200,16 +189,13 @@ json::Value pictureOfBranches (const Activities& branches)
     return pictureOfMostBoughtAndSold ("净买入和净卖出最多的营业部", nets);
 }
 
-// Adds a figure above the table: the branch of a broker that traded the largest number of different shares. Beside it
-// stand this number, and for how much more money the branch bought shares than it sold.
+// Adds the broker's branch that traded the largest number of different shares.
 void addMostActiveBranch (const Activities& branches, FigureTable& table)
 {
     if (branches.empty())
         return;
-
-    // Each entry has the name of a branch first, and then what it traded.
-    const auto countShares = [] (const auto& branch) { return branch.second.codes.size(); };
-    const auto& [name, activity] = *std::ranges::max_element (branches, {}, countShares);
+    const auto countCodes = [] (const auto& branch) { return branch.second.codes.size(); };
+    const auto& [name, activity] = *std::ranges::max_element (branches, {}, countCodes);
     table.facts.push_back ({ "最活跃的营业部", name, std::to_string (activity.codes.size()) + "只，净额" + market::signedMoney (activity.sums.net()) });
 }
 
@@ -294,15 +280,14 @@ void listShares (const Exchange& exchange, const std::vector<ListedShare>& share
     }
 }
 
-// The table lists the shares with unusual trade on a day. Puts two figures above it: how many shares there are, with
-// the number of those that rose, and for how much more money institutions, such as funds, bought them than they sold.
+// Adds how many shares are listed, how many of them rose, and how much more institutions bought than they sold.
 void addSummary (const std::vector<ListedShare>& shares, FigureTable& table)
 {
-    const auto risingCount = std::ranges::count_if (shares, [] (const ListedShare& share) { return share.change > 0; });
+    const auto rising = std::ranges::count_if (shares, [] (const ListedShare& share) { return share.change > 0; });
     double netOfInstitutions = 0;
     for (const auto& share : shares)
         netOfInstitutions += share.institutions.net();
-    table.facts = { { "上榜", std::to_string (shares.size()) + "只", "当日上涨" + std::to_string (risingCount) + "只" },
+    table.facts = { { "上榜", std::to_string (shares.size()) + "只", "当日上涨" + std::to_string (rising) + "只" },
                     moneyFact ("机构净买入", netOfInstitutions, "全部机构席位") };
 }
 
@@ -319,14 +304,10 @@ FigureTable tableOfTraders (const ShareWithSeats& share)
     return table;
 }
 
-// Makes a table for the page of a share: the latest days on which its trade was unusual, and how its price moved after
-// each. For such a day, the largest buyers and sellers are published, the "seats".
+// A table of the latest days on which the trade in a share was unusual, and how its price moved after each.
 FigureTable tableOfPriceMoves (const std::vector<ShareWithSeats>& unusualDays, const PriceHistory& prices)
 {
     constexpr size_t rowsShown = 8;
-
-    // The columns: day, change on it, money for which the seats bought more than they sold, change on the next
-    // day, change after 5 days
     FigureTable table;
     table.title = "近一年上榜" + std::to_string (unusualDays.size()) + "次，之后的涨跌";
     table.columns = { { "日期" }, { "当日", Kind::percent }, { "席位净买入", Kind::money }, { "次日", Kind::percent }, { "5日后", Kind::percent } };
@@ -353,26 +334,19 @@ void rankUnusualTrade (Library& library, const std::string&, FigureTable& table)
     table.picture = pictureOfRisesAndFalls (exchange, newest);
 }
 
-// If the trade in a share was unusual, the exchange publishes its largest traders of the day: brokers' branches, and
-// institutions such as funds. This makes the web page that lists these traders for the newest day.
+// If the trade in a share is unusual, the exchange publishes its largest traders: brokers' branches and institutions. Lists those of the newest day.
 void rankTraders (Library& library, const std::string&, FigureTable& table)
 {
     const auto& exchange = library.exchange;
     const auto newest = newestUnusualTrade (exchange);
     const auto traders = activityByTrader (newest.shares);
-
-    // Institutions all trade under the same name, so they can't be compared with single branches.
     auto branches = traders;
     branches.erase (market::institutionSeat);
-
     listTraders (exchange, newest.shares, traders, table);
-
-    // The figures and the picture above the list.
     addInstitutions (traders, table);
     addMostActiveBranch (branches, table);
     addLargestTrades (exchange, newest.shares, table);
     table.picture = pictureOfBranches (branches);
-
     table.note = newest.note();
 }
 

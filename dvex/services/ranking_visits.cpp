@@ -12,46 +12,34 @@ namespace
 {
 struct Visit { std::string code; int64_t day; int institutions; const char* way; };
 
-// Institutions, such as funds, visit companies to learn more about them. In this simulated exchange, the visits are
-// made up. This decides whether there was one on a day, always in the same way for the same company and day.
+// Makes up whether institutions visited a company on this day. The result is always the same for a company and a day.
 std::optional<Visit> visitOn (const Library& library, const std::string& code, uint64_t hashOfCode, int64_t day)
 {
-    // An interview, a conference by telephone, a tour of the site, or a presentation of results.
     constexpr std::array ways { "特定对象调研", "电话会议", "现场参观", "业绩说明会" };
     constexpr uint64_t daysPerVisit = 150, fewestInstitutions = 3, mostInstitutions = 62;
-
-    // All that is made up follows from the market's seed. The added number gives visits random numbers of their own.
     const auto seedOfVisits = library.settings.market.seed + 0xd7;
     const auto random = market::randomBits (hashOfCode, seedOfVisits, static_cast<uint64_t> (day));
+    const auto otherBits = random >> 16, furtherBits = random >> 24;
     const bool isVisited = random % daysPerVisit == 0;
     if (! isVisited)
         return std::nullopt;
-
-    // Other bits of the same random number decide how many institutions came, and in which way.
-    const auto otherBits = random >> 16, furtherBits = random >> 24;
     const auto institutions = fewestInstitutions + otherBits % (mostInstitutions - fewestInstitutions + 1);
     return Visit { code, day, static_cast<int> (institutions), ways[furtherBits % ways.size()] };
 }
 
-// Finds the visits of institutions (such as funds) to these companies on the latest trading days, the newest first.
-// They are stored nowhere: visitOn() makes them up from the company and the day, each time the same.
+// The visits of investors to these companies on the latest trading days, the newest first. A day's visits are published after the close.
 std::vector<Visit> latestVisits (const Library& library, const std::vector<std::string>& codes, int days)
 {
-    // visitOn() needs these numbers for each day, so they are computed only once.
-    std::vector<uint64_t> hashesOfCodes;
+    std::vector<uint64_t> hashes;                        // of the codes, computed only once: the simulated visits are made up from these numbers
     for (const auto& code : codes)
-        hashesOfCodes.push_back (market::hashText (code));
-
-    // A day's visits are published after the close, so today doesn't count before that.
+        hashes.push_back (market::hashText (code));
     std::vector<Visit> visits;
     const int lastDay = market::tradingDayNumber (lastClosedDay (library.exchange)), firstDay = std::max (0, lastDay - days + 1);
     for (int day = lastDay; day >= firstDay; --day)
         for (size_t i = 0; i < codes.size(); ++i)
         {
             const auto midnight = market::midnightOf (day);
-            const auto visit = visitOn (library, codes[i], hashesOfCodes[i], midnight);
-
-            // Nobody visited a company before its shares were traded.
+            const auto visit = visitOn (library, codes[i], hashes[i], midnight);
             if (visit && library.exchange.wasListed (codes[i], midnight))
                 visits.push_back (*visit);
         }
@@ -78,38 +66,27 @@ std::vector<VisitedCompany> companiesOf (const std::vector<Visit>& visits)
     return mostVisitedFirst;
 }
 
-// Institutions, such as funds, visit companies whose shares interest them. Puts three figures above the
-// table: how many companies were visited, how many institutions came, and the company to which most came,
-// the first of `companies`.
+// Adds how many companies were visited, how many institutions came, and the most visited company, which is the first of `companies`.
 void addSummary (const market::Exchange& exchange, const std::vector<Visit>& visits, const std::vector<VisitedCompany>& companies, FigureTable& table)
 {
-    // An institution counts once for each visit.
-    int institutionCount = 0;
+    int institutions = 0;
     for (const auto& visit : visits)
-        institutionCount += visit.institutions;
-    const double institutionsPerVisit = visits.empty() ? 0 : institutionCount / static_cast<double> (visits.size());
-
-    // Without a company, the code is empty, and the page shows "--".
+        institutions += visit.institutions;
+    const double institutionsPerVisit = visits.empty() ? 0 : institutions / static_cast<double> (visits.size());
     const auto mostVisited = companies.empty() ? VisitedCompany() : companies.front();
     table.facts = { { "接待调研的公司", std::to_string (companies.size()) + "家", std::to_string (visits.size()) + "次调研" },
-                    { "来访机构", std::to_string (institutionCount) + "家次", "平均每次" + market::fixedText (institutionsPerVisit, 0) + "家" },
+                    { "来访机构", std::to_string (institutions) + "家次", "平均每次" + market::fixedText (institutionsPerVisit, 0) + "家" },
                     shareFact (exchange, "来访最多", mostVisited.code, std::to_string (mostVisited.institutions) + "家机构") };
 }
 
-// Fills the table with visits of institutions (such as funds) to companies, and how each share price has changed since.
-// `visits` has those of the last `days` trading days, the newest first.
+// Fills a table with visits of investors to companies in the last `days` trading days, and how the share prices have changed since.
 void listVisits (const market::Exchange& exchange, const std::vector<Visit>& visits, int days, FigureTable& table)
 {
     table.note += noteIfTooMany (visits.size(), "最新", "次");
     table.columns = { { "日期" }, { "机构数", Kind::number }, { "方式" }, { "至今涨跌", Kind::percent } };
     for (const auto& [code, day, institutions, way] : visits | std::views::take (maxTableRows))
-    {
-        const auto date = market::dateText (day);
-
-        // No visit is older than `days`, so older prices aren't read. Right after a visit, the change is still unknown.
-        const auto changeSinceVisit = orNull (PriceHistory (exchange, code, days).changeSince (day));
-        table.rows.push_back (rowOf (exchange, code, { date, institutions, way, changeSinceVisit }));
-    }
+        table.rows.push_back (rowOf (exchange, code, { market::dateText (day), institutions, way,
+                                                       orNull (PriceHistory (exchange, code, days).changeSince (day)) }));
 }
 
 // Fills the table with companies that institutions (such as funds) visited in the last `days` trading days, and how the
@@ -129,8 +106,7 @@ void listCompanies (const market::Exchange& exchange, const std::vector<VisitedC
 }
 }
 
-// Institutions, such as funds, visit companies to learn more about them. This makes two web pages: "dy_new" lists the
-// latest visits, and the other one lists the companies to which most institutions came.
+// Lists the latest visits of institutions to companies if the kind is "dy_new", and otherwise the companies to which most institutions came.
 void rankVisits (Library& library, const std::string& kind, FigureTable& table)
 {
     const auto& exchange = library.exchange;
@@ -138,12 +114,8 @@ void rankVisits (Library& library, const std::string& kind, FigureTable& table)
     const int days = mustListVisits ? 5 : 60;
     const auto visits = latestVisits (library, allShareCodes (exchange), days);
     const auto companies = companiesOf (visits);
-
-    // The figures and the picture above the list.
     addSummary (exchange, visits, companies, table);
     table.picture = pictureOfIndustries (exchange, "接待调研最多的行业", codesOf (companies));
-
-    // If the list is too long for the table, the functions below add that to the note.
     table.note = "近" + std::to_string (days) + "个交易日，当日收盘后公布";
     if (mustListVisits)
         listVisits (exchange, visits, days, table);
@@ -151,8 +123,7 @@ void rankVisits (Library& library, const std::string& kind, FigureTable& table)
         listCompanies (exchange, companies, days, table);
 }
 
-// Makes a table for the page of a share: when institutions, such as funds, visited its company within a year, and how
-// the price moved after each visit.
+// A table for a share's page: the visits of institutions within a year, and how the price moved after each.
 Background backgroundOfVisits (Library& library, const std::string& code)
 {
     constexpr size_t rowsShown = 10;
@@ -160,9 +131,6 @@ Background backgroundOfVisits (Library& library, const std::string& code)
     if (visits.empty())
         return {};
     const PriceHistory prices (library.exchange, code);
-
-    // The columns: day, number of institutions, way of the visit (some only telephone), change of
-    // the price after 5 days
     FigureTable table;
     table.title = "近一年接待调研" + std::to_string (visits.size()) + "次";
     table.columns = { { "日期" }, { "机构数", Kind::number }, { "方式" }, { "5日后", Kind::percent } };

@@ -45,52 +45,45 @@ void dvex::QZdata_getMedianPE (const std::string& blockShortCode, int count, Jso
     });
 }
 
-// Answers with how many shares of a company foreign investors held on each day, the newest day first. Their trade is
-// called "northbound", as it comes from Hong Kong.
+// How many shares of a company northbound investors, who trade from Hong Kong, held on each day.
 void dvex::QZdata_getHodingVol (const std::string& code, JsonCallback callback)
 {
     service::answer ("dvex::QZdata_getHodingVol", ForLog { code }, std::move (callback), [=] (Library& library)
     {
-        // The ratio is their part of the shares that can be traded, in percent.
-        const auto makeRecord = [] (const market::DayHolding& entry)
+        const auto write = [] (const market::DayHolding& entry)
         {
             return json::Object { { "unix_time", entry.day }, { "holding_vol", entry.shares }, { "holding_ratio", entry.percent } };
         };
-        return dataAnswer (json::Object { { "holdings", newestFirst (library.exchange.figures().northbound (code), makeRecord) } });
+        return dataAnswer (json::Object { { "holdings", newestFirst (library.exchange.figures().northbound (code), write) } });
     });
 }
 
-// In margin trading, investors buy shares with borrowed money. This answers with how much more they borrowed for a
-// share than they paid back on each day (the net buying), and with how much they still owed then (the balance).
+// Margin trading: what was bought on credit on each day, and the debt that was left.
 void dvex::QZdata_getMTSSWithStock (const std::string& code, JsonCallback callback)
 {
     service::answer ("dvex::QZdata_getMTSSWithStock", ForLog { code }, std::move (callback), [=] (Library& library)
     {
         // The field netMarginTradingSellAmt has a misleading name: it holds the net buying.
-        const auto makeRecord = [] (const market::DayMargin& entry)
+        return dataAnswer (newestFirst (library.exchange.figures().marginTrading (code), [] (const market::DayMargin& entry)
         {
             return json::Object { { "tdDate", market::dateText (entry.day) }, { "netMarginTradingSellAmt", entry.netBuying },
                                   { "marginTradingBalance", entry.balance } };
-        };
-        return dataAnswer (newestFirst (library.exchange.figures().marginTrading (code), makeRecord));
+        }));
     });
 }
 
-// Answers with a company's profit and income of each year: the published results (nianbao), and
-// what was forecast (yuce).
+// A company's profit (jlr) and income (zysr) of each year: the published results (nianbao) and the forecasts (yuce).
 void dvex::QZdata_getForecastData (const std::string& code, JsonCallback callback)
 {
     service::answer ("dvex::QZdata_getForecastData", ForLog { code }, std::move (callback), [=] (Library& library)
     {
-        // The keys are abbreviated Chinese: the last day of the year (sj), profit (jlr), income (zysr), day of
-        // publication (dt). A forecast names the last day of the year before the one that it is about.
-        const auto makeRecord = [] (const market::YearFigures& entry)
+        const auto write = [] (const market::YearFigures& entry)
         {
             return json::Object { { "sj", market::dateText (entry.lastDay) }, { "jlr", entry.profit }, { "zysr", entry.income },
                                   { "dt", market::dateText (entry.published) } };
         };
         const auto& figures = library.exchange.figures();
-        return json::Object { { "nianbao", newestFirst (figures.yearlyResults (code), makeRecord) },
-                              { "yuce", newestFirst (figures.forecasts (code), makeRecord) } }.text();
+        return json::Object { { "nianbao", newestFirst (figures.yearlyResults (code), write) },
+                              { "yuce", newestFirst (figures.forecasts (code), write) } }.text();
     });
 }

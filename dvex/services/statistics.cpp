@@ -20,18 +20,13 @@ bool isRising (const std::vector<v1::HisQuote>& days, size_t day)
     return market::averageClose (daysUntilThen, daysOfShortAverage) >= market::averageClose (daysUntilThen, daysOfLongAverage);
 }
 
-// Finds the days on which a share begins to rise or to fall. The last day is added, as the end of the present rise or
-// fall. Days are given by their places in the list.
+// The days on which a share begins to rise or to fall, and the last day.
 std::vector<size_t> turningDaysOf (const std::vector<v1::HisQuote>& days)
 {
-    // isRising() compares average prices. The first days only serve to form the first averages.
     std::vector<size_t> turningDays;
     for (size_t day = daysOfLongAverage; day < days.size(); ++day)
-    {
-        const bool isLastDay = day + 1 == days.size();
-        if (isLastDay || isRising (days, day) != isRising (days, day - 1))
+        if (day + 1 == days.size() || isRising (days, day) != isRising (days, day - 1))
             turningDays.push_back (day);
-    }
     return turningDays;
 }
 
@@ -94,8 +89,7 @@ json::Object resultOf (const std::string& code, const std::vector<v1::HisQuote>&
 }
 }
 
-// Answers with what somebody would have gained who held a share only while it was rising, by its average price of some
-// days. Only shares have such figures, not indices.
+// Answers with what somebody would have gained who held a share only while it was rising.
 void dvex::QZdata_getLiShiShouYiTongJi (const std::string& code, JsonCallback callback)
 {
     using namespace service;
@@ -103,20 +97,13 @@ void dvex::QZdata_getLiShiShouYiTongJi (const std::string& code, JsonCallback ca
     {
         const auto* security = library.exchange.find (code);
         const bool isShare = security != nullptr && security->type == market::securityTypes::share;
-
-        // Reads the latest days, today included. When a company pays a dividend, the price of its share drops:
-        // `forward` lowers all older prices, too, so that this doesn't look like a loss.
         constexpr size_t mostDays = 1200;
         const auto end = library.exchange.now() + market::secondsPerDay;
         std::vector<v1::HisQuote> days;
         if (isShare)
             days = library.exchange.dayBars (security->code, mostDays, end, market::Adjustment::forward);
-
-        // "没有数据": there are no data.
         if (days.empty())
             return json::Object { { "msg", "没有数据" }, { "state", false } }.text();
-
-        // The program expects a list, here with a single result.
         const json::Object data { { "list", json::Array().add (resultOf (security->code, days)) } };
         return json::Object { { "msg", "成功" }, { "state", true }, { "data", data } }.text();
     });

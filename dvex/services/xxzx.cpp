@@ -8,13 +8,10 @@ namespace
 {
 service::Feed messages { "xxzx" };
 
-// A notice is a short message to the user, which can lead to an article. Finds the id of the newest article that suits
-// its type: for 公告, an announcement by a company; for all others, an article on sectors, which are groups of shares.
+// The id of the newest article that a notice of this type can open: an announcement for 公告, or else an article on sectors.
 std::string newestArticleFor (const service::Library& library, const std::string& noticeType)
 {
     const auto subject = noticeType == "公告" ? market::Subject::announcement : market::Subject::sectors;
-
-    // The articles are sorted, the newest first: takes one, from place 0 on.
     const auto newest = library.articles.latest (subject, 0, 1).articles;
     return newest.empty() ? std::string() : newest[0].id;
 }

@@ -50,15 +50,11 @@ UserLists<Combination>& savedCombinations()
     return instance;
 }
 
-// Makes a key for a new combination, a search for shares that the user saves. The key is the present time in
-// milliseconds, or a little later: it has to be larger than all keys before it, so that each is different.
+// A key for a new combination: the present time in milliseconds, or a later one if a combination already has it.
 std::string newKey (const Combinations& combinations)
 {
-    // The clock only counts seconds, so two keys of the same second would be equal.
     static int64_t lastKey = 0;
     int64_t key = std::max (lastKey + 1, secondsNow() * 1000);
-
-    // `lastKey` doesn't know the keys from before this start of the program.
     for (const auto& combination : combinations)
         key = std::max<int64_t> (key, std::atoll (combination.key.c_str()) + 1);
     lastKey = key;
@@ -87,11 +83,9 @@ void announce (const std::string& userId, const Combination& combination, NodeEv
     changes.pushToSubscribers ({ userId }, message);
 }
 
-// A user wants to save or delete a combination, which is a search for shares that he has given a name. If that can't be
-// done, this answer tells him why.
+// Tells the program why a change wasn't made, in words for the user.
 std::string refusalFor (ChangeResult reason)
 {
-    // "Please sign in first", "The name must not be empty", "There is no such combination", "This name exists already"
     const std::map<ChangeResult, const char*> messages { { notSignedIn, "请先登录" }, { invalidName, "组合名称不能为空" },
                                                          { notFound, "没有这个组合" }, { nameTaken, "该组合名称已存在" } };
     return refusal (reason, messages.at (reason));
@@ -172,20 +166,16 @@ const Command elsewhere { "elsewhere combination", "<name> [<signals> [<ranges>]
     return json::Object { { "userid", userId }, { "key", combination.key } };
 } };
 
-// Finds the codes of all shares in some blocks. A block is a group of shares, such as an industry. A share that is in
-// several of them is listed once.
+// The codes of all shares in these blocks, each of them once.
 std::vector<std::string> membersOf (const market::Exchange& exchange, const std::string& blockIds)
 {
     std::vector<std::string> codes;
-    std::unordered_set<std::string> knownCodes;
+    std::unordered_set<std::string> known;
     for (const auto& id : runtime::split (blockIds, ","))
         if (const auto* block = exchange.findBlock (id))
             for (const auto& code : block->members)
-            {
-                const bool isNew = knownCodes.insert (code).second;
-                if (isNew)
+                if (known.insert (code).second)
                     codes.push_back (code);
-            }
     return codes;
 }
 

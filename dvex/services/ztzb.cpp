@@ -63,9 +63,7 @@ public:
         : path (nodePath), findNew (functionForNew),
           feed (name, [this] (service::Library& library, const service::Arguments&, service::CheckTimes) { pushNew (library); }) {}
 
-    // Answers the program with today's limit-ups, which are shares that have reached the highest price allowed
-    // on a day, or with the groups of shares that they belong to. Later messages ("pushes") bring only what is
-    // new since this answer.
+    // Sends the program records of today's limit-ups, the shares that reached the highest price allowed. Later pushes bring only what is new.
     void sendAll (const char* request, JsonCallback callback)
     {
         service::answer (request, service::Arguments(), std::move (callback), [this] (service::Library& library)

@@ -23,16 +23,12 @@ WatchList& findOrAdd (WatchLists& lists, const std::string& name)
     return list != lists.end() ? *list : lists.emplace_back (WatchList { name, {} });
 }
 
-// A watch list holds shares that a user follows. These are the lists that the sample account has at first, with which
-// one can try the program. One of them is long.
+// The watch lists that the sample account has at first. One of them is long.
 WatchLists makeSamples (Library& library)
 {
-    // SH600000 is a share, so these are the codes of all shares.
     constexpr size_t longLength = 200;
     auto manyShares = library.exchange.codesOfSameKind ("SH600000");
     manyShares.resize (std::min (manyShares.size(), longLength));
-
-    // The names: "own choice", which is the standard list of each user, "long term" and "to observe"
     return { { "自选股", { "SH600000", "SZ000001", "SH600519" } }, { "长线", { "SZ000002" } }, { "观察", std::move (manyShares) } };
 }
 
@@ -103,7 +99,7 @@ const Command elsewhere { "elsewhere group", "<name> [codes]", "another device s
 }
 }
 
-// Finds the codes of the shares that a user follows. They are in his standard watch list, 自选股 ("own choice").
+// The codes in the standard watch list of a user, 自选股.
 std::vector<std::string> service::watchListOf (Library& library, const std::string& userId)
 {
     auto lists = savedWatchLists().read (library, userId);
@@ -171,11 +167,9 @@ void cloudWatchLists::rename (const std::string& userId, const std::string& enco
     });
 }
 
-// Replaces the shares in a watch list of the user. If he has no list of this name, he gets one.
+// Replaces the codes in a watch list of the user. If he has no list of this name, he gets one.
 void cloudWatchLists::replace (const std::string& userId, const std::string& rawName, const std::vector<std::string>& codes, JsonCallback callback)
 {
-    // changeWatchLists() decodes the name ("%20" is a blank), lets the function change the user's lists, and saves
-    // them. The joined codes are only for the log.
     changeWatchLists ("zxg::replace", { userId, rawName, runtime::joined (codes, ",") }, std::move (callback),
                       [codes] (WatchLists& listsOfUser, const std::string& decodedName)
     {

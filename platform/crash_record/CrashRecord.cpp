@@ -78,11 +78,9 @@ int createRecordFile()
     return open (path.text, O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600);
 }
 
-// Adds to the record of a crash where each library lies in memory. The record names the calls that led to the crash
-// only by their addresses, and with this list, a developer can find out later which functions they were.
+// Where each library lies in memory: with this list, the addresses of the calls can be read later.
 void writeMemoryMap (int record)
 {
-    // The system offers the list as a file, which is copied piece by piece.
     const int map = open ("/proc/self/maps", O_RDONLY | O_CLOEXEC);
     char buffer[4096];
     ssize_t length = read (map, buffer, sizeof (buffer));
@@ -91,29 +89,22 @@ void writeMemoryMap (int record)
     close (map);
 }
 
-// Writes a file that helps developers to find the cause of a crash. This runs in a signal handler, where the program
-// must not allocate memory, so all texts have a fixed size.
+// Writes the record of a crash: the signal, the calls and the memory map. This runs in a signal handler, which may not allocate memory.
 void writeRecord (int signal, int code)
 {
     const int record = createRecordFile();
     if (record < 0)
         return;
-
-    // The code is negative if a program has sent the signal. That doesn't matter here, so the sign is left out.
     FixedText reason;
     reason.add ("signal ");
     reason.addNumber (signal);
     reason.add (" code ");
-    reason.addNumber (std::abs (code));
+    reason.addNumber (std::abs (code));                  // negative if a program has sent the signal, which doesn't matter here
     reason.add ("\n");
     reason.add (versionLine);
     writeText (record, reason.text);
-
-    // The function calls that led to the crash, the latest one first.
-    constexpr int mostCalls = 64;
-    void* calls[mostCalls];
-    const int callCount = backtrace (calls, mostCalls);
-    backtrace_symbols_fd (calls, callCount, record);
+    void* calls[64];
+    backtrace_symbols_fd (calls, backtrace (calls, 64), record);
     writeText (record, "\n");
     writeMemoryMap (record);
     close (record);
@@ -159,20 +150,14 @@ static void catchCrashes()
         sigaction (signal, &action, nullptr);
 }
 
-// From now on, a crash of the program leaves a file in the folder "dump", which helps developers to find the cause.
+// From now on, a crash writes a record of what happened into the folder dump.
 void installCrashRecord (int build, const juce::String& version)
 {
     const auto folder = juce::File::getCurrentWorkingDirectory().getChildFile ("dump");
     folder.createDirectory();
     removeOldRecords (folder);
-
-    // A crashed program can't allocate memory any more. So the beginning of the file's path, and the line with the
-    // version, are prepared now, in buffers of fixed size.
     (folder.getFullPathName() + "/dump_" + juce::String (build) + "-").copyToUTF8 (pathStart, sizeof (pathStart));
     ("version " + version + "\n").copyToUTF8 (versionLine, sizeof (versionLine));
-
-    // The record also lists the function calls that led to the crash. The library that finds them is loaded now,
-    // because a crashed program can't do that, either.
     prepareBacktrace();
     catchCrashes();
 }

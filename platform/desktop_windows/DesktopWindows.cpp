@@ -50,31 +50,23 @@ Window findFrame (Window window)
     return parent == 0 || isDesktop (parent) ? window : findFrame (parent);
 }
 
-// A dialog has opened that the user must answer before he can go on with an open menu or call-out, which is a small
-// window with an arrow. This puts such menus and call-outs below the dialog.
+// Puts the menus and call-outs that wait for a dialog below it.
 void putWaitingMenusBelow (Window dialog)
 {
-    // The window manager has put the dialog into a frame. X can put a menu only below this frame.
     XWindowChanges belowDialog { .sibling = findFrame (dialog), .stack_mode = Below };
-
-    // A "peer" is the toolkit's object for a window on the desktop.
     for (int i = juce::ComponentPeer::getNumPeers(); --i >= 0;)
     {
         auto* peer = juce::ComponentPeer::getPeer (i);
-        const bool isWaitingMenu = isPopUp (*peer) && peer->getComponent().isCurrentlyBlockedByAnotherModalComponent();
-        if (isWaitingMenu)
+        if (isPopUp (*peer) && peer->getComponent().isCurrentlyBlockedByAnotherModalComponent())
             XConfigureWindow (getDisplay(), getWindow (*peer), CWSibling | CWStackMode, &belowDialog);
     }
 }
 
-// A window has come forward, and may now cover its own dialogs. This puts them above it again.
 void putDialogsAbove (Window owner)
 {
-    // The foremost dialog comes first. Each of the others lands right above the window, and so below those before it.
-    // By this, they keep their order.
     for (const auto window : getWindowsFrontToBack())
         if (window != owner && belongsTo (window, owner))
-            putDirectlyAbove (window, owner);
+            putDirectlyAbove (window, owner);            // each lands below the dialogs put there before: they keep their order
 }
 
 bool isMouseOnWindowEdge()
@@ -97,14 +89,10 @@ struct DesktopWindows::Interceptor
 
     ~Interceptor() { instance = nullptr; }
 
-    // The toolkit calls this to show a window, a menu or a tip. It replaces XMapWindow, the function of X for that.
+    // Shows a window, menu or tip when the toolkit asks for that.
     void show (Window window)
     {
-        // A "peer" is the toolkit's object for a window on the desktop.
         auto* peer = findPeer (window);
-
-        // Menus and tips are "pop-ups", and just appear. An ordinary window may have to stay hidden, or to come back
-        // from being minimised.
         const bool isOrdinaryWindow = peer != nullptr && ! isPopUp (*peer);
         if (! isOrdinaryWindow)
             XMapWindow (getDisplay(), window);
@@ -165,11 +153,9 @@ struct DesktopWindows::Interceptor
 
     void hide (Window window) { close (window, XUnmapWindow); }
 
-    // Closes a window. If it has the keyboard, which means that it gets what the user types, another window gets the
-    // keyboard. The function `unmapOrDestroy` of X either hides the window or deletes it.
+    // Closes a window. If it has the keyboard, another window gets that.
     void close (Window window, int (*unmapOrDestroy) (::Display*, Window))
     {
-        // The next window must be found while this one still exists, because the choice depends on it.
         const bool hadKeyboard = hasKeyboard (window);
         const Window nextWindow = hadKeyboard ? findNextActiveWindow (window) : 0;
         unmapOrDestroy (getDisplay(), window);
@@ -177,14 +163,10 @@ struct DesktopWindows::Interceptor
             giveKeyboardTo (nextWindow);
     }
 
-    // A window has closed that had the keyboard, which means that it got what the user types. This gives the keyboard
-    // to another window. 0 leaves it to the window manager which one gets it.
+    // Gives the keyboard to a window, or to none (0). A minimised window isn't brought back for that.
     void giveKeyboardTo (Window window)
     {
-        // The window gets the keyboard a moment later. Until then, hasKeyboard() knows by this that it will.
         windowGettingKeyboard = window;
-
-        // activate() would also bring a minimised window back to the screen.
         if (window != 0 && ! isMinimised (window))
             activate (window);
     }
@@ -225,16 +207,10 @@ struct DesktopWindows::Interceptor
     // The toolkit's request names the time of the last key press only while the user works in another program.
     static bool isOtherProgramInUse (const XClientMessageEvent& request) { return request.data.l[1] != CurrentTime; }
 
-    // X reports by events what the user does, and what happens to the program's windows. Each event comes here before
-    // the toolkit handles it.
+    // Follows what the user, the window manager and the desktop do.
     void eventArrived (const XEvent& event)
     {
-        // The desktop also reports what happens to the windows on it. Then `window` is the desktop, and the event names
-        // the other window separately.
         const auto window = event.xany.window;
-
-        // MapNotify: a window has appeared. ConfigureNotify: it has another place or size. PropertyNotify: it has
-        // another state, such as "minimised". FocusIn: it gets what the user types.
         switch (event.type)
         {
             case ButtonPress:
@@ -254,25 +230,21 @@ struct DesktopWindows::Interceptor
         windowKeys.keyboardArrived (window, dialogOwners.getLastUsedWindow());
     }
 
-    // The user has pressed or released a mouse button, or turned the wheel, which X reports as a button, too.
+    // The user has pressed or released a mouse button, or turned the wheel.
     void buttonChanged (const XButtonEvent& button)
     {
-        // A menu ignores clicks while the mouse seems to be on its way to a submenu. This makes it accept the click.
         if (! DoubleClicks::isWheel (button))
-            MenuMouse::letMenuAcceptClick (button.window);
+            MenuMouse::letMenuAcceptClick (button.window);   // or else a menu ignores the click while the mouse is on its way to a submenu
         if (button.type == ButtonPress)
             userActedIn (button.window, button.time);
     }
 
-    // The user has pressed or released a key in one of the program's windows.
+    // The user has pressed or released a key. Each press also tells whether Ctrl, Shift and Alt are held, in case the toolkit has missed that.
     void keyChanged (const XKeyEvent& key)
     {
         windowKeys.noteKey (key);
         if (key.type == keyRelease)
             return;
-
-        // If the user has released Ctrl, Shift or Alt in another program, the toolkit doesn't know. Each press tells
-        // which of them are held.
         WindowKeys::updateModifiers (key);
         userActedIn (key.window, key.time);
     }
@@ -295,11 +267,9 @@ struct DesktopWindows::Interceptor
             dialogOwners.windowUsed (getWindow (*peer));
     }
 
-    // Corrects where the mouse is within a window, according to an event. While the window opens or is resized, this
-    // place (`x` and `y`) is wrong, but the place on the screen (`x_root` and `y_root`) is right.
+    // While a window opens or is resized, events name a wrong place of the mouse in it. So this computes it from the place on the screen.
     static void correctPlaceOfMouse (auto& event)
     {
-        // A "peer" is the toolkit's object for a window, and knows where the window is.
         if (auto* peer = findPeer (event.window))
         {
             const auto place = peer->globalToLocal (juce::Point (event.x_root, event.y_root));
@@ -308,16 +278,12 @@ struct DesktopWindows::Interceptor
         }
     }
 
-    // Whether an event is an outdated mouse move: the user resizes a window, and the mouse has already moved on. Such
-    // moves are left out, or else the window would go on changing its size for seconds after the mouse has stopped.
+    // Whether a mouse move that resizes a window is outdated, because another one in the same window, with the same buttons held, comes next.
     static bool isOutdatedMove (::Display* display, const XEvent& event)
     {
         const bool resizesWindow = event.type == MotionNotify && isMouseOnWindowEdge();
         if (! resizesWindow || XEventsQueued (display, QueuedAfterReading) == 0)
             return false;
-
-        // Looks at the next event, but leaves it in the queue. `state` holds the pressed
-        // buttons, and keys such as Shift.
         XEvent next;
         XPeekEvent (display, &next);
         return next.type == MotionNotify && next.xmotion.window == event.xmotion.window && next.xmotion.state == event.xmotion.state;
@@ -347,15 +313,10 @@ struct DesktopWindows::Interceptor
         updateMinimised (window);
     }
 
-    // X keeps "properties" of each window and of the desktop. One of them has changed, usually because the window
-    // manager, which arranges the windows of all programs, has done something.
+    // Follows a change that the window manager has made to a window or to the desktop.
     void propertyChanged (Window window, Atom property)
     {
-        // X has a number for each name, called an atom.
         const auto is = [property] (const char* name) { return property == XInternAtom (getDisplay(), name, False); };
-
-        // In this order, the names stand for the part of the screen that the desktop's panels leave free, the window
-        // that the user works in, the order of all windows, and the state of a window, such as "minimised".
         if (is ("_NET_WORKAREA"))
             windowPlaces.screensChanged();
         else if (is ("_NET_ACTIVE_WINDOW"))
@@ -375,14 +336,10 @@ struct DesktopWindows::Interceptor
         juce::MessageManager::callAsync (&closeMenusOverOtherProgram);
     }
 
-    // If the user has gone on to another program, this closes the menus that he has left open. The toolkit itself would
-    // only close them when the mouse passes over them.
+    // When the user has gone on to another program, the toolkit would leave its menus open until the mouse passes over them.
     static void closeMenusOverOtherProgram()
     {
-        // The active window is the one that the user works in. 0 means that there is none, or that it isn't known.
         const auto activeWindow = getActiveWindow().value_or (0);
-
-        // The toolkit only has a peer, an object for a window, if the window belongs to this program.
         if (activeWindow != 0 && findPeer (activeWindow) == nullptr)
             juce::PopupMenu::dismissAllActiveMenus();
     }
@@ -405,15 +362,12 @@ struct DesktopWindows::Interceptor
         });
     }
 
-    // Makes the toolkit check where a window is and whether it is minimised. The toolkit does so when a certain event
-    // arrives, so this makes up such an event.
+    // Makes the toolkit check where a window is and whether it is minimised.
     static void makeToolkitCheckWindow (Window window)
     {
         constexpr int eventThatMakesToolkitCheck = GravityNotify;
         XEvent event {};
         event.xany = { .type = eventThatMakesToolkitCheck, .display = getDisplay(), .window = window };
-
-        // It becomes the next event that the toolkit reads.
         XPutBackEvent (getDisplay(), &event);
     }
 

@@ -16,11 +16,9 @@ static bool isFileDialogOnScreen (Window window)
     return isFileDialog (window) && std::ranges::count (getWindowsFrontToBack(), window) != 0 && ! isMinimised (window);
 }
 
-// Finds the window above which a dialog should lie. That is the given window or, if the desktop's file dialog was
-// opened from it, the file dialog.
+// The file dialog that was opened from a window, or else the window itself.
 static Window findFileDialogOr (Window window)
 {
-    // The owner of a dialog is the window from which it was opened.
     for (const auto other : getWindowsFrontToBack())
         if (getOwner (other) == window && isFileDialogOnScreen (other))
             return other;
@@ -33,13 +31,11 @@ void DialogOwners::windowUsed (Window window)
     windowsInOrderOfUse.push_back (window);
 }
 
-// Returns the window of this program that the user was in last, or 0 if there is none.
+// The window that the user was in last, of those that are still open and take keys; 0: there is none.
 Window DialogOwners::getLastUsedWindow()
 {
-    // Forgets windows that have closed, and those in which the user can't type.
     std::erase_if (windowsInOrderOfUse, [] (Window window)
     {
-        // A "peer" is the toolkit's object for a window on the desktop. A closed window has none, or is invisible.
         auto* peer = findPeer (window);
         return peer == nullptr || ! peer->getComponent().isVisible() || ! takesKeys (*peer);
     });
@@ -84,26 +80,21 @@ bool DialogOwners::shouldLieAbove (juce::ComponentPeer& dialog, juce::ComponentP
     return wasOpenedFromOther || wouldLoginHideDialog;
 }
 
-// Returns the program's open windows, the foremost one first. A "peer" is the toolkit's object for a window.
+// The program's open windows, those that always stay on top first.
 static std::vector<juce::ComponentPeer*> getOpenWindowsFrontToBack()
 {
-    // The toolkit has the foremost window at the end of its list.
     const auto& desktop = juce::Desktop::getInstance();
     std::vector<juce::ComponentPeer*> windows;
     for (int i = desktop.getNumComponents(); --i >= 0;)
         if (auto* window = desktop.getComponent (i)->getPeer(); window != nullptr && isOpenWindow (*window))
             windows.push_back (window);
-
-    // Windows that always stay on top lie in front of all others. Apart from that, the order stays the same.
     std::ranges::stable_partition (windows, [] (auto* window) { return window->getComponent().isAlwaysOnTop(); });
     return windows;
 }
 
-// Finds the owner for a dialog: the window above which the dialog always lies, and with which it is minimised.
-// Returns 0 if there is none.
+// The foremost window above which a dialog should lie, or the file dialog that was opened from that window; 0: there is none.
 Window DialogOwners::findOwner (juce::ComponentPeer& dialog)
 {
-    // If the desktop's file dialog was opened from the window that is found, the file dialog becomes the owner instead.
     for (auto* window : getOpenWindowsFrontToBack())
         if (shouldLieAbove (dialog, *window))
             return findFileDialogOr (getWindow (*window));
@@ -172,11 +163,9 @@ static bool needsNewOwner (juce::ComponentPeer& dialog)
     return isPlainOwnerMinimised && isMinimised (window);
 }
 
-// Brings a dialog to the front, and back to the screen if it is minimised.
+// Shows a dialog again. Some window managers do so only after the program itself has asked to minimise the dialog.
 static void bringBack (Window dialog)
 {
-    // Some window managers only bring a dialog back if the program itself has asked to minimise it. So this asks for
-    // that, although the dialog is minimised already.
     if (isMinimised (dialog))
         XIconifyWindow (getDisplay(), dialog, DefaultScreen (getDisplay()));
     activate (dialog);
@@ -192,16 +181,14 @@ void DialogOwners::replaceOwner (juce::ComponentPeer& dialog)
     bringBack (getWindow (dialog));
 }
 
-// Finds the foremost window of this program that lies in front of another one, and may cover it. The other window's own
-// dialogs don't count, since they belong in front of it. Returns 0 if there is none.
+// The foremost window of the program that lies in front of this one, apart from its own dialogs; 0: there is none.
 static Window findWindowInFrontOf (Window window)
 {
-    // The list has the windows of all programs.
     const auto frontToBack = getWindowsFrontToBack();
-    const auto placeOfWindow = std::ranges::find (frontToBack, window);
-    if (placeOfWindow == frontToBack.end())
+    const auto place = std::ranges::find (frontToBack, window);
+    if (place == frontToBack.end())
         return 0;
-    for (auto other = frontToBack.begin(); other != placeOfWindow; ++other)
+    for (auto other = frontToBack.begin(); other != place; ++other)
         if (isOfThisProgram (*other) && ! isMinimised (*other) && ! belongsTo (*other, window))
             return *other;
     return 0;
@@ -225,14 +212,10 @@ void DialogOwners::updateOwners()
     }
 }
 
-// Keeps the login window above the program's other windows.
+// Keeps the login window above the program's other windows, unless one of them must be answered first.
 void DialogOwners::keepLoginInFront() const
 {
-    // A "peer" is the toolkit's object for a window on the desktop.
-    const bool isLoginVisible = loginWindow != nullptr && loginWindow->isVisible();
-    const auto* peer = isLoginVisible ? loginWindow->getPeer() : nullptr;
-
-    // If the user must answer another window first, that one may lie above the login.
+    const auto* peer = loginWindow != nullptr && loginWindow->isVisible() ? loginWindow->getPeer() : nullptr;
     if (peer == nullptr || loginWindow->isCurrentlyBlockedByAnotherModalComponent())
         return;
     const auto login = getWindow (*peer), windowInFront = findWindowInFrontOf (login);
@@ -248,8 +231,7 @@ bool DialogOwners::mayGetKeyboard (Window window)
 
 static bool isOnScreen (Window window) { return getMapState (window) == IsViewable && ! isMinimised (window); }
 
-// A window is about to close that has the keyboard, which means that it gets what the user types. This finds the window
-// of the program that gets the keyboard next. 0: there is none.
+// The foremost window that may get the keyboard when another one closes; 0: there is none, or another program is in front of it.
 Window DialogOwners::findNextActiveWindow (Window closingWindow)
 {
     for (const auto window : getWindowsFrontToBack())
@@ -259,9 +241,6 @@ Window DialogOwners::findNextActiveWindow (Window closingWindow)
         const bool isOwnWindow = isOfThisProgram (window);
         if (isOwnWindow && mayGetKeyboard (window))
             return window;
-
-        // Another program lies in front of the remaining windows, so none of them should get the keyboard. What always
-        // stays on top, such as a panel of the desktop, doesn't count.
         if (! isOwnWindow && ! staysOnTop (window))
             return 0;
     }

@@ -10,11 +10,9 @@ namespace platform
 class DoubleClicks
 {
 public:
-    // Two clicks only count as a double click if the second one comes soon enough. Users with slow hands can set a
-    // longer time for this on their desktop. The toolkit has a time of its own, so this tells it that of the user.
+    // Takes over the time for a double click that the user has set for his desktop: slow hands need a longer one than the toolkit's own.
     static void useTimeSetForDesktop()
     {
-        // 0 means that no time is set.
         const int milliseconds = readDesktopSetting ("Net/DoubleClickTime");
         if (milliseconds > 0)
             juce::MouseEvent::setDoubleClickTimeout (milliseconds);
@@ -66,30 +64,22 @@ private:
         return { x, y };
     }
 
-    // Notes a click, so that the next one can be recognised as the second half of a double click.
+    // Notes a click, also in a property of the screen, where the process that shows the web pages reads it.
     void noteClick (const XButtonEvent& click)
     {
         latestClick = click;
-
-        // Another process shows the web pages, and reads time and place of the click from this property of the screen.
         const auto x = static_cast<unsigned long> (click.x_root), y = static_cast<unsigned long> (click.y_root);
         setWindowProperty (DefaultRootWindow (getDisplay()), pressProperty, XA_CARDINAL, { click.time, x, y });
     }
 
-    // Whether a click is the second one of a double click: it follows soon after the latest one, with the same button
-    // and at the same place.
+    // Whether a click follows soon after the latest one, with the same button and at the same place. Turns of the wheel are no clicks.
     bool repeatsLatestClick (const XButtonEvent& click) const
     {
-        // The mouse may move by some pixels between the two clicks. The toolkit allows as many.
-        constexpr int largestDistance = 7;
+        constexpr int largestDistance = 7;               // pixels between the two clicks, as in the toolkit
         const bool isNear = std::abs (click.x_root - latestClick.x_root) <= largestDistance
                             && std::abs (click.y_root - latestClick.y_root) <= largestDistance;
-
-        // X11 counts milliseconds in 32 bits, and begins again at 0 after 50 days. In 32 bits, the difference is right.
         const auto timeBetween = static_cast<uint32_t> (click.time - latestClick.time);
         const bool isSoon = timeBetween < static_cast<uint32_t> (juce::MouseEvent::getDoubleClickTimeout());
-
-        // X11 also reports turns of the mouse wheel as clicks. These don't count.
         return ! isWheel (click) && click.button == latestClick.button && isNear && isSoon;
     }
 

@@ -28,11 +28,9 @@ void MinimisedWindows::keepInFrontOfReturningWindows (juce::Component& window)
         formerFrontWindow = &window;
 }
 
-// Finds the foremost of the program's windows that may get the keyboard, which means that it gets what the user types.
-// Null: there is none.
+// The foremost of the program's windows that may get the keyboard. Null: there is none.
 static juce::Component* findFrontWindow (DialogOwners& owners)
 {
-    // The list has the windows of all programs. Only this program's windows have a peer, an object of the toolkit.
     for (const auto window : getWindowsFrontToBack())
         if (auto* peer = findPeer (window); peer != nullptr && owners.mayGetKeyboard (window))
             return &peer->getComponent();

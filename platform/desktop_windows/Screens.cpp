@@ -8,17 +8,13 @@
 namespace platform
 {
 
-// Finds out again which screens there are, and how large they are. The toolkit itself looks only once, but the user may
-// connect another screen at any time.
+// Reads again which screens there are and how large. The toolkit itself looks only once.
 void refreshScreens()
 {
-    // The toolkit hands out its list of screens only for reading.
     auto& screens = const_cast<juce::Displays&> (juce::Desktop::getInstance().getDisplays());
     screens.refresh();
-
-    // Without this number, the toolkit would paint 100 times a second, more than most screens can show.
     for (auto& screen : screens.displays)
-        screen.verticalFrequencyHz = 60;
+        screen.verticalFrequencyHz = 60;                 // the toolkit would paint 100 times a second, more than most can show
 }
 
 static juce::Component::SafePointer<juce::Component> mainWindow;
@@ -38,15 +34,12 @@ juce::Rectangle<int> fromPixels (juce::Rectangle<int> area)
     return (area.toFloat() / juce::Desktop::getInstance().getGlobalScaleFactor()).toNearestInt();
 }
 
-// Converts an area from the desktop's units to pixels. If the desktop enlarges everything, a unit is more than a pixel.
+// Converts an area from the desktop's units to pixels. If the desktop enlarges everything, a unit is more than one pixel.
 static juce::Rectangle<int> toPixels (juce::Rectangle<double> area, double desktopWidthInUnits)
 {
-    // X knows how many pixels the whole desktop has. It calls the desktop the "root window".
-    XWindowAttributes desktopInPixels {};
-    XGetWindowAttributes (getDisplay(), DefaultRootWindow (getDisplay()), &desktopInPixels);
-
-    // The width in units is 0 if the desktop doesn't tell it. Then a unit counts as one pixel.
-    const double pixelsPerUnit = desktopWidthInUnits > 0 ? std::max (1.0, desktopInPixels.width / desktopWidthInUnits) : 1;
+    XWindowAttributes sizeInPixels {};
+    XGetWindowAttributes (getDisplay(), DefaultRootWindow (getDisplay()), &sizeInPixels);
+    const double pixelsPerUnit = desktopWidthInUnits > 0 ? std::max (1.0, sizeInPixels.width / desktopWidthInUnits) : 1;
     return (area * pixelsPerUnit).toNearestInt();
 }
 
@@ -73,15 +66,12 @@ static juce::Rectangle<int> getFreePixels()
     return isPartInPixels ? freePart.toNearestInt() : toPixels (freePart, desktopInUnits.getWidth());
 }
 
-// Returns the part of the screen that windows may cover. The desktop's panels, such as the taskbar, take up the rest.
-// If there are several screens, the one with the main window counts.
+// The part of the main screen that the desktop's panels leave free.
 juce::Rectangle<int> getWorkArea()
 {
     const auto* screen = getMainScreen();
     if (screen == nullptr)
         return {};
-
-    // The free part is empty if the desktop doesn't tell it.
     const auto freePart = screen->totalArea.getIntersection (fromPixels (getFreePixels()));
     return freePart.isEmpty() ? screen->totalArea : freePart;
 }
@@ -123,13 +113,11 @@ static double getTextScale()
     return std::max (1.0, std::round (scale / scaleStep) * scaleStep);
 }
 
-// Returns how many times larger than usual a window of this size can be shown and still fit a screen.
+// How much a window of this size can be enlarged until it fills a screen, in steps of a quarter.
 static double getLargestScale (const juce::Displays::Display& screen, int width, int height)
 {
-    const auto screenSize = screen.totalArea.toDouble();
-    const double largestScale = std::min (screenSize.getWidth() / width, screenSize.getHeight() / height);
-
-    // Only steps of a quarter (`scaleStep`) are used, because lines would look uneven at scales between them.
+    const auto size = screen.totalArea.toDouble();
+    const double largestScale = std::min (size.getWidth() / width, size.getHeight() / height);
     return std::floor (largestScale / scaleStep) * scaleStep;
 }
 
@@ -140,8 +128,7 @@ static void useOneScaleForAllScreens()
     refreshScreens();
 }
 
-// Enlarges the program's windows as much as the desktop enlarges texts. But the main window must still fit each screen,
-// at least when the user has made it as small as he can.
+// Enlarges the program's windows as the desktop enlarges texts, but only as far as the main window's smallest size still fits each screen.
 void setScaleOfWindows (int smallestWidth, int smallestHeight)
 {
     useOneScaleForAllScreens();
@@ -150,15 +137,11 @@ void setScaleOfWindows (int smallestWidth, int smallestHeight)
     for (const auto& screen : desktop.getDisplays().displays)
     {
         const double largestScale = getLargestScale (screen, smallestWidth, smallestHeight);
-
-        // A screen that is too small even without enlargement doesn't count.
         const bool fitsScreen = largestScale >= 1;
-        if (fitsScreen)
+        if (fitsScreen)                                  // a screen that is too small even without enlargement doesn't count
             scale = std::min (scale, largestScale);
     }
     desktop.setGlobalScaleFactor (static_cast<float> (scale));
-
-    // With a new scale, the toolkit makes its list of screens anew, and loses what refreshScreens() has set there.
     refreshScreens();
 }
 

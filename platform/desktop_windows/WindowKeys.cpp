@@ -71,11 +71,9 @@ void WindowKeys::ensureCallOutGetsKeys (Window opener)
     XSetInputFocus (getDisplay(), callOut, RevertToParent, CurrentTime);
 }
 
-// The keyboard has gone from one window of the program to another. This tells the former window, while the toolkit
-// still knows which component in it had the keyboard.
+// Tells the former window that it has lost the keyboard to a new one, while the toolkit still knows which component had it.
 void WindowKeys::tellFormerWindow (Window newWindow)
 {
-    // A "peer" is the toolkit's object for a window.
     const auto* newPeer = findPeer (newWindow);
     const auto* focused = juce::Component::getCurrentlyFocusedComponent();
     auto* formerPeer = focused != nullptr ? focused->getPeer() : nullptr;
@@ -91,11 +89,9 @@ static juce::ComponentPeer* findWaitingDialog()
     return dialog != nullptr && ! isPopUp (*dialog) ? dialog : nullptr;
 }
 
-// The user must answer this dialog before he can use other windows, so the keyboard goes to the dialog. But if he was
-// last in a window that was opened from the dialog, it goes to that window. This finds out which of the two it is.
+// The window that the user was in last, if it belongs to this dialog, or else the dialog itself.
 static juce::ComponentPeer& findWindowInUse (juce::ComponentPeer& dialog, Window lastUsedWindow)
 {
-    // A "peer" is the toolkit's object for a window. It is null if the window has closed.
     auto* lastUsedPeer = findPeer (lastUsedWindow);
     const bool belongsToDialog = lastUsedPeer != nullptr && belongsTo (lastUsedWindow, getWindow (dialog));
     return belongsToDialog ? *lastUsedPeer : dialog;
@@ -132,11 +128,9 @@ void WindowKeys::keyboardArrived (Window window, Window lastUsedWindow)
     });
 }
 
-// Returns the present time by the clock of the X server, which some requests to the server must name. The server tells
-// the time only in its events. So this changes something, and waits for the event that reports the change.
+// The server tells its time only with an event. So this changes a property of a window of its own, and waits for the event that reports it.
 static Time getServerTime()
 {
-    // The change is made to the name of a window that never appears. It is enough to add nothing to the name.
     static const Window clock = XCreateSimpleWindow (getDisplay(), DefaultRootWindow (getDisplay()), 0, 0, 1, 1, 0, 0, 0);
     XSelectInput (getDisplay(), clock, PropertyChangeMask);
     XChangeProperty (getDisplay(), clock, XA_WM_NAME, XA_STRING, 8, PropModeAppend, nullptr, 0);
@@ -206,14 +200,11 @@ static bool doesReturnEndText()
     return editor != nullptr && ! editor->getReturnKeyStartsNewLine();
 }
 
-// Whether a key carries out a command, such as pressing a button or deleting a row of a table, and writes nothing.
+// Whether a key carries out a command, such as pressing a button, deleting a row or ending a text, and writes nothing.
 static bool isCommand (KeySym symbol)
 {
-    // In a text field, only Return can be a command: it ends the text, unless it starts a new line there.
     if (isUserInText())
         return isReturn (symbol) && doesReturnEndText();
-
-    // `KP` is the keypad with the numbers, which has a Delete key of its own.
     return isReturn (symbol) || symbol == XK_space || symbol == XK_Delete || symbol == XK_KP_Delete;
 }
 
@@ -240,20 +231,15 @@ void WindowKeys::noteKey (const XKeyEvent& key)
     isHeldDown = latestPress.keycode == latestRelease.keycode && latestPress.time == latestRelease.time;
 }
 
-// Whether a key would carry out a command, such as pressing a button, once more by mistake. Then it is ignored.
+// Whether a key would carry out a command again by mistake, because the user holds it down, or because the last command isn't done yet.
 bool WindowKeys::repeatsCommand (const XEvent& event) const
 {
     if (event.type != keyPress)
         return false;
-    const auto key = getSymbol (event.xkey);
-
-    // While the user holds a key down, it is reported again and again. Escape is no command, but if it has opened a
-    // question, the held key would also close that.
+    const auto symbol = getSymbol (event.xkey);
     if (isHeldDown)
-        return isCommand (key) || key == XK_Escape;
-
-    // While a command is pending, the toolkit hasn't carried it out yet, and the user may have pressed the key twice.
-    return isCommandPending && isCommand (key);
+        return isCommand (symbol) || symbol == XK_Escape;        // a held Escape would also close the question that it has opened
+    return isCommandPending && isCommand (symbol);
 }
 
 // The toolkit is about to handle a key. If this carries out a command, such as pressing a button, the command is

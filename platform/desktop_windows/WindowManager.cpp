@@ -19,25 +19,19 @@ bool hasAtom (Window window, const char* property, const char* atom)
     return std::find (atoms.begin(), atoms.end(), getAtom (atom)) != atoms.end();
 }
 
-// Asks the window manager, which arranges the windows of all programs, to do something with a window. `request` is the
-// name of what it should do, and up to five numbers tell the details.
+// Sends the window manager a request about a window, with up to five numbers.
 void askWindowManager (Window window, const char* request, std::initializer_list<unsigned long> numbers)
 {
-    // The request is an event that is sent to the desktop. These masks stand for the events that the window manager
-    // gets from there.
     constexpr long toWindowManager = SubstructureRedirectMask | SubstructureNotifyMask;
-    constexpr int bitsPerNumber = 32;
     XEvent event {};
-    event.xclient = { .type = ClientMessage, .window = window, .message_type = getAtom (request), .format = bitsPerNumber };
+    event.xclient = { .type = ClientMessage, .window = window, .message_type = getAtom (request), .format = 32 };
     std::ranges::copy (numbers, event.xclient.data.l);
     XSendEvent (getDisplay(), DefaultRootWindow (getDisplay()), False, toWindowManager, &event);
 }
 
-// Each window has a list of states, such as "maximised". The window manager reads the list when it opens the window.
-// Before that, this adds states to the list, or removes them.
+// Adds states to those that the window manager reads when it opens a window, or removes them.
 void changeStatesForOpening (Window window, bool isAdded, const std::vector<Atom>& changedStates)
 {
-    // States that are to be added are removed first, too, so that the list doesn't have them twice.
     auto states = getWindowProperty (window, "_NET_WM_STATE", XA_ATOM);
     for (const Atom state : changedStates)
         std::erase (states, state);
@@ -46,75 +40,58 @@ void changeStatesForOpening (Window window, bool isAdded, const std::vector<Atom
     setWindowProperty (window, "_NET_WM_STATE", XA_ATOM, states);
 }
 
-// Adds one or two states to a window, "always on top" for instance, or removes them. The window manager, the program
-// that arranges all windows on the desktop, is asked to do this.
+// Adds one or two states to a window, "always on top" for instance, or removes them.
 void changeStates (Window window, bool isAdded, const std::vector<Atom>& states)
 {
     constexpr unsigned long removal = 0, addition = 1, fromProgram = 1;
     const Atom secondState = states.size() > 1 ? states[1] : 0;
     askWindowManager (window, "_NET_WM_STATE", { isAdded ? addition : removal, states[0], secondState, fromProgram });
-
-    // The window manager ignores requests about closed windows. But it reads the states of a window when it opens it.
     const bool isClosed = getMapState (window) == IsUnmapped && ! isMinimised (window);
-    if (isClosed)
+    if (isClosed)                                        // the window manager ignores requests about closed windows
         changeStatesForOpening (window, isAdded, states);
 }
 
-// Tells the window manager, the program that arranges all windows on the desktop, whether a window is a dialog.
+// Tells the window manager whether a window is a dialog. GNOME doesn't maximise dialogs, so a window that can be maximised is none.
 void setWindowType (Window window, bool hasOwner)
 {
-    // A window that can be maximised is never called a dialog, because GNOME doesn't maximise dialogs.
     const auto* peer = findPeer (window);
     const bool canBeMaximised = peer != nullptr && (peer->getStyleFlags() & juce::ComponentPeer::windowHasMaximiseButton) != 0;
     const bool isDialog = hasOwner && ! canBeMaximised;
-    const auto* type = isDialog ? "_NET_WM_WINDOW_TYPE_DIALOG" : "_NET_WM_WINDOW_TYPE_NORMAL";
-    setWindowProperty (window, "_NET_WM_WINDOW_TYPE", XA_ATOM, { getAtom (type) });
+    setWindowProperty (window, "_NET_WM_WINDOW_TYPE", XA_ATOM, { getAtom (isDialog ? "_NET_WM_WINDOW_TYPE_DIALOG" : "_NET_WM_WINDOW_TYPE_NORMAL") });
 }
 
-// Whether a window should stay in front of other programs. The user can choose that for a main window, and the dialogs
-// that belong to this window follow it.
+// Whether a window is, or belongs to, a main window that the user keeps above other programs.
 bool shouldStayOnTop (Window window)
 {
-    // The owner is the window to which a dialog belongs.
     const auto owner = getOwner (window);
     if (owner != 0)
         return shouldStayOnTop (owner);
-
-    // A window that belongs to no other is a main window if it has a button to minimise it. A "peer" is the toolkit's
-    // object for a window.
     auto* peer = findPeer (window);
     const bool isMainWindow = peer != nullptr && (peer->getStyleFlags() & juce::ComponentPeer::windowHasMinimiseButton) != 0;
     return isMainWindow && peer->getComponent().isAlwaysOnTop();
 }
 }
 
-// X keeps "properties" of each window, which all programs can read. A property has a name, and holds for instance a
-// list of numbers. Returns these numbers, or none if the window hasn't got the property.
+// Reads the numbers that a property of a window holds: none if the window hasn't got this property.
 std::vector<unsigned long> getWindowProperty (Window window, const char* property, Atom type)
 {
-    constexpr long firstNumber = 0, mostNumbers = 1000;
-    constexpr Bool isDeletedAfterwards = False;
+    constexpr long mostNumbers = 1000;
     Atom foundType = 0;
     int format = 0;
     unsigned long count = 0, unreadBytes = 0;
     unsigned char* data = nullptr;
-    XGetWindowProperty (getDisplay(), window, getAtom (property), firstNumber, mostNumbers, isDeletedAfterwards, type,
-                        &foundType, &format, &count, &unreadBytes, &data);
+    XGetWindowProperty (getDisplay(), window, getAtom (property), 0, mostNumbers, False, type, &foundType, &format, &count, &unreadBytes, &data);
     if (data == nullptr)
         return {};
-
-    // Xlib, the library of X, returns numbers as bytes, but has stored each of them as a long.
-    const auto* values = reinterpret_cast<const unsigned long*> (data);
-    std::vector<unsigned long> numbers (values, values + count);
+    const auto* firstNumber = reinterpret_cast<const unsigned long*> (data);
+    std::vector<unsigned long> numbers (firstNumber, firstNumber + count);
     XFree (data);
     return numbers;
 }
 
-// Writes numbers into a property of a window, for other programs to read. `type` says what the numbers stand for.
 void setWindowProperty (Window window, const char* property, Atom type, const std::vector<unsigned long>& numbers)
 {
-    // X keeps 32 bits of each number, although its library takes each one as a `long`.
-    constexpr int bitsPerNumber = 32;
+    constexpr int bitsPerNumber = 32;                    // in the server; Xlib takes each number as a long
     XChangeProperty (getDisplay(), window, getAtom (property), type, bitsPerNumber, PropModeReplace,
                      reinterpret_cast<const unsigned char*> (numbers.data()), static_cast<int> (numbers.size()));
 }
@@ -133,11 +110,9 @@ bool isOpenWindow (juce::ComponentPeer& peer)
     return window != nullptr && window->isVisible() && ! isPopUp (peer);
 }
 
-// The desktop has settings for all programs, for instance how large texts should be. Returns the number that is set
-// under this name, or 0 if there is none.
+// A number among the desktop's settings for all programs; 0: it isn't set.
 int readDesktopSetting (const char* name)
 {
-    // Some desktops have no such settings at all.
     const auto* settings = juce::XWindowSystem::getInstance()->getXSettings();
     const auto setting = settings != nullptr ? settings->getSetting (name) : juce::XWindowSystemUtilities::XSetting();
     return setting.isValid() ? std::max (0, setting.integerValue) : 0;
@@ -163,24 +138,17 @@ Window getOwner (Window window)
     return XGetTransientForHint (getDisplay(), window, &owner) != 0 ? owner : 0;
 }
 
-// Tells the desktop's window manager to which owner a window belongs, or that it has none (0). The window then lies
-// above its owner, and is minimised with it. If the owner stays on top of all windows, so does the window.
+// Has the window manager keep a window above its owner, and minimise both together. If the owner stays on top of all windows, so does the window.
 void setOwner (Window window, Window owner)
 {
-    // X has another word for this: the window is "transient for" its owner.
-    const bool hasOwner = owner != 0;
-    if (hasOwner)
+    if (owner != 0)                                      // 0: the window has no owner
         XSetTransientForHint (getDisplay(), window, owner);
     else
         XDeleteProperty (getDisplay(), window, XA_WM_TRANSIENT_FOR);
-
-    // A window with an owner is usually a dialog.
-    setWindowType (window, hasOwner);
-
-    // Asks only for a real change, because some window managers bring the window forward at each request.
+    setWindowType (window, owner != 0);                  // a window with an owner is usually a dialog
     const bool isOnTop = hasAtom (window, "_NET_WM_STATE", "_NET_WM_STATE_ABOVE");
     const bool shouldBeOnTop = shouldStayOnTop (window);
-    if (shouldBeOnTop != isOnTop)
+    if (shouldBeOnTop != isOnTop)                        // each request makes some window managers bring the window forward
         setStaysOnTop (window, shouldBeOnTop);
 }
 

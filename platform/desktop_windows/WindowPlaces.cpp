@@ -14,15 +14,12 @@ static void moveWindow (Window window, juce::Rectangle<int> bounds)
     XMoveResizeWindow (getDisplay(), window, bounds.getX(), bounds.getY(), width, height);
 }
 
-// Whether a window with these bounds covers a whole screen.
-static bool fillsScreen (juce::Rectangle<int> boundsInPixels)
+// Whether a window of this size, in pixels, covers a whole screen. The size of a scaled screen is rounded, so a difference of 1 doesn't count.
+static bool fillsScreen (juce::Rectangle<int> pixels)
 {
-    // The toolkit gives the size of a screen in its own units, which may be larger than pixels.
-    const auto bounds = fromPixels (boundsInPixels);
-
-    // Sizes in these units are rounded, so a difference of 1 at an edge doesn't count.
+    const auto area = fromPixels (pixels);
     for (const auto& screen : juce::Desktop::getInstance().getDisplays().displays)
-        if (bounds.expanded (1).contains (screen.totalArea) && screen.totalArea.expanded (1).contains (bounds))
+        if (area.expanded (1).contains (screen.totalArea) && screen.totalArea.expanded (1).contains (area))
             return true;
     return false;
 }
@@ -48,15 +45,12 @@ void WindowPlaces::toolkitMoves (Window window, juce::Rectangle<int> bounds)
     place.areNextBoundsOld = false;
 }
 
-// Moves a window to these bounds. If they fill the screen, the window is maximised instead: window managers would keep
-// an unmaximised window of that size above all others.
+// Moves a window to these bounds, or maximises it if they fill the screen: window managers keep unmaximised windows of that size above all others.
 void WindowPlaces::moveOrMaximise (Window window, juce::Rectangle<int> bounds)
 {
     if (fillsScreen (bounds) && canMaximise())
         return setMaximised (window, true);
     setMaximised (window, false);
-
-    // The window manager may move a window about while it opens. Until it is open, this position counts as its place.
     places[window].wantedPosition = bounds.getPosition();
     moveWindow (window, bounds);
 }
@@ -96,38 +90,28 @@ void WindowPlaces::willOpen (Window window)
         requestMaximised (window, place.shouldBeMaximised);
 }
 
-// The window manager, which arranges the windows of all programs, has opened a window of this program.
+// The window manager has opened the window.
 void WindowPlaces::opened (Window window)
 {
     auto& place = places[window];
     place.isOpening = false;
-
-    // Some window managers overlook requests that come while they open a window. So it is asked again to maximise it.
     if (place.shouldBeMaximised && ! isMaximised (window))
-        requestMaximised (window, true);
-
-    // The toolkit must know whether the window is maximised now.
+        requestMaximised (window, true);                 // GNOME 48 overlooks requests that come while it opens a window
     windowChanged (window);
 }
 
-// Returns the position that the program wants for a window that is just opening. Until the window is open, the
-// window manager may move it about, so its present place means nothing. Null: the window is open or maximised, and
-// its present place counts.
+// Where the program wants a window that is opening. Null: the window is open or maximised, and its present place counts.
 const juce::Point<int>* WindowPlaces::findWantedPosition (Window window) const
 {
-    const auto found = places.find (window);
-    const bool isOpening = found != places.end() && found->second.isOpening;
-    if (! isOpening)
-        return nullptr;
-    const auto& place = found->second;
-    return place.shouldBeMaximised ? nullptr : &place.wantedPosition;
+    const auto place = places.find (window);
+    const bool isOpening = place != places.end() && place->second.isOpening;
+    return isOpening && ! place->second.shouldBeMaximised ? &place->second.wantedPosition : nullptr;
 }
 
-// Whether a window fits each screen when it has the smallest size to which the user can shrink it.
+// Whether the smallest size of a window fits each screen, beside the desktop's panels.
 static bool fitsEachScreen (const juce::ComponentBoundsConstrainer& limits)
 {
-    // The desktop's own panels, such as the taskbar, take up the rest of a screen.
-    constexpr double largestPart = 0.9;
+    constexpr double largestPart = 0.9;                  // of the screen; the panels take the rest
     for (const auto& screen : juce::Desktop::getInstance().getDisplays().displays)
     {
         const auto freeSize = screen.totalArea.toDouble() * largestPart;
@@ -252,46 +236,35 @@ void WindowPlaces::screensChanged()
     startTimer (delayInMilliseconds);
 }
 
-// Remembers where the user has put each window. When a screen is connected or removed, the desktop may move the
-// windows, and the program puts them back there.
+// Remembers where each window stands, if it is new, or if the user has moved it since the last change of the screens.
 void WindowPlaces::rememberPositions()
 {
     forEachUnmaximised ([] (const auto& window, Place& place)
     {
-        // `restoredPosition` is where the window came to stand after the last change of the screens. If it still stands
-        // there, the user hasn't chosen that position, and the one that he chose before stays remembered.
         const bool isNew = ! place.userPosition.has_value(), hasUserMovedIt = window.getPosition() != place.restoredPosition;
         if (isNew || hasUserMovedIt)
             place.userPosition = window.getPosition();
     });
 }
 
-// Called twice after a change of the screens, which may have moved the program's windows.
+// The first call after a change of the screens restores the windows' positions again. The second notes them, to see later what the user moves.
 void WindowPlaces::timerCallback()
 {
-    // The first call puts the windows back once more, because the window manager may have moved them again meanwhile.
     if (std::exchange (mustRestoreAgain, false))
         return restorePositions();
-
-    // The second call notes where the windows stand now. By this, the program sees later which ones the user has moved.
     stopTimer();
     forEachUnmaximised ([] (const auto& window, Place& place) { place.restoredPosition = window.getPosition(); });
 }
 
-// A screen was connected or removed, which may have moved the program's windows. This puts each window back to where
-// the user had it, or as near as the present screens allow.
+// Puts each window where the user had it, or as near as the present screens allow.
 void WindowPlaces::restorePositions()
 {
     refreshScreens();
     forEachUnmaximised ([] (auto& window, const Place& place)
     {
-        // A window that has only opened since then stays where it is.
-        const auto wantedPosition = place.userPosition.value_or (window.getPosition());
-        const auto wantedBounds = window.getBounds().withPosition (wantedPosition);
-
-        // `userArea` is the part of the screen that windows may cover.
-        if (const auto* screen = juce::Desktop::getInstance().getDisplays().getDisplayForRect (wantedBounds))
-            window.setTopLeftPosition (wantedBounds.constrainedWithin (screen->userArea).getPosition());
+        const auto wanted = window.getBounds().withPosition (place.userPosition.value_or (window.getPosition()));
+        if (const auto* screen = juce::Desktop::getInstance().getDisplays().getDisplayForRect (wanted))
+            window.setTopLeftPosition (wanted.constrainedWithin (screen->userArea).getPosition());
     });
 }
 

@@ -5,20 +5,13 @@
 
 #include <X11/Xlib.h>
 
-// Programs and the window manager talk to each other in certain names, which the X server must know.
-// Usually, the window manager has defined them. This defines those that are missing, because the toolkit would end
-// the program without them.
+// Defines names (atoms) in the X server. Usually, a window manager has defined them. If one is missing, the toolkit ends the program.
 static void defineNames (Display* display)
 {
     const char* names[] { "WM_PROTOCOLS", "WM_TAKE_FOCUS", "WM_DELETE_WINDOW", "_NET_WM_PING", "WM_CHANGE_STATE", "WM_STATE",
                           "_NET_WM_WINDOW_TYPE", "_NET_WM_WINDOW_TYPE_NORMAL", "_NET_WM_STATE", "_NET_WM_STATE_HIDDEN", "_NET_WM_STATE_FULLSCREEN" };
-
-    // The server answers with a number for each name, called an atom. Nobody needs the numbers here.
-    constexpr Bool onlyExistingNames = False;
-    Atom unusedAtoms[std::size (names)];
-    XInternAtoms (display, const_cast<char**> (names), static_cast<int> (std::size (names)), onlyExistingNames, unusedAtoms);
-
-    // Waits until the server has finished.
+    Atom atoms[std::size (names)];
+    XInternAtoms (display, const_cast<char**> (names), static_cast<int> (std::size (names)), False, atoms);
     XSync (display, False);
 }
 

@@ -91,49 +91,34 @@ static bool renameIfDamaged (const std::string& path, bool isKnownAsDamaged)
     return ! mustBeKept || safe_file::setAside (path) || errno == ENOENT;
 }
 
-// Replaces the content of a file. A full disk or a crash can't cost the old content, because the new one is first
-// written to another file. A damaged old file is kept under another name. False, with errno: the file isn't replaced.
+// Replaces a file only once its new content is on the disk. A damaged old file is kept under another name. False, with errno: it isn't replaced.
 bool safe_file::replace (const std::string& path, std::string_view content, int mode, bool isOldFileDamaged)
 {
-    // If the folder can't be made, writeNewFile() fails and tells why.
     std::error_code ignored;
     std::filesystem::create_directories (std::filesystem::path (path).parent_path(), ignored);
-
-    // A crash may have left a file of this name.
     const auto newFile = path + ".tmp";
-    ::unlink (newFile.c_str());
-    const bool isReplaced = writeNewFile (newFile, content, mode) && renameIfDamaged (path, isOldFileDamaged)
-                            && ::rename (newFile.c_str(), path.c_str()) == 0;
-    if (isReplaced)
+    ::unlink (newFile.c_str());                          // a crash may have left such a file
+    if (writeNewFile (newFile, content, mode) && renameIfDamaged (path, isOldFileDamaged) && ::rename (newFile.c_str(), path.c_str()) == 0)
         return true;
-
-    // Removing the new file may change errno, which must still tell why the file isn't replaced.
-    const int error = errno;
+    const int error = errno;                             // which unlink may change
     ::unlink (newFile.c_str());
     errno = error;
     return false;
 }
 
-// A file is damaged, but somebody may still need what is left in it. So this gives it another name, and no new file
-// overwrites it. Returns false if that isn't possible, and errno tells why.
+// Renames a damaged file to <name>.bad, .bad2 and so on, or else remembers that it is damaged. False, with errno: it isn't renamed.
 bool safe_file::setAside (const std::string& path)
 {
-    // The new name ends in .bad or, if there is such a file already, in .bad2, .bad3 and so on.
     auto newPath = path + ".bad";
     for (int number = 2; ::access (newPath.c_str(), F_OK) == 0; ++number)
         newPath = path + ".bad" + std::to_string (number);
     const bool isRenamed = ::rename (path.c_str(), newPath.c_str()) == 0;
     const int error = isRenamed ? 0 : errno;
-
-    // A damaged file that keeps its name is remembered, so that it isn't overwritten later. ENOENT means that it
-    // doesn't exist any more.
     const std::lock_guard lock (damagedFilesMutex);
     if (isRenamed || error == ENOENT)
         damagedFiles.erase (path);
     else
         damagedFiles.insert (path);
-
-    // Other calls may have changed errno meanwhile.
     errno = error;
     return isRenamed;
 }

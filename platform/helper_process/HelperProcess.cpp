@@ -23,11 +23,9 @@ static void waitForExit (pid_t process)
 
 static void releaseProcessId (pid_t process) { waitpid (process, nullptr, 0); }
 
-// Puts together what posix_spawn() passes to a program that it starts: the program itself, its arguments, and a null at
-// the end. The pointers lead into the two parameters, so those must exist as long as the result is used.
+// The arguments with which a program starts, in the form that the system expects.
 static std::vector<char*> makeCommandLine (const std::string& program, const std::vector<std::string>& arguments)
 {
-    // posix_spawn() wants pointers without `const`, but doesn't change the texts.
     std::vector<char*> commandLine { const_cast<char*> (program.c_str()) };
     for (const auto& argument : arguments)
         commandLine.push_back (const_cast<char*> (argument.c_str()));
@@ -38,14 +36,10 @@ static std::vector<char*> makeCommandLine (const std::string& program, const std
 // The process of a helper. One thread waits for its end, and another thread kills it if it doesn't end in time.
 struct HelperProcess::Process
 {
-    // Starts a helper, a program that does something for this one, such as showing web pages. The two talk over a
-    // channel, of which the helper gets one end.
+    // Starts the program, and hands it one end of the channel. All other open files stay closed to it.
     bool start (const std::string& program, const std::vector<std::string>& arguments, int channelEnd)
     {
         const auto commandLine = makeCommandLine (program, arguments);
-
-        // The helper finds its end of the channel under the number `helperDescriptor`. It must not get the other files
-        // that this program has open, so all higher numbers are closed.
         posix_spawn_file_actions_t openFiles;
         posix_spawn_file_actions_init (&openFiles);
         posix_spawn_file_actions_adddup2 (&openFiles, channelEnd, helperDescriptor);
@@ -55,15 +49,13 @@ struct HelperProcess::Process
         return error == 0;
     }
 
-    // Waits for the end of the helper, a program that this one has started. Then the system gets back its process id.
+    // Waits until the helper has ended. Then gives its process id back to the system, which may give the id to another process.
     void waitForEnd()
     {
         waitForExit (id);
-
-        // The system may give the id to another process. The lock keeps killUnlessEndedWithin() from killing that one.
         const std::lock_guard lock (mutex);
         hasEnded = true;
-        releaseProcessId (id);
+        releaseProcessId (id);                           // under the lock, so that killUnlessEndedWithin() can't kill another process with this id
         ended.notify_all();
     }
 
@@ -80,27 +72,21 @@ struct HelperProcess::Process
     bool hasEnded = false;
 };
 
-// Starts a helper, a program that does something for this one, such as showing web pages. The two talk over a channel,
-// a pair of connected sockets, of which each gets one end. Returns null if this fails.
+// Starts a helper program and opens a channel to it. Returns null if that fails.
 std::unique_ptr<HelperProcess> HelperProcess::start (const std::string& program, const std::vector<std::string>& arguments)
 {
-    // SOCK_CLOEXEC: other programs that are started don't inherit the channel.
     int channelEnds[2];
     if (socketpair (AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, channelEnds) != 0)
         return nullptr;
     const int ownEnd = channelEnds[0], helperEnd = channelEnds[1];
     const auto process = std::make_shared<Process>();
     const bool isStarted = process->start (program, arguments, helperEnd);
-
-    // The helper has a copy of its end. If this one stayed open, the program wouldn't notice when the helper ends.
     close (helperEnd);
     if (! isStarted)
     {
         close (ownEnd);
         return nullptr;
     }
-
-    // The system keeps a process that has ended until somebody has waited for it. A thread of its own does so.
     std::thread ([process] { process->waitForEnd(); }).detach();
     return std::unique_ptr<HelperProcess> (new HelperProcess (ownEnd, process));
 }

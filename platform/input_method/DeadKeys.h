@@ -54,30 +54,20 @@ private:
 
     bool passToXlib (XEvent press) const { return XFilterEvent (&press, window) != 0; }
 
-    // On some keyboards, ' is a "dead key": it types nothing until the next key, and then ' and e make é.
-    // Xlib, the library of X, has an input method that knows such signs. This opens it, with a context to
-    // which keys can be passed.
+    // Opens Xlib's own input method, which knows the signs that dead keys make.
     void openContext()
     {
-        // Xlib only opens an input method while the program's locale uses UTF-8.
         const ScopedUtf8Locale locale;
-
-        // "none" means Xlib's own input method. Otherwise, Xlib would open that of the desktop.
-        XSetLocaleModifiers ("@im=none");
-
-        // The two styles called "Nothing" mean that Xlib shows nothing while a sign is unfinished.
+        XSetLocaleModifiers ("@im=none");                // instead of the desktop's input method
         if (auto* method = XOpenIM (getDisplay(), nullptr, nullptr, nullptr))
             context = XCreateIC (method, XNInputStyle, XIMPreeditNothing | XIMStatusNothing, XNClientWindow, window, XNFocusWindow, window, nullptr);
     }
 
-    // On some keyboards, the user types a character with several keys: ' and e make é. Xlib, the library of X, has just
-    // finished such a character, and has put it into the queue of events. This reads it from there.
+    // Reads the character that several keys have made together, as ' and e make é. Xlib sends it as an event.
     juce::String readSign() const
     {
         XEvent event;
         XNextEvent (getDisplay(), &event);
-
-        // The event looks like a key. The context, which Xlib has for what the user types, tells its character.
         char text[32] {};
         const int length = Xutf8LookupString (context, &event.xkey, text, sizeof (text), nullptr, nullptr);
         return juce::String::fromUTF8 (text, length);

@@ -24,39 +24,29 @@ public:
     explicit AnswerLimit (Window anyWindow) : hiddenWindow (anyWindow) {}
     ~AnswerLimit() override { stopTimer(); }
 
-    // Calls a function that waits for the input method, the program that makes Chinese characters of keys. If there is
-    // no answer for too long, a timer ends the wait, and this returns false.
+    // Calls a function that waits for the input method. A timer counts the seconds, and ends the wait if it takes too long. False: it took too long.
     template <typename Function> bool call (Function function)
     {
         startTimeLimit();
         function();
         stopTimeLimit();
-
-        // The timer has counted the seconds.
         return secondsWaited <= longestWait;
     }
 
 private:
-    // This program is about to wait for the input method, the program that makes Chinese characters of keys. A timer
-    // counts the seconds from now on, and ends the wait if it takes too long.
+    // From now on, the timer counts how many seconds the program waits for the input method.
     void startTimeLimit()
     {
-        // The timer has a thread of its own.
         const std::scoped_lock lock (mutex);
         isWaitingForInputMethod = true;
         secondsWaited = 0;
-
-        // The timer may still run since an earlier wait. To stop it and start it anew would take longer.
-        constexpr int oneSecond = 1000;
         if (! isTimerRunning())
-            startTimer (oneSecond);
+            startTimer (1000);                           // once a second; it isn't stopped after a wait, because to start it anew takes longer
     }
 
     void stopTimeLimit() { const std::scoped_lock lock (mutex); isWaitingForInputMethod = false; }
 
-    // A timer calls this once a second, on a thread of its own. The program may be waiting for the input method, the
-    // program that makes Chinese characters of keys. If that takes too long, this ends the wait, so that the program
-    // can go on.
+    // Called once a second, on a thread of its own. Ends a wait for the input method that takes too long.
     void hiResTimerCallback() override
     {
         const std::scoped_lock lock (mutex);
@@ -107,15 +97,11 @@ private:
     int secondsWaited = 0;
 };
 
-// The input method makes Chinese characters of the user's keys. Returns the focused component if it is an editor for
-// such text. The result is null for a password, and for a field that takes numbers or codes.
+// The focused component, if it is an editor whose text the input method may write: no password, and no field for numbers and codes.
 juce::TextInputTarget* findEditorForInputMethod (juce::Component* focused)
 {
-    // A field for numbers and codes asks for another keyboard than textKeyboard.
     auto* editor = dynamic_cast<juce::TextInputTarget*> (focused);
     const bool isForAnyText = editor != nullptr && editor->isTextInputActive() && editor->getKeyboardType() == juce::TextInputTarget::textKeyboard;
-
-    // Only a password has a character that is shown in place of the typed ones.
     const auto* textEditor = dynamic_cast<juce::TextEditor*> (focused);
     const bool isPassword = textEditor != nullptr && textEditor->getPasswordCharacter() != 0;
     return isForAnyText && ! isPassword ? editor : nullptr;
@@ -185,14 +171,11 @@ struct InputMethod::Bridge : private juce::Timer
     // Whether an event holds text from the input method. Such text comes as a key without a number.
     static bool isTextFromInputMethod (const XEvent& event) { return event.type == keyPress && event.xkey.keycode == 0; }
 
-    // Looks whether an event tells something about the input method, the program that makes Chinese characters of keys.
+    // Connects with the input method when it answers, and looks for another one when it closes.
     void updateConnection (const XEvent& event)
     {
-        // The input method was asked whether it works. This is its answer, so it is safe to connect with it.
         if (inputMethod == nullptr && event.type == SelectionNotify && isAnswer (event.xselection))
             connect();
-
-        // The input method has ended. It may start again, or another one may take its place.
         if (isEndOfMethod (event))
             lookForMethodAgain();
     }
@@ -271,9 +254,7 @@ struct InputMethod::Bridge : private juce::Timer
         return true;
     }
 
-    // The user has pressed a key that opened a text field, and its letter belongs in this field. So the key is reported
-    // once more: now the input method, the program that makes Chinese characters of keys, can use it.
-    // Returns false if that isn't possible.
+    // Has Xlib report the latest key again: it has opened a text field, and is now typed there. False: no key, text field or input method is there.
     bool repeatLatestKey()
     {
         const bool isInTextField = findEditorForInputMethod (juce::Component::getCurrentlyFocusedComponent()) != nullptr;
@@ -283,17 +264,13 @@ struct InputMethod::Bridge : private juce::Timer
         return true;
     }
 
-    // Calls a function that waits for the input method, the program that makes Chinese characters of keys. If it
-    // doesn't answer in time, it is left alone for a minute, so that it doesn't hold up this program again and again.
+    // Calls a function that waits for the input method. If the method doesn't answer, it is left alone for a minute.
     template <typename Function>
     void callWithTimeLimit (Function function)
     {
-        const bool hasAnswered = answerLimit.call (function);
-        if (hasAnswered)
+        if (answerLimit.call (function))
             return;
         forgetMethod();
-
-        // `instance` is this object, or null if it has been deleted by then.
         juce::Timer::callAfterDelay (pauseAfterSilence, [] { if (instance != nullptr) instance->lookForMethodAgain(); });
     }
 
@@ -308,26 +285,21 @@ struct InputMethod::Bridge : private juce::Timer
         contextWindow = windowWithTextField = noWindow;
     }
 
-    // The input method, the program that makes Chinese characters of keys, has finished a text, and sends it as an
-    // event. This puts the text into the field that the user is in. Returns false if the event holds no text.
+    // Puts text from the input method into the focused editor. False: the event holds no text.
     bool insertText (XEvent& event)
     {
-        // Without a context, the input method doesn't know of any text field.
         if (context == nullptr)
             return false;
         std::string text (256, 0);
         KeySym symbol = 0;
         Status status = 0;
         int length = Xutf8LookupString (context, &event.xkey, text.data(), static_cast<int> (text.size()), &symbol, &status);
-
-        // The text needs more room, and `length` says how much.
         if (status == XBufferOverflow)
         {
             text.resize (static_cast<size_t> (length));
             length = Xutf8LookupString (context, &event.xkey, text.data(), static_cast<int> (text.size()), &symbol, &status);
         }
-        const bool hasText = status == XLookupChars || status == XLookupBoth;
-        if (! hasText)
+        if (status != XLookupChars && status != XLookupBoth)
             return false;
         if (auto* editor = findEditorForInputMethod (juce::Component::getCurrentlyFocusedComponent()))
             editor->insertTextAtCaret (juce::String::fromUTF8 (text.data(), length));
@@ -368,43 +340,34 @@ struct InputMethod::Bridge : private juce::Timer
 
     juce::String getName (Atom atom) const { auto* text = XGetAtomName (display, atom); const juce::String name (text); XFree (text); return name; }
 
-    // Finds the name of the input method, which makes Chinese characters of the user's keys: "@im=fcitx", for instance.
-    // It is set in the environment, or else an input method has announced itself to the X server.
+    // The name of the input method, "@im=fcitx" for instance: from the environment, else from the input method that has announced itself.
     juce::String findMethodName() const
     {
         const juce::String fromEnvironment (std::getenv ("XMODIFIERS"));
         if (fromEnvironment.contains ("@im="))
             return fromEnvironment;
-
-        // The X server lists all that have announced themselves, even if they don't run any more. Each has a name such
-        // as "@server=fcitx", for which an atom (a number) stands.
         for (const Atom server : getWindowProperty (DefaultRootWindow (display), "XIM_SERVERS", XA_ATOM))
         {
             const bool isRunning = XGetSelectionOwner (display, server) != noWindow;
-            const auto name = isRunning ? getName (server) : juce::String();
+            const auto name = isRunning ? getName (server) : juce::String();     // "@server=fcitx"
             if (name.startsWith ("@server="))
                 return "@im=" + name.fromFirstOccurrenceOf ("=", false, false);
         }
         return {};
     }
 
-    // Looks for an input method, the program that makes Chinese characters of keys. A new one is first asked whether it
-    // works, because to connect with one that hangs would block this program. When it answers, connect() follows.
+    // Looks for the desktop's input method once a second. Asks each new one whether it works, and the X server to report when it closes.
     void lookForMethod()
     {
         if (! canUserType() || ! isTimeToLook())
             return;
         lastLookTime = juce::Time::getMillisecondCounter();
-
-        // While an input method runs, X knows a window that belongs to it.
         const Atom methodId = findMethodId();
         const Window methodWindow = XGetSelectionOwner (display, methodId);
         const bool isNewMethod = methodWindow != noWindow && methodWindow != askedMethodWindow;
         if (! isNewMethod)
             return;
         askedMethodWindow = methodWindow;
-
-        // When that window closes, the input method has ended, and the program looks for another one.
         requestReportWhenClosed (methodWindow);
         askWhetherItWorks (methodId);
     }
@@ -427,19 +390,14 @@ struct InputMethod::Bridge : private juce::Timer
         XConvertSelection (display, methodId, languages, languages, hiddenWindow, CurrentTime);
     }
 
-    // Connects this program with the input method, the program that makes Chinese characters of keys.
+    // Connects with the input method, and asks Xlib to report when the method closes.
     void connect()
     {
-        // Xlib, the library of X, only does this while the program's locale uses UTF-8.
         const ScopedUtf8Locale locale;
-
-        // By this, Xlib knows which input method to open.
         XSetLocaleModifiers (findMethodName().toRawUTF8());
         callWithTimeLimit ([this] { inputMethod = XOpenIM (display, nullptr, nullptr, nullptr); });
         if (inputMethod == nullptr)
             return;
-
-        // When the input method ends, Xlib calls methodEnded().
         static XIMCallback callWhenClosed { nullptr, methodEnded };
         callWithTimeLimit ([this] { XSetIMValues (inputMethod, XNDestroyCallback, &callWhenClosed, nullptr); });
     }
@@ -451,30 +409,23 @@ struct InputMethod::Bridge : private juce::Timer
             instance->forgetMethod();
     }
 
-    // The input method, the program that makes Chinese characters of keys, is only needed in text fields. This tells it
-    // when the user has gone to a text field in another window, or is in none any more.
+    // Tells the input method when the user enters or leaves a text field.
     void tellInputMethodAboutFocus()
     {
         const Window window = findWindowWithTextField();
         if (inputMethod == nullptr || window == windowWithTextField)
             return;
         windowWithTextField = window;
-
-        // The user isn't in a text field any more.
         if (window == noWindow)
             return callWithTimeLimit ([this] { leaveContext(); });
-
-        // Xlib, the library of X, may overlook the first key in a text field. With this mark, it is tried twice.
         isNewField = true;
         callWithTimeLimit ([&] { enterContext (window); });
         tellPlaceOfCaret();
     }
 
-    // Finds the window in which the user types into a text field. There, the input method can make Chinese characters
-    // of his keys. Returns noWindow if he is elsewhere, or in a field without such characters, as for a password.
+    // The window in which a text field has the focus, or noWindow.
     static Window findWindowWithTextField()
     {
-        // The focused component gets what the user types. A "peer" is the toolkit's object for the window around it.
         auto* focused = juce::Component::getCurrentlyFocusedComponent();
         const auto* peer = findEditorForInputMethod (focused) != nullptr ? focused->getPeer() : nullptr;
         return peer != nullptr ? getWindow (*peer) : noWindow;
@@ -482,19 +433,16 @@ struct InputMethod::Bridge : private juce::Timer
 
     void leaveContext() const { if (context != nullptr) XUnsetICFocus (context); }
 
-    // Tells the input method, the program that makes Chinese characters of keys, that the user is in a text field of
-    // this window. The input method has a "context" for each window.
+    // Tells the input method that the user is in a text field of this window.
     void enterContext (Window window)
     {
-        const bool isContextOfWindow = context != nullptr && contextWindow == window;
-        if (! isContextOfWindow)
+        const bool isOpen = context != nullptr && contextWindow == window;
+        if (! isOpen)
         {
             leaveContext();
             closeContextsOfClosedWindows();
             contextWindow = window;
             context = getContext (window);
-
-            // In the new context, the input method must also be told where the caret (the text cursor) is.
             toldPlaceOfCaret = {};
         }
         if (context != nullptr)
@@ -513,35 +461,25 @@ struct InputMethod::Bridge : private juce::Timer
         });
     }
 
-    // The input method, the program that makes Chinese characters of keys, has a "context" for each window. There, it
-    // remembers for instance whether the user types Chinese. This returns the context of a window, and makes it if
-    // there is none.
+    // Each window has a context of its own, in which the input method remembers whether the user types Chinese there.
     XIC getContext (Window window)
     {
         if (contexts[window] == nullptr)
         {
-            // Xlib, the library of X, only makes a context while the program's locale uses UTF-8.
             const ScopedUtf8Locale locale;
-
-            // The two styles called "Nothing" mean that this program doesn't show unfinished text. The input method
-            // does that itself.
             contexts[window] = XCreateIC (inputMethod, XNInputStyle, XIMPreeditNothing | XIMStatusNothing,
                                           XNClientWindow, window, XNFocusWindow, window, nullptr);
         }
         return contexts[window];
     }
 
-    // Tells the input method, the program that makes Chinese characters of keys, where the caret (the text cursor) is.
-    // There, it opens the list from which the user chooses a character.
+    // Tells the input method where the caret is, so that its list of Chinese characters opens there.
     void tellPlaceOfCaret()
     {
-        // Without a context, the input method doesn't know of any text field.
         const auto place = context != nullptr ? findCaret() : std::nullopt;
         if (! place.has_value() || place == toldPlaceOfCaret)
             return;
         toldPlaceOfCaret = *place;
-
-        // Xlib takes the place only in a list of settings.
         XPoint point { static_cast<short> (place->x), static_cast<short> (place->y) };
         auto* settings = XVaCreateNestedList (0, XNSpotLocation, &point, nullptr);
         if (settings == nullptr)

@@ -3,20 +3,15 @@
 #include <X11/Xlib.h>
 #include <X11/extensions/shape.h>
 
-// A web page is shown by another program, whose window is put into a window of this program. This finds the window
-// around the page. 0: the page isn't in any window yet.
+// The program's own window that a web page has been put into; 0: the page isn't in any window yet.
 static Window findWindowAround (Display* display, Window page)
 {
     Window root = 0, parent = 0, *children = nullptr;
     unsigned childCount = 0;
     if (XQueryTree (display, page, &root, &parent, &children, &childCount) == 0)
         return 0;
-
-    // X also lists the windows within the page. Nobody needs the list, but it must be freed.
     if (children != nullptr)
         XFree (children);
-
-    // `root` is what X calls the whole screen. It is the parent of all windows that aren't within another one.
     return parent == root ? 0 : parent;
 }
 

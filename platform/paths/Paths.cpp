@@ -19,11 +19,10 @@ juce::File fileInRunFolder (const juce::String& storedPath)
     return juce::File::getCurrentWorkingDirectory().getChildFile (storedPath.replaceCharacter ('\\', '/').trimCharactersAtStart ("/"));
 }
 
-// Makes a text from outside, such as a user name, into the name of one file or folder. A slash would lead into another
-// folder, so it becomes "_", and so does a control character.
+// Makes a text from outside, such as a user name, into the name of one file or folder: slashes and control characters become "_". The names "." and
+// ".." would mean other folders, so they become empty.
 juce::String toFileName (const juce::String& text)
 {
-    // These names stand for the present folder and the one around it.
     if (text == "." || text == "..")
         return {};
 

@@ -67,20 +67,16 @@ private:
         }
     }
 
-    // Something can be read from at least one of the descriptors, such as connections, that parts of the program watch.
-    // This calls the function that waits for one of them. The message loop calls this again as long as there are more.
+    // Calls back for one of the descriptors that can be read. The message loop calls this again as long as there are more.
     void callNext()
     {
-        constexpr int oneEvent = 1, withoutWaiting = 0;
         epoll_event event {};
-        if (epoll_wait (epollDescriptor, &event, oneEvent, withoutWaiting) != 1)
+        if (epoll_wait (epollDescriptor, &event, 1, 0) != 1)
             return;
         const auto entry = callbacks.find (event.data.fd);
         if (entry == callbacks.end())
             return;
-
-        // A copy, because the callback may remove its own entry.
-        const auto callback = entry->second;
+        const auto callback = entry->second;             // A copy, because the callback may remove its own entry.
         callback();
     }
 

@@ -9,15 +9,12 @@
 
 namespace platform
 {
-// Programs on this computer connect to each other to show a screen. Other users mustn't see or control it, so this
-// tells whether the program on the other side belongs to the same user. Without a connection (-1), the answer is false.
+// Whether a program of this user is on the other side of a local connection. If there is no connection (-1), the answer is false.
 inline bool isConnectedToOwnUser (int connection)
 {
-    // The system itself says whose program that is (SO_PEERCRED), so the other side can't lie.
     ucred otherProgram {};
     socklen_t size = sizeof otherProgram;
-    const bool isOtherProgramKnown = getsockopt (connection, SOL_SOCKET, SO_PEERCRED, &otherProgram, &size) == 0;
-    return isOtherProgramKnown && otherProgram.uid == getuid();
+    return getsockopt (connection, SOL_SOCKET, SO_PEERCRED, &otherProgram, &size) == 0 && otherProgram.uid == getuid();
 }
 
 // Ends a connection as soon as the thread that uses the connection is asked to stop. Otherwise, the thread might go on waiting for the other side.

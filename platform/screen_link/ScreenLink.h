@@ -15,8 +15,7 @@ namespace platform
 {
 struct ScreenArea { int x = 0, y = 0, width = 0, height = 0; };
 
-// When a screen is shown to another program, the areas that have changed are joined to one. This returns the smallest
-// area that holds both. An empty area, whose width is 0, doesn't count.
+// The smallest area that holds both areas. An empty area doesn't count.
 inline ScreenArea unite (const ScreenArea& first, const ScreenArea& second)
 {
     if (first.width == 0)

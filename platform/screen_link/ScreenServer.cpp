@@ -21,62 +21,48 @@ namespace
 using Clock = std::chrono::steady_clock;
 constexpr int bitsPerColour = 8, coloursPerPixel = 3, bytesPerPixel = 4;
 
-// Makes the socket at which viewers can connect, which are other programs that show this screen.
-// Returns -1 if that isn't possible.
+// Makes the socket at which viewers connect; -1: that isn't possible. Only this user can connect, since the rights are set before the socket listens.
 int makeListeningSocket (const std::string& path)
 {
-    // The system only takes short paths.
     sockaddr_un address { AF_UNIX, {} };
     if (path.size() >= sizeof address.sun_path)
         return -1;
     path.copy (address.sun_path, path.size());
-
-    // A server that crashed may have left its socket there.
-    unlink (path.c_str());
+    unlink (path.c_str());                               // A server that crashed may have left its socket there.
     const int listeningSocket = socket (AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
-
-    // Other users must not see the screen. Nobody can connect before listen(), and by then, the rights are set.
     constexpr mode_t onlyThisUser = 0600;
     constexpr int longestQueue = 2;
-    const bool isListening = bind (listeningSocket, reinterpret_cast<const sockaddr*> (&address), sizeof address) == 0
-                             && chmod (path.c_str(), onlyThisUser) == 0 && listen (listeningSocket, longestQueue) == 0;
-    if (isListening)
+    if (bind (listeningSocket, reinterpret_cast<const sockaddr*> (&address), sizeof address) == 0
+        && chmod (path.c_str(), onlyThisUser) == 0 && listen (listeningSocket, longestQueue) == 0)
         return listeningSocket;
     close (listeningSocket);
     return -1;
 }
 
-// Waits a moment for a viewer, a program that wants to show this screen, to connect. Returns -1 if none has come.
+// Waits a moment for a viewer of this user to connect; -1: nobody has connected, or only somebody else.
 int acceptConnection (int listeningSocket)
 {
-    constexpr int longestWaitInMilliseconds = 50;
+    constexpr int longestWait = 50;                      // milliseconds
     pollfd newViewer { listeningSocket, POLLIN, 0 };
-    if (poll (&newViewer, 1, longestWaitInMilliseconds) <= 0)
+    if (poll (&newViewer, 1, longestWait) <= 0)
         return -1;
     const int connection = accept4 (listeningSocket, nullptr, nullptr, SOCK_CLOEXEC);
-
-    // Programs of other users must not see the screen.
     if (isConnectedToOwnUser (connection))
         return connection;
     close (connection);
     return -1;
 }
 
-// Makes the mask of a mouse pointer for the VNC library, which shows the screen to another program. It has a bit for
-// each point, which is set where the pointer can be seen. The caller frees the mask with free().
+// Makes the mask of a mouse pointer: a bit for each point, which is set where the pointer can be seen. The caller frees the mask with free().
 unsigned char* makePointerMask (const PointerShape& shape)
 {
-    // Each row of the mask begins with a new byte.
     const size_t width = shape.width, height = shape.height, bytesPerRow = (width + 7) / 8;
     auto* mask = static_cast<unsigned char*> (std::calloc (bytesPerRow, height));
     for (size_t y = 0; y < height; ++y)
         for (size_t x = 0; x < width; ++x)
         {
-            // The highest 8 bits of a pixel tell how opaque it is, from 0 to 255.
-            constexpr uint32_t hardlyVisible = 1;
+            constexpr uint32_t hardlyVisible = 1;        // of 255
             const auto opacity = shape.pixels[y * width + x] >> 24;
-
-            // The highest bit of a byte stands for the leftmost of its 8 points.
             const auto bitOfPoint = static_cast<unsigned char> (0x80 >> (x % 8));
             if (opacity > hardlyVisible)
                 mask[y * bytesPerRow + x / 8] |= bitOfPoint;
@@ -84,26 +70,20 @@ unsigned char* makePointerMask (const PointerShape& shape)
     return mask;
 }
 
-// The mouse pointer has a new shape, such as a hand. This passes it to the VNC library, which sends the picture of the
-// screen to a viewer in another program.
+// Gives the mouse pointer a new shape in the viewer's picture.
 void setPointerShape (rfbScreenInfoPtr vncServer, const PointerShape& shape)
 {
-    // With `cleanup`, the library takes over all this memory, and frees it by free(). So it has to come from calloc().
     auto* pixels = static_cast<uint32_t*> (std::calloc (shape.pixels.size(), bytesPerPixel));
     std::copy (shape.pixels.begin(), shape.pixels.end(), pixels);
 
     auto* pointer = static_cast<rfbCursorPtr> (std::calloc (1, sizeof (rfbCursor)));
     pointer->width = shape.width;
     pointer->height = shape.height;
-
-    // The "hot" point is the one with which the user points, such as the tip of an arrow.
     pointer->xhot = shape.hotX;
     pointer->yhot = shape.hotY;
     pointer->richSource = reinterpret_cast<unsigned char*> (pixels);
-
-    // The mask says which points of the shape can be seen.
     pointer->mask = makePointerMask (shape);
-    pointer->cleanup = pointer->cleanupRichSource = pointer->cleanupMask = TRUE;
+    pointer->cleanup = pointer->cleanupRichSource = pointer->cleanupMask = TRUE;         // The VNC library frees all this memory.
     rfbSetCursor (vncServer, pointer);
 }
 
@@ -142,8 +122,7 @@ rfbScreenInfoPtr makeVncServer (SharedScreen& screen, char** passwords)
     return vncServer;
 }
 
-// Tells the VNC library (`rfb`) what has changed on the screen. The library then sends it to the viewer, a program that
-// shows the screen to somebody.
+// Sends the viewer what has changed on the screen.
 void passOnChanges (rfbScreenInfoPtr vncServer, SharedScreen& screen)
 {
     const int formerWidth = screen.getWidth(), formerHeight = screen.getHeight();
@@ -178,8 +157,7 @@ void writeMessageToLog (const char* format, ...)
 }
 }
 
-// From now on, viewers can see a screen. These are other programs of the same user, and they must know the password.
-// Returns null if there is no screen, or if no viewer could connect.
+// Shows a screen, from now on, to viewers who know the password; null: there is no screen, or no socket can be made.
 std::unique_ptr<ScreenServer> ScreenServer::start (ScreenServerSettings settings)
 {
     if (settings.screen == nullptr)

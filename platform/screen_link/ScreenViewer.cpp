@@ -11,20 +11,14 @@
 
 namespace platform
 {
-// Connects a viewer, which shows the screen of another program, to the server in that program.
-// Returns -1 if that isn't possible.
+// Connects to the server at this socket; -1: there is no server, or it belongs to another user. If the server is busy, this doesn't wait for it.
 static int connectTo (const std::string& socketPath)
 {
-    // The system only takes short paths.
     sockaddr_un address { AF_UNIX, {} };
     if (socketPath.size() >= sizeof address.sun_path)
         return -1;
     socketPath.copy (address.sun_path, socketPath.size());
-
-    // SOCK_NONBLOCK: if the server is busy, connect() fails at once instead of waiting.
     const int connection = socket (AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
-
-    // A server of another user isn't trusted.
     if (connect (connection, reinterpret_cast<const sockaddr*> (&address), sizeof address) == 0 && isConnectedToOwnUser (connection))
         return connection;
     close (connection);
@@ -53,19 +47,15 @@ struct ScreenViewer::Session
         return std::exchange (waitingToSend, {});
     }
 
-    // A viewer shows the screen of another program, the server. This is all that the viewer's thread does: it connects
-    // to the server and follows its screen until one of the two sides ends the connection.
+    // Connects to the server and follows its screen until one of the two sides ends the connection.
     void run (const std::stop_token& stopToken)
     {
         const int connection = connectTo (socketPath);
         if (connection >= 0)
         {
-            // followScreen() may be waiting for the server when the viewer is told to stop. This ends the wait.
             const DisconnectOnStop disconnectOnStop (connection, stopToken);
             followScreen (connection, stopToken);
         }
-
-        // Unless the viewer was told to stop, its owner learns that the connection has ended, or that there was none.
         if (! stopToken.stop_requested() && events.onEnd)
             events.onEnd (hadPicture);
     }

@@ -56,12 +56,9 @@ public:
     WindowPictures (Display* itsDisplay, int itsWidth, int itsHeight) : display (itsDisplay), width (itsWidth), height (itsHeight)
     {
         const int screen = DefaultScreen (display);
-        const auto colourDepth = static_cast<unsigned> (DefaultDepth (display, screen));
-        pixmap = XCreatePixmap (display, DefaultRootWindow (display), static_cast<unsigned> (width), static_cast<unsigned> (height), colourDepth);
-
-        // To paint into the pixmap, X needs a "picture", which also knows the format of its colours.
-        const auto* colourFormat = XRenderFindVisualFormat (display, DefaultVisual (display, screen));
-        screenPicture = XRenderCreatePicture (display, pixmap, colourFormat, 0, nullptr);
+        pixmap = XCreatePixmap (display, DefaultRootWindow (display), static_cast<unsigned> (width), static_cast<unsigned> (height),
+                                static_cast<unsigned> (DefaultDepth (display, screen)));
+        screenPicture = XRenderCreatePicture (display, pixmap, XRenderFindVisualFormat (display, DefaultVisual (display, screen)), 0, nullptr);
     }
 
     ~WindowPictures() { XRenderFreePicture (display, screenPicture); XFreePixmap (display, pixmap); }
@@ -105,19 +102,14 @@ private:
     // GNOME hides minimised windows below a transparent window that covers the screen.
     bool hidesAll (const XWindowAttributes& window) const { return window.c_class == InputOnly && window.width >= width && window.height >= height; }
 
-    // Paints a window into `screenPicture`, the picture of the whole screen.
+    // Paints a window and all that it contains into the picture of the screen.
     void copyToPicture (Window window, const XWindowAttributes& attributes)
     {
-        // The format says how the window's colours are stored.
         const auto* format = XRenderFindVisualFormat (display, attributes.visual);
         if (format == nullptr)
             return;
-
-        // X calls child windows "inferiors". They belong in the picture, too.
         const XRenderPictureAttributes withChildWindows { .subwindow_mode = IncludeInferiors };
         const auto windowPicture = XRenderCreatePicture (display, window, format, CPSubwindowMode, &withChildWindows);
-
-        // PictOpOver: what lies below the window stays in sight where the window is transparent.
         constexpr int noMask = 0, left = 0, top = 0;
         XRenderComposite (display, PictOpOver, windowPicture, noMask, screenPicture, left, top, noMask, noMask, attributes.x, attributes.y,
                           static_cast<unsigned> (attributes.width), static_cast<unsigned> (attributes.height));
@@ -150,15 +142,11 @@ public:
         XCloseDisplay (display);
     }
 
-    // Prepares to show the screen to a viewer in another program, and takes the first picture. Returns false if the X
-    // server, which draws the screen, can't share it.
+    // Has the X server report all changes of the screen from now on, and takes the first picture. False: the X server can't do that.
     bool start()
     {
         if (! canShareAndReportChanges() || (takesMouseAndKeys && ! canMoveMouseAndPressKeys()))
             return false;
-
-        // From now on, X reports when the screen gets another size, the mouse pointer another shape, or the picture
-        // changes. It calls a change of the picture "damage".
         XSelectInput (display, root, StructureNotifyMask);
         XFixesSelectCursorInput (display, root, XFixesDisplayCursorNotifyMask);
         damage = XDamageCreate (display, root, XDamageReportBoundingBox);
@@ -185,8 +173,7 @@ public:
         return isWayland ? copyWindows() : copyScreen (changes.area);
     }
 
-    // This screen is shown to a viewer in another program. The picture of the screen lacks the mouse pointer, so the
-    // viewer gets its shape separately. The result is empty if the shape hasn't changed since the last call.
+    // The shape of the mouse pointer, if it has changed since the last call.
     std::optional<PointerShape> takePointerShape() override
     {
         if (! hasNewPointerShape)
@@ -195,13 +182,8 @@ public:
         auto* shape = XFixesGetCursorImage (display);
         if (shape == nullptr)
             return {};
-
-        // xhot and yhot are the place within the shape that points at something, such as the tip of an arrow.
         PointerShape result { shape->width, shape->height, shape->xhot, shape->yhot };
-
-        // X has a `long` for each pixel, but only uses 32 bits of it. This copies these 32 bits.
-        const int pixelCount = shape->width * shape->height;
-        result.pixels.assign (shape->pixels, shape->pixels + pixelCount);
+        result.pixels.assign (shape->pixels, shape->pixels + shape->width * shape->height);
         XFree (shape);
         return result;
     }
@@ -214,34 +196,26 @@ public:
         XQueryPointer (display, root, &unusedWindow, &unusedWindow, &x, &y, &unusedPlace, &unusedPlace, &unusedButtons);
     }
 
-    // Somebody uses this screen from another program. This moves the mouse pointer to where he has moved it, and holds
-    // down the mouse buttons that he holds down. Each bit of `buttons` stands for one of them.
+    // Moves the mouse pointer to this place, and holds down those buttons that the viewer holds down.
     void movePointer (int x, int y, int buttons) override
     {
-        // Without `takesMouseAndKeys`, he may only look.
         if (! takesMouseAndKeys)
             return;
         constexpr int currentScreen = -1;
-        constexpr unsigned long noDelay = 0;
-        XTestFakeMotionEvent (display, currentScreen, x, y, noDelay);
+        XTestFakeMotionEvent (display, currentScreen, x, y, 0);
         holdButtons (buttons);
-
-        // The X library collects requests. This sends them now.
         XFlush (display);
     }
 
-    // The viewer, who sees this screen in another program, has pressed or released a key. The symbol tells what the key
-    // types, such as "a" or Return. On this keyboard, that may be another key.
+    // The viewer has pressed or released a key. The key is known by its symbol, such as "a" or Return, since it may lie elsewhere on this keyboard.
     void pressKey (uint32_t symbol, bool isDown) override
     {
         if (! takesMouseAndKeys)
             return;
         const auto heldKey = heldKeys.find (symbol);
         const bool wasDown = heldKey != heldKeys.end();
-
-        // A key that the viewer holds down comes again and again, and is repeated here.
         if (isDown && wasDown)
-            sendKey (heldKey->second.code, true);
+            sendKey (heldKey->second.code, true);        // A key that is held down repeats.
         else if (isDown)
             holdDown (symbol);
         else if (wasDown)
@@ -249,8 +223,6 @@ public:
             release (heldKey->second);
             heldKeys.erase (heldKey);
         }
-
-        // Otherwise, the X library might send the keys to the X server only later.
         XFlush (display);
     }
 
@@ -258,11 +230,9 @@ private:
     struct HeldKey { KeyCode code; bool withShift; };
     struct ScreenChanges { ScreenArea area; int width, height; };
 
-    // Whether the X server, which draws the screen, has the three extensions by which another program can see it: XShm
-    // shares the picture, XDamage reports its changes, and XFixes reports new shapes of the mouse pointer.
+    // Whether the X server can share its picture and report changes. Notes the numbers by which it will mark its reports.
     bool canShareAndReportChanges()
     {
-        // The last two also tell by which numbers their reports will be marked.
         int unused = 0;
         return XShmQueryExtension (display) && XDamageQueryExtension (display, &firstDamageEvent, &unused)
                && XFixesQueryExtension (display, &firstFixesEvent, &unused);
@@ -299,14 +269,12 @@ private:
     bool isChangeOfPointer (const XEvent& event) const { return event.type == firstFixesEvent + XFixesCursorNotify; }
     static ScreenArea getChangedArea (const XDamageNotifyEvent& event) { return { event.area.x, event.area.y, event.area.width, event.area.height }; }
 
-    // Finds the part of an area that lies on the screen. If the screen has just become smaller, an area that has
-    // changed may reach beyond its edges.
+    // The part of an area that lies on the screen. If the screen has just become smaller, a changed area may reach beyond its edges.
     ScreenArea findPartOnScreen (const ScreenArea& area) const
     {
         const int left = std::max (area.x, 0), right = std::min (area.x + area.width, width);
         const int top = std::max (area.y, 0), bottom = std::min (area.y + area.height, height);
-        const bool isOutside = left >= right || top >= bottom;
-        if (isOutside)
+        if (left >= right || top >= bottom)
             return {};
         return { left, top, right - left, bottom - top };
     }
@@ -321,59 +289,42 @@ private:
         return { 0, 0, newWidth, newHeight };
     }
 
-    // Brings the picture of the screen up to date after an area has changed. Returns this area, without what lies
-    // beyond the edges of the screen.
+    // Copies the rows of a changed area into the picture, and returns the part of the area that lies on the screen.
     ScreenArea copyScreen (const ScreenArea& changedArea)
     {
         const auto area = findPartOnScreen (changedArea);
         if (area.width == 0)
             return {};
-
-        // X only reports new changes after it has been asked to. This comes before the copy, so that changes
-        // during the copy aren't missed.
-        reportChangesFromNowOn();
-
-        // Copies whole rows. `root` is what X calls the whole screen.
+        reportChangesFromNowOn();                        // before the copy, so that changes during it aren't missed
         copyRows (root, area.y, area.y + area.height);
         return area;
     }
 
-    // Somebody uses this screen from another program. This holds down the mouse buttons that he holds down, and
-    // releases all others. Each bit of `buttons` stands for one of them, and bit 0 for the left one.
+    // Holds down exactly these mouse buttons, one for each bit. Bit 0 is the left button.
     void holdButtons (int buttons)
     {
-        // Three buttons, and the four directions of the wheel, which X treats as buttons, too.
-        constexpr int buttonCount = 7;
-        constexpr unsigned long noDelay = 0;
+        constexpr int buttonCount = 7;                   // with those of the wheel
         for (int i = 0; i < buttonCount; ++i)
         {
             const bool wasDown = (heldButtons >> i) & 1, isDown = (buttons >> i) & 1;
-
-            // X counts the buttons from 1.
             if (isDown != wasDown)
-                XTestFakeButtonEvent (display, static_cast<unsigned> (i + 1), isDown, noDelay);
+                XTestFakeButtonEvent (display, static_cast<unsigned> (i + 1), isDown, 0);
         }
         heldButtons = buttons;
     }
 
-    // Somebody uses this screen from another program, and has pressed a key. Its symbol says what it types, such as
-    // "A". This holds down the key that types the same here, and Shift if it is needed for that.
+    // Holds down the key that types this symbol, and Shift if the symbol needs it.
     void holdDown (uint32_t symbol)
     {
         auto key = XKeysymToKeycode (display, symbol);
-
-        // No key types this symbol, for instance a Chinese character. So an unused key gets it, if there is one.
         if (key == 0)
             key = addToKeyboard (symbol);
         if (key == 0)
             return;
-
         const bool withShift = needsShift (key, symbol);
         if (withShift)
             sendShift (true);
         sendKey (key, true);
-
-        // This tells later what to release.
         heldKeys.emplace (symbol, HeldKey { key, withShift });
     }
 
@@ -387,30 +338,22 @@ private:
     void sendKey (KeyCode key, bool isDown) { XTestFakeKeyEvent (display, key, isDown, 0); }
     void sendShift (bool isDown) { sendKey (XKeysymToKeycode (display, XK_Shift_L), isDown); }
 
-    // Whether Shift must be pressed so that a key types this symbol, as for "A" on the key for "a". If Shift is held
-    // down already, it needn't be pressed.
+    // Whether the key types this symbol only together with Shift, and Shift isn't held down yet.
     bool needsShift (KeyCode key, uint32_t symbol) const
     {
         const bool isShiftDown = heldKeys.contains (XK_Shift_L) || heldKeys.contains (XK_Shift_R);
-        constexpr int firstLayout = 0, plain = 0, shifted = 1;
-        const auto symbolWithoutShift = XkbKeycodeToKeysym (display, key, firstLayout, plain);
-        const auto symbolWithShift = XkbKeycodeToKeysym (display, key, firstLayout, shifted);
+        const auto symbolWithoutShift = XkbKeycodeToKeysym (display, key, 0, 0), symbolWithShift = XkbKeycodeToKeysym (display, key, 0, 1);
         return ! isShiftDown && symbol != symbolWithoutShift && symbol == symbolWithShift;
     }
 
-    // Somebody uses this screen from another program, and has typed a character that no key of this keyboard types,
-    // such as a Chinese one. So a key that types nothing gets this character. Returns the key, or 0 if there is none.
+    // Lets an unused key type a character that the keyboard lacks, such as a Chinese one. Returns 0 if no key is unused.
     KeyCode addToKeyboard (uint32_t symbol)
     {
         const auto key = chooseUnusedKey();
         if (key == 0)
             return 0;
         setSymbol (key, symbol);
-
-        // In the end, all keys in `changedKeys` get back to typing nothing.
         changedKeys.insert (key);
-
-        // Waits until the X server has changed the key.
         XSync (display, False);
         return key;
     }
@@ -428,18 +371,14 @@ private:
         return key;
     }
 
-    // Somebody uses this screen from another program, and may type characters that this keyboard lacks, such as Chinese
-    // ones. For these, this finds some keys that type nothing so far. X has numbers for more keys than a keyboard has.
+    // Finds some keys that type nothing on this keyboard.
     std::vector<KeyCode> findUnusedKeys() const
     {
         constexpr size_t enoughKeys = 12;
         std::vector<KeyCode> found;
         int firstKey = 0, lastKey = 0, symbolsPerKey = 0;
         XDisplayKeycodes (display, &firstKey, &lastKey);
-
-        // A key has several symbols: what it types alone, with Shift, and so on. One long list has those of all keys.
-        const int keyCount = lastKey - firstKey + 1;
-        auto* symbols = XGetKeyboardMapping (display, static_cast<KeyCode> (firstKey), keyCount, &symbolsPerKey);
+        auto* symbols = XGetKeyboardMapping (display, static_cast<KeyCode> (firstKey), lastKey - firstKey + 1, &symbolsPerKey);
         for (int key = lastKey; key >= firstKey && found.size() < enoughKeys; --key)
         {
             const auto* symbolsOfKey = symbols + (key - firstKey) * symbolsPerKey;
@@ -458,20 +397,14 @@ private:
         XChangeKeyboardMapping (display, key, static_cast<int> (symbols.size()), symbols.data(), 1);
     }
 
-    // Somebody has used this screen from another program. This leaves its mouse and keyboard as they were.
+    // Leaves the mouse and the keyboard as they were before the viewer came.
     void releaseMouseAndKeys()
     {
         for (const auto& [symbol, key] : heldKeys)
             release (key);
-
-        // 0: no mouse button is held down any more.
         holdButtons (0);
-
-        // Some unused keys were made to type characters that the keyboard lacks. They type nothing again.
         for (const auto key : changedKeys)
-            setSymbol (key, NoSymbol);
-
-        // Waits until the X server has done all this.
+            setSymbol (key, NoSymbol);                   // unused keys that were made to type the viewer's characters type nothing again
         XSync (display, False);
     }
 
@@ -494,59 +427,41 @@ private:
         return true;
     }
 
-    // The X server, which draws the screen, can put a picture of it into memory that it shares with this program.
-    // This makes that memory, large enough for the whole screen. False: that isn't possible.
+    // Makes room for a picture in memory that the X server shares with the program. False: that isn't possible.
     bool makeSharedMemory()
     {
-        // `image` describes the picture: how large it is, and how its dots lie in the memory.
         if (! createImage())
             return false;
-
-        // With 0600, only programs of this user can read the memory. If there isn't enough of it, shmat() fails, too.
         const auto size = static_cast<size_t> (image->bytes_per_line) * static_cast<size_t> (height);
         memory.shmid = shmget (IPC_PRIVATE, size, IPC_CREAT | 0600);
         auto* const address = shmat (memory.shmid, nullptr, 0);
-        const bool hasFailed = address == reinterpret_cast<void*> (-1);
-        if (hasFailed)
+        if (address == reinterpret_cast<void*> (-1))
             return false;
         memory.shmaddr = static_cast<char*> (address);
-
-        // Ask the X server to use the memory, too, and wait until it does.
         XShmAttach (display, &memory);
         XSync (display, False);
-
-        // From now on, the system frees the memory when neither the program nor the X server uses it any more.
-        shmctl (memory.shmid, IPC_RMID, nullptr);
+        shmctl (memory.shmid, IPC_RMID, nullptr);        // the system frees the memory when neither the program nor the X server uses it any more
         return true;
     }
 
-    // The X server will copy the screen into memory that it shares with this program. This makes `image`, which says
-    // how large the picture is and how its pixels lie in the memory. False: a pixel doesn't have 32 bits, as it must.
+    // Describes the picture to the X server. False: the screen doesn't have 32 bits for each pixel.
     bool createImage()
     {
         const int screen = DefaultScreen (display);
-        const auto colourDepth = static_cast<unsigned> (DefaultDepth (display, screen));
-
-        // The memory itself is made later, when its size is known. ZPixmap: all bits of a pixel lie together.
-        constexpr auto noMemoryYet = nullptr;
-        image = XShmCreateImage (display, DefaultVisual (display, screen), colourDepth, ZPixmap, noMemoryYet, &memory,
-                                 static_cast<unsigned> (width), static_cast<unsigned> (height));
+        image = XShmCreateImage (display, DefaultVisual (display, screen), static_cast<unsigned> (DefaultDepth (display, screen)),
+                                 ZPixmap, nullptr, &memory, static_cast<unsigned> (width), static_cast<unsigned> (height));
         return image != nullptr && image->bits_per_pixel == 32;
     }
 
-    // The program and the X server share memory that holds a picture of the screen. This has the X server copy some
-    // rows of `source` to the same rows of that picture: those from `top` up to, but without, `bottom`.
+    // Has the X server copy these rows of a picture to the same rows of the shared memory.
     void copyRows (Drawable source, int top, int bottom)
     {
-        // XShmGetImage() always fills a whole image. So for now, `image` consists of these rows only.
         image->data = memory.shmaddr + top * image->bytes_per_line;
         image->height = bottom - top;
-        constexpr int left = 0;
-        XShmGetImage (display, source, image, left, top, AllPlanes);
+        XShmGetImage (display, source, image, 0, top, AllPlanes);
     }
 
-    // In a Wayland session, the X server has no picture of the whole screen, only of each window. This puts them
-    // together, at most ten times a second, and returns the rows that have changed.
+    // Copies all windows into the picture, at most ten times a second, and returns the rows that have changed.
     ScreenArea copyWindows()
     {
         constexpr auto shortestPause = std::chrono::milliseconds (100);
@@ -554,10 +469,7 @@ private:
         if (now - lastPainted < shortestPause)
             return {};
         lastPainted = now;
-
-        // The new picture takes the place of the former one, of which a copy is kept to compare them.
-        const int pictureSize = height * image->bytes_per_line;
-        const std::vector<char> formerPicture (memory.shmaddr, memory.shmaddr + pictureSize);
+        const std::vector<char> formerPicture (memory.shmaddr, memory.shmaddr + height * image->bytes_per_line);
         copyRows (windowPictures->paintWindows(), 0, height);
         return findChangedRows (formerPicture);
     }
@@ -617,16 +529,13 @@ private:
 };
 }
 
-// Opens an X display (a screen with its mouse and keyboard), so that another program, the viewer, can see it and, if
-// wanted, also control it. An empty name means the display that this program is shown on. Null: it can't be shown.
+// Opens an X display, so that a viewer can see it. An empty name means the program's own display. Null: the display can't be shown.
 std::unique_ptr<SharedScreen> openDisplay (const std::string& name, bool withMouseAndKeys)
 {
     const bool isOwnDisplay = name.empty();
     auto* display = XOpenDisplay (isOwnDisplay ? nullptr : name.c_str());
     if (display == nullptr)
         return nullptr;
-
-    // From now on, `screen` owns the display, and closes it in the end.
     auto screen = std::make_unique<XScreen> (display, isOwnDisplay, withMouseAndKeys);
     if (! screen->start())
         return nullptr;

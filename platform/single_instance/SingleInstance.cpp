@@ -23,8 +23,7 @@ bool isAlive (int process)
     return status.isNotEmpty() && ! status.contains ("\nState:\tZ");
 }
 
-// Some processes, such as those of another copy of this program, have been told to end. This waits until all of them
-// have done so. False: some still run after the given time.
+// Waits until all of these processes have ended. False: some still run after this time.
 bool waitForEndOf (const std::vector<int>& processes, int milliseconds)
 {
     constexpr int pause = 20;
@@ -37,11 +36,9 @@ bool waitForEndOf (const std::vector<int>& processes, int milliseconds)
 constexpr std::array quitSignals { SIGTERM, SIGINT, SIGHUP };
 int quitSignalEvent = -1;                                // can be read once such a signal has come
 
-// The system calls this when a signal, such as SIGTERM, asks the program to quit. That may interrupt any function, so
-// hardly anything is allowed here. This only wakes the message thread, which handles all windows and ends the program.
+// A signal may interrupt any function, so its handler does next to nothing: it wakes the message thread, which ends the program.
 void handleQuitSignal (int)
 {
-    // The interrupted function may still need its `errno`, which eventfd_write() can change.
     const int errorOfInterruptedFunction = errno;
     eventfd_write (quitSignalEvent, 1);
     errno = errorOfInterruptedFunction;
@@ -53,23 +50,16 @@ std::vector<int> findOtherProcessesOf (const juce::File& program)
 {
     const auto programPath = program.getFullPathName();
     std::vector<int> processes;
-
-    // The system has a folder for each process in /proc. Its name is the number of the process.
     for (const auto& entry : juce::RangedDirectoryIterator (juce::File ("/proc"), false, "*", juce::File::findDirectories))
     {
-        // Other folders there have names without a number, which give 0.
         const auto folder = entry.getFile();
-        const int process = folder.getFileName().getIntValue();
+        const int process = folder.getFileName().getIntValue();          // 0: this folder isn't about a process
         if (process == 0 || process == getpid())
             continue;
-
-        // The process has just ended, or it belongs to another user.
         struct stat information {};
         if (stat (folder.getFullPathName().toRawUTF8(), &information) != 0 || information.st_uid != getuid())
             continue;
-
-        // "exe" is a link to the file that the process runs. If an update has replaced this file since the process
-        // started, the system adds a mark to the path.
+        // If an update has replaced the file since the process started, the system adds a mark to the path.
         const auto path = folder.getChildFile ("exe").getNativeLinkedTarget();
         if (path == programPath || path == programPath + " (deleted)")
             processes.push_back (process);
@@ -79,25 +69,16 @@ std::vector<int> findOtherProcessesOf (const juce::File& program)
 
 enum class FolderLock { ours, ofAnotherCopy, none };
 
-// Two running copies of the program would write the same files in its folder. So the first copy locks the folder until
-// it ends. This tries to do so, and tells who has the lock.
+// Locks the program's folder until the program ends, unless another copy has locked it. Copies that can't write there need no lock.
 static FolderLock tryToLockRunFolder()
 {
-    // The lock lasts as long as the folder is open. So it is never closed, and processes that the program starts don't
-    // inherit it (O_CLOEXEC), as they may outlive the program.
     const auto path = runFolder().getFullPathName();
-    static const int openFolder = open (path.toRawUTF8(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-
-    // A copy that can't write there needs no lock.
+    static const int folderUntilProgramEnds = open (path.toRawUTF8(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     const bool mayWrite = access (path.toRawUTF8(), W_OK) == 0;
     if (! mayWrite)
         return FolderLock::none;
-
-    // This also succeeds if this copy has the lock already.
-    if (flock (openFolder, LOCK_EX | LOCK_NB) == 0)
+    if (flock (folderUntilProgramEnds, LOCK_EX | LOCK_NB) == 0)
         return FolderLock::ours;
-
-    // Any other error means that this folder can't be locked at all.
     return errno == EWOULDBLOCK ? FolderLock::ofAnotherCopy : FolderLock::none;
 }
 
@@ -132,21 +113,16 @@ bool isAnotherInstanceRunning()
     return hasUserStartedAnother || doesAnotherCopyKeepLock();
 }
 
-// Asks processes to quit, so that they can save their data, and kills those that still run after the given time. False:
-// some of them can't be ended.
-bool endProcesses (const std::vector<int>& processes, int millisecondsToQuit)
+// Asks processes to quit, and kills those that still run after this time. False: some can't be ended.
+bool endProcesses (const std::vector<int>& processes, int milliseconds)
 {
-    // kill() only sends a signal: SIGTERM asks a process to quit. A stopped process does so only after SIGCONT, which
-    // lets it go on.
     for (const int process : processes)
     {
         kill (process, SIGTERM);
-        kill (process, SIGCONT);
+        kill (process, SIGCONT);                         // A stopped process quits only after it has been continued.
     }
-    if (waitForEndOf (processes, millisecondsToQuit))
+    if (waitForEndOf (processes, milliseconds))
         return true;
-
-    // SIGKILL really ends a process, but even that takes a moment.
     for (const int process : processes)
         if (isAlive (process))
             kill (process, SIGKILL);
@@ -154,50 +130,36 @@ bool endProcesses (const std::vector<int>& processes, int millisecondsToQuit)
     return waitForEndOf (processes, longestWaitAfterKill);
 }
 
-// Ends this user's other copies of the program. False: a copy still runs, perhaps that of another user.
+// Ends this user's other copies of the program, and the processes of their web pages. False: a copy still runs, perhaps that of another user.
 bool terminateOtherInstances()
 {
-    // The web pages in the program's windows run in processes of their own, from a file beside the program.
     const auto program = thisProgram();
     const bool haveBrowsersEnded = endProcesses (findOtherProcessesOf (program.getSiblingFile ("QZ_Browser")));
     const bool haveCopiesEnded = endProcesses (findOtherProcessesOf (program));
-
-    // Another user's copy can't be ended. It is noticed by its lock on the program's folder.
     return haveBrowsersEnded && haveCopiesEnded && ! doesAnotherCopyKeepLock();
 }
 
-// From now on, `onQuit` is called when a signal of the system asks the program to quit. The call comes on the message
-// thread, which handles all that happens in the program's windows.
+// From now on, `onQuit` is called on the message thread when a signal asks the program to quit.
 QuitRequests::QuitRequests (std::function<void()> onQuit)
 {
-    // There may be only one such object.
-    jassert (quitSignalEvent < 0);
-
-    // A signal may interrupt any function, so handleQuitSignal() does nothing but write to this descriptor. The message
-    // thread watches it.
+    jassert (quitSignalEvent < 0);                       // There may be only one such object.
     quitSignalEvent = eventfd (0, EFD_CLOEXEC | EFD_NONBLOCK);
     if (quitSignalEvent < 0)
         return;
     watch = std::make_unique<ReadableWatch> (quitSignalEvent, [onQuit = std::move (onQuit)]
     {
-        // Unless the descriptor is read, this is called again at once.
         eventfd_t signalCount = 0;
-        eventfd_read (quitSignalEvent, &signalCount);
+        eventfd_read (quitSignalEvent, &signalCount);    // Otherwise, this would be called again at once.
         onQuit();
     });
-    for (const int quitSignal : quitSignals)
-        std::signal (quitSignal, handleQuitSignal);
+    for (const int number : quitSignals)
+        std::signal (number, handleQuitSignal);
 }
 
-// So far, signals that ask the program to quit, such as SIGTERM, have woken the message thread through
-// `quitSignalEvent`, so that the program could end in good order. From now on, they end it at once.
 QuitRequests::~QuitRequests()
 {
-    // This comes first, so that no signal uses the event after it has been closed.
     for (const int number : quitSignals)
         std::signal (number, SIG_DFL);
-
-    // The message thread stops waiting for the event.
     watch = nullptr;
     close (quitSignalEvent);
     quitSignalEvent = -1;

@@ -23,19 +23,14 @@ SleepWatch::SleepWatch (std::function<void()> suspended, std::function<void()> r
     startTimer (2000);
 }
 
-// Finds out whether the computer has slept, for example while a laptop was closed. The toolkit calls this every two
-// seconds. Nothing reliable tells the program before the sleep, so both callbacks come after it.
+// Looks every two seconds whether the computer has slept. Nothing tells the program beforehand, so both callbacks come after the sleep.
 void SleepWatch::timerCallback()
 {
-    // This counts all sleep since the computer was started.
     const double formerSecondsAsleep = secondsAsleep;
     secondsAsleep = readSecondsAsleep();
-
-    // The number is the difference between two clocks, and varies a little even without sleep.
-    constexpr double shortestSleepInSeconds = 1;
-    if (secondsAsleep - formerSecondsAsleep < shortestSleepInSeconds)
+    constexpr double shortestSleep = 1;                  // seconds
+    if (secondsAsleep - formerSecondsAsleep < shortestSleep)
         return;
-
     onSuspended();
     onResumed();
 }

@@ -11,12 +11,10 @@ static auto findEngine()
     return library != nullptr ? reinterpret_cast<decltype (&recognizePicture)> (dlsym (library, "recognizePicture")) : nullptr;
 }
 
-// Reads the Chinese text in a picture, for instance to find the shares that it lists. This takes seconds, so
-// `isCancelled` is asked again and again. `languageFolder` holds what the engine must know of Chinese.
+// Reads the Chinese text in a picture. This takes seconds, so `isCancelled` is asked again and again.
 RecognitionResult recognizeText (const juce::File& picture, const juce::File& languageFolder,
                                  const std::function<bool()>& isCancelled, juce::String& text)
 {
-    // The engine is a function in a library of its own, which may be missing.
     const auto recognize = findEngine();
     if (recognize == nullptr)
         return RecognitionResult::unavailable;

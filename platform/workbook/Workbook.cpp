@@ -7,8 +7,7 @@
 
 namespace platform
 {
-// Reads the text of all cells of a workbook, which is a file with tables. This happens in a helper process, because the
-// library for workbooks may crash when a file is damaged.
+// Reads the text of all cells of a workbook. This happens in a helper process, because the library for workbooks may crash when a file is damaged.
 WorkbookResult readWorkbook (const juce::File& file, juce::String& text)
 {
     text = {};
@@ -19,21 +18,19 @@ WorkbookResult readWorkbook (const juce::File& file, juce::String& text)
     if (helper == nullptr)
         return WorkbookResult::unreadable;
 
-    // The helper sends the whole text in one message, which may arrive in parts. This waits until it is complete,
-    // unless the helper ends or sends nothing for too long.
+    // The helper sends the whole text in one message.
     std::vector<ChannelMessage> messages;
     bool isHelperWorking = true;
     while (isHelperWorking && messages.empty())
     {
-        constexpr int longestSilenceInMilliseconds = 20000;
+        constexpr int longestSilence = 20000;            // milliseconds
         pollfd channel { helper->channel.getDescriptor(), POLLIN, 0 };
-        const bool hasSentSomething = poll (&channel, 1, longestSilenceInMilliseconds) > 0;
+        const bool hasSentSomething = poll (&channel, 1, longestSilence) > 0;
         isHelperWorking = hasSentSomething && helper->channel.receive (messages);
     }
     if (messages.empty())
         return WorkbookResult::unreadable;
-    const auto& textInUtf8 = messages[0].text;
-    text = juce::String::fromUTF8 (textInUtf8.data(), static_cast<int> (textInUtf8.size()));
+    text = juce::String::fromUTF8 (messages[0].text.data(), static_cast<int> (messages[0].text.size()));
     return WorkbookResult::done;
 }
 }

@@ -12,36 +12,29 @@ Figure rectangle (const FigureInput& input)
     return Figure ({ a, { a.x, b.y }, b, { b.x, a.y }, a });
 }
 
-// Writes beside a box on the chart how much the price changes from its first corner to the opposite one.
-// The difference stands at the height of the first corner, the percentage at the height of the other.
+// Writes the change of the price beside a box: the difference at the first corner, the percentage at the second.
 static void addPriceChange (Figure& figure, const FigureInput& input, float textHeight)
 {
-    // Both texts stand at the right of the box, one at its upper edge and one at its lower edge.
-    const auto firstCorner = input.at (0), secondCorner = input.at (1);
-    const float textLeft = std::max (firstCorner.x, secondCorner.x) + 1;
-    const float top = std::min (firstCorner.y, secondCorner.y), bottom = std::max (firstCorner.y, secondCorner.y);
-    const juce::Rectangle<float> upperPlace (textLeft, top, Figure::widthOfText, textHeight);
-    const juce::Rectangle<float> lowerPlace (textLeft, bottom - textHeight, Figure::widthOfText, textHeight);
-    const bool isFirstUpper = firstCorner.y < secondCorner.y;
-
+    const auto a = input.at (0), b = input.at (1);
+    const float left = std::max (a.x, b.x) + 1, top = std::min (a.y, b.y), bottom = std::max (a.y, b.y);
+    const juce::Rectangle<float> upperPlace (left, top, Figure::widthOfText, textHeight);
+    const juce::Rectangle<float> lowerPlace (left, bottom - textHeight, Figure::widthOfText, textHeight);
+    const bool isFirstUpper = a.y < b.y;
     const double firstPrice = input.points[0].price, difference = input.points[1].price - firstPrice;
     figure.addLabel (input.chart.formatPrice (difference), isFirstUpper ? upperPlace : lowerPlace);
     if (firstPrice != 0)
         figure.addLabel (formatFixed (difference / firstPrice * 100, 2) + "%", isFirstUpper ? lowerPlace : upperPlace);
 }
 
-// Draws a box that the user has placed on a chart. It tells how many bars it spans, and how much the price changes from
-// one corner to the other. A bar is one period of the chart, such as a day.
+// A box that tells how many bars it spans, and how much the price changes between its corners.
 Figure timePriceBox (const FigureInput& input)
 {
-    // The left and the right side look as the user has chosen. The upper and the lower side are dashed.
     const auto a = input.at (0), b = input.at (1);
     Figure figure (Line (a, { a.x, b.y }));
     figure.addLine ({ { b.x, a.y }, b });
     figure.addLine ({ a, { b.x, a.y } }, Figure::Stroke::dashed);
     figure.addLine ({ { a.x, b.y }, b }, Figure::Stroke::dashed);
 
-    // The number of bars stands in the middle, below the upper side. Adding 0.5 rounds it.
     const float textHeight = input.data.style.font.getHeight();
     const int bars = static_cast<int> (std::abs (a.x - b.x) / input.chart.barStep + 0.5f);
     figure.addLabel (formatBarCount (bars), { (a.x + b.x) / 2, std::min (a.y, b.y), Figure::widthOfText, textHeight }, juce::Justification::centred);
@@ -49,15 +42,12 @@ Figure timePriceBox (const FigureInput& input)
     return figure;
 }
 
-// Fits a box that the user has drawn on a chart to the bars in it: it reaches exactly from their lowest price to their
-// highest. Each bar shows the prices of a day or another period.
+// Makes a box exactly as high as the bars in it, from their lowest price to their highest.
 void fitBox (Points& points, const FigureChart& chart)
 {
     const auto bars = barsAlong ({ points[0].x, points[0].y, points[1].x, points[1].y }, chart);
     if (bars.empty())
         return;
-
-    // The left one of the user's two points becomes the upper left corner, and the other one the lower right corner.
     auto *upperLeft = &points[0], *lowerRight = &points[1];
     if (upperLeft->x > lowerRight->x)
         std::swap (upperLeft, lowerRight);
@@ -86,30 +76,24 @@ static juce::String describeBars (const std::vector<_KLINEDATA>& bars, const Fig
          + " 振幅"_s + toPercent (highest - lowest, lowest) + " 均"_s + input.chart.formatPrice (sumOfCloses / static_cast<double> (bars.size()));
 }
 
-// Finds the place for the text that belongs to a box on the chart: below the box, or above it if that has no room.
+// The place for a text below a box. If the box is in view, the text is, too: it stands above the box if there is no room below.
 static juce::Rectangle<float> findTextPlace (const juce::Rectangle<float>& box, float width, float height, const juce::Rectangle<float>& chart)
 {
-    // If the user has scrolled the box out of view, the text stays with it.
     const juce::Rectangle<float> below (box.getX(), box.getBottom(), width, height);
     const bool isBoxInView = box.intersects (chart);
     if (! isBoxInView)
         return below;
-
-    // Otherwise, all of the text is in view, even if only a part of the box is.
     const bool hasRoomBelow = below.getBottom() <= chart.getBottom();
-    const auto place = hasRoomBelow ? below : below.withY (box.getY() - height);
-    return place.constrainedWithin (chart);
+    return (hasRoomBelow ? below : below.withY (box.getY() - height)).constrainedWithin (chart);
 }
 
-// Draws a box that the user has placed on a chart. A text tells about the bars in it, for instance how much the price
-// has changed from the first to the last. Each bar shows the prices of a day or another period.
+// A box between two points, with a text about the bars in it.
 Figure boxWithText (const FigureInput& input)
 {
     auto figure = rectangle (input);
     const auto bars = barsAlong ({ input.at (0), input.at (1) }, input.chart);
     if (bars.size() < 2)
         return figure;
-
     const auto text = describeBars (bars, input);
     const auto& font = input.data.style.font;
     const float textWidth = std::ceil (getExactTextWidth (font, text)) + 1;
@@ -126,19 +110,17 @@ Figure triangle (const FigureInput& input)
     return Figure ({ input.at (0), input.at (1), input.at (2), input.at (0) });
 }
 
-// Draws a parallelogram on the chart. The user places three of its corners, and the fourth one follows from them.
+// The user places three corners; the fourth one follows from them. Before the third is placed, only the first side is shown.
 Figure parallelogram (const FigureInput& input)
 {
-    // Before the third corner comes, only the first side is shown.
     if (input.numPoints() < 3)
         return segment (input);
-    const auto first = input.at (0), second = input.at (1), third = input.at (2);
-    const auto fourth = first + third - second;
-    return Figure ({ first, second, third, fourth, first });
+    const auto a = input.at (0), b = input.at (1), c = input.at (2);
+    const auto fourthCorner = a + c - b;
+    return Figure ({ a, b, c, fourthCorner, a });
 }
 
-// A wave pattern is a zigzag line on a chart. The user only draws its first wave, and the others follow from it. This
-// tells at which heights they end: 0 is where the first wave begins, and 1 where it ends.
+// How high the turning points of a wave pattern stand after its first wave, which goes from 0 to 1.
 static const std::vector<float>& getTurnHeights (int tool)
 {
     static const std::map<int, std::vector<float>> heights
@@ -152,15 +134,12 @@ static const std::vector<float>& getTurnHeights (int tool)
     return heights.at (tool);
 }
 
-// Completes a wave pattern: a zigzag line on a chart. The user has only placed the start and the end of its first wave.
-// The others follow from it, and are equally wide.
+// Completes a wave pattern. The user has placed the start and the end of the first wave, and all waves are equally wide.
 Points completeWaves (const FigureInput& input)
 {
     auto points = input.points;
     const auto start = input.at (0), end = input.at (1);
     const float waveWidth = end.x - start.x, waveHeight = end.y - start.y;
-
-    // The kind of pattern says at which heights the other waves end. The first one goes from 0 to 1.
     float x = end.x;
     for (const float height : getTurnHeights (input.data.id))
     {
@@ -274,16 +253,13 @@ Bubble makeBubbleBeside (Point tip, Point pointerBase, float width, float height
                          { farSideX, bottom }, { nearSideX, bottom }, { nearSideX, bottomOfBase } } };
 }
 
-// The user can add notes to a chart. Each is a speech bubble: a box with a pointer, whose tip touches what the note is
-// about. If the box reaches beyond the chart, it is moved back, but the tip stays where it is.
+// Moves the box of a speech bubble onto the chart, unless the user has scrolled the whole bubble out of view.
 void keepOnChart (Bubble& bubble, const FigureChart& figureChart)
 {
-    // The user may have scrolled the whole bubble out of view. Then it stays there.
     const auto chart = juce::Rectangle<float> (figureChart.width, figureChart.height).reduced (1);
     const bool isOutOfView = ! bubble.box.intersects (chart) && ! chart.contains (bubble.tip);
     if (isOutOfView)
         return;
-
     const auto shift = bubble.box.constrainedWithin (chart).getPosition() - bubble.box.getPosition();
     bubble.box += shift;
     for (auto& point : bubble.pointsOnBox)

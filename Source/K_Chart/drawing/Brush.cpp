@@ -42,14 +42,11 @@ void Brush::setErasing (bool shouldErase)
     updateCursor (false);
 }
 
-// The user can draw on a chart with a free-hand brush, and erase its strokes. This gives the mouse cursor its shape.
+// The mouse cursor is a pen while the user draws. While he erases, the cursor shows whether a click would delete a stroke.
 void Brush::updateCursor (bool isOverStroke)
 {
-    // While the user erases, the cursor shows whether a click would delete a stroke.
     if (isErasing)
         return setMouseCursor (isOverStroke ? eraserCursor : juce::MouseCursor::NormalCursor);
-
-    // While he draws, the cursor is a pen. Its tip, in the lower left corner of the picture, is where he draws.
     const auto pen = getEmbeddedImage (penPicture);
     const juce::Point<int> penTip (0, pen.getHeight() - 1);
     if (pen.isValid())
@@ -88,8 +85,7 @@ void Brush::eraseStrokeAt (juce::Point<float> place)
     onErased();
 }
 
-// The user can draw on a chart with a free-hand brush. This begins a stroke, or deletes the stroke under the mouse if
-// he has chosen the eraser.
+// Begins a stroke, or deletes the stroke under the mouse if the user has chosen the eraser.
 void Brush::mouseDown (const juce::MouseEvent& event)
 {
     if (isErasing)
@@ -134,14 +130,12 @@ public:
         setRadioGroupId (groupOfWidths);
     }
 
-    // Paints a button that sets the width of a brush. A dot shows how thick its strokes get.
-    void paintButton (juce::Graphics& g, bool isUnderMouse, bool) override
+    // A dot that shows how thick the strokes get, with a frame around the chosen width and around the one under the mouse.
+    void paintButton (juce::Graphics& g, bool over, bool) override
     {
-        // The chosen width has a frame, and so has the one under the mouse.
-        if (isUnderMouse || getToggleState())
+        if (over || getToggleState())
         {
-            constexpr juce::uint32 blue = 0xff169dff;
-            g.setColour (juce::Colour (blue));
+            g.setColour (juce::Colour (0xff169dff));
             g.drawRect (getLocalBounds(), 2);
         }
         const auto diameter = (float) (2 * thickness + 1);
@@ -157,22 +151,17 @@ struct CSetBrush::ColourLook final : juce::LookAndFeel_V3
 {
     explicit ColourLook (const Brush& shown) : brush (shown) {}
 
-    // Paints the box in which the user chooses the colour of a brush. It shows the present colour, and at the right an
-    // arrow that points down.
+    // Paints the box for the colours: the colour of the brush, a line, and an arrow that points down.
     void drawComboBox (juce::Graphics& g, int width, int height, bool, int buttonX, int buttonY, int buttonW, int buttonH,
                        juce::ComboBox& box) override
     {
         const auto& panel = *box.getParentComponent();
-        const int colourWidth = buttonX - 5;
+        const int colourWidth = buttonX - 5;             // the separating line stands there
         g.setColour (juce::Colour (brush.getStyle().colour));
         g.fillRect (0, 0, colourWidth, height);
-
-        // A line between the colour and the arrow, and a frame around both
         g.setColour (panel.findColour (skin::drawPalette::border));
         g.fillRect (colourWidth, 0, 1, height);
         g.drawRect (0, 0, width, height);
-
-        // The corners of the arrow are given as parts of the button's width and height.
         g.setColour (getPanelInk (panel));
         const auto button = juce::Rectangle (buttonX - 2, buttonY, buttonW, buttonH).toFloat();
         juce::Path arrow;
@@ -180,8 +169,7 @@ struct CSetBrush::ColourLook final : juce::LookAndFeel_V3
         g.fillPath (arrow);
     }
 
-    // Paints an entry of the menu in which the user chooses the colour of a brush. The entry shows the colour itself
-    // instead of its text, which is the value of the colour, such as "0xffff0000" for red.
+    // Paints a colour in the menu. Its text is the value of the colour, such as "0xffff0000".
     void drawPopupMenuItem (juce::Graphics& g, const juce::Rectangle<int>& area, bool, bool, bool, bool, bool,
                             const juce::String& text, const juce::String&, const juce::Drawable*, const juce::Colour*) override
     {
@@ -226,18 +214,15 @@ CSetBrush::CSetBrush (Brush& brush) : look (std::make_unique<ColourLook> (brush)
 
 CSetBrush::~CSetBrush() { colours.setLookAndFeel (nullptr); }
 
-// Shows the present width and colour of the brush in the panel where the user can change them.
+// Marks the present width and colour of the brush. If the panel doesn't offer this colour, no colour is marked.
 void CSetBrush::showStyle()
 {
     const auto& style = look->brush.getStyle();
     for (auto& button : widthButtons)
         button->setToggleState (button->thickness == juce::roundToInt (style.thick), juce::dontSendNotification);
-
-    // The brush may have a colour that isn't in the panel's list. Then none is selected there, but the box shows it.
     const auto* colour = std::ranges::find (brushColours, style.colour);
     const bool isOffered = colour != std::end (brushColours);
-    constexpr int noColour = -1;
-    const int index = isOffered ? (int) (colour - std::begin (brushColours)) : noColour;
+    const int index = isOffered ? (int) (colour - std::begin (brushColours)) : -1;
     colours.setSelectedItemIndex (index, juce::dontSendNotification);
     colours.repaint();
 }

@@ -12,8 +12,7 @@ const juce::Colour textColour (0xff333333);
 class Set_Brush final : public juce::Component
 {
 public:
-    // Makes the controls for the colour and width of the free-hand brush, with which the user draws on a chart. What he
-    // has drawn shows each choice at once.
+    // Controls for the colour and width of the free-hand brush, whose strokes show each choice at once.
     explicit Set_Brush (Brush& edited) : brush (&edited), style (edited.getStyle())
     {
         for (auto* label : { &colourLabel, &widthLabel })
@@ -29,29 +28,25 @@ public:
             restyleBrush();
         };
         addAndMakeVisible (colour);
-
-        // Choosing a width turns off the others of its group.
-        constexpr int groupOfWidths = 1;
+        constexpr int groupOfWidths = 1;                 // choosing a width turns off the others of its group
         for (size_t i = 0; i < widths.size(); ++i)
         {
-            auto& button = widths[i];
-            const int thickness = (int) i + 1;
-            button.setButtonText (LineWidthNames[i]);
-            button.setRadioGroupId (groupOfWidths);
-            button.setColour (juce::ToggleButton::textColourId, textColour);
-            button.setColour (juce::ToggleButton::tickColourId, textColour);
-            button.setToggleState (juce::roundToInt (style.thick) == thickness, juce::dontSendNotification);
-            button.onClick = [this, &button, thickness]
+            auto& width = widths[i];
+            const int pixels = (int) i + 1;
+            width.setButtonText (LineWidthNames[i]);
+            width.setRadioGroupId (groupOfWidths);
+            width.setColour (juce::ToggleButton::textColourId, textColour);
+            width.setColour (juce::ToggleButton::tickColourId, textColour);
+            width.setToggleState (juce::roundToInt (style.thick) == pixels, juce::dontSendNotification);
+            width.onClick = [this, &width, pixels]
             {
-                // The toolkit also calls this for the width that was turned off.
-                if (button.getToggleState())
-                    style.thick = (float) thickness;
+                if (width.getToggleState())
+                    style.thick = (float) pixels;
                 restyleBrush();
             };
-            addAndMakeVisible (button);
+            addAndMakeVisible (width);
         }
-        constexpr float fontHeight = 18;
-        addDialogButtons (*this, ok, cancel, fontHeight);
+        addDialogButtons (*this, ok, cancel, 18);
         setSize (300, 170);
     }
 
@@ -85,16 +80,13 @@ private:
 };
 }
 
-// Opens a window in which the user chooses the colour and width of the brush, with which he draws on the chart by hand.
-// What he has drawn shows each choice at once, and goes back to its former style if he cancels.
+// Lets the user choose the colour and width of the brush. The strokes show each choice at once, and go back to their former style if he cancels.
 void letUserChangeStyle (Brush& brush)
 {
     const auto formerStyle = brush.getStyle();
-
-    // The user may close the brush while the window is open. This pointer is null then.
-    const juce::Component::SafePointer<Brush> brushIfStillOpen (&brush);
+    const juce::Component::SafePointer<Brush> edited (&brush);                   // the user may close the palette with its brush meanwhile
     Set_Brush settings (brush);
     const bool isConfirmed = runComponentInDialog (settings, "画线设置"_s, { 300, 200 }) == dialogOk;
-    if (! isConfirmed && brushIfStillOpen != nullptr)
-        brushIfStillOpen->setStyle (formerStyle);
+    if (! isConfirmed && edited != nullptr)
+        edited->setStyle (formerStyle);
 }

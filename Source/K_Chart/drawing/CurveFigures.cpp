@@ -10,12 +10,10 @@ constexpr float atRight = 0, atBottom = pi / 2, atLeft = pi, atTop = -pi / 2;   
 constexpr float rightHalf = atTop, lowerHalf = atRight, leftHalf = atBottom, upperHalf = atLeft;      // the angles at which they begin
 constexpr float fibonacciRatios[] { 0.382f, 0.618f, 1.0f, 1.382f, 1.618f, 2.0f, 2.382f, 2.618f, 4.236f, 6.853f, 11.088f };
 
-// Finds points on an ellipse, or on the part of it between two angles. The angles begin at the right and run clockwise.
-// Joined by straight lines, the points look like a curve.
+// A polyline that looks like an ellipse, or like the part of it between two angles. Angles begin at the right and run clockwise.
 std::vector<Point> ellipsePoints (Point centre, float radiusX, float radiusY, float fromAngle = 0, float toAngle = 2 * pi)
 {
-    // A large ellipse needs more steps to look round.
-    const int steps = juce::jlimit (24, 360, juce::roundToInt (std::max (radiusX, radiusY)));
+    const int steps = juce::jlimit (24, 360, juce::roundToInt (std::max (radiusX, radiusY)));   // a large ellipse needs more to look round
     std::vector<Point> points;
     for (int i = 0; i <= steps; ++i)
     {
@@ -25,8 +23,7 @@ std::vector<Point> ellipsePoints (Point centre, float radiusX, float radiusY, fl
     return points;
 }
 
-// Draws the curve y = yAt (x) from one x to another, with a point for each pixel. Parts that are more than a pixel
-// outside the chart are left out.
+// The curve y = yAt (x) between two x, with a point for each pixel. It ends a pixel outside the chart.
 template <typename Function> Figure plot (float fromX, float toX, const FigureChart& chart, Function yAt)
 {
     const float first = std::max (fromX, -1.0f), last = std::min (toX, chart.width + 1);
@@ -39,17 +36,13 @@ template <typename Function> Figure plot (float fromX, float toX, const FigureCh
 bool haveSameXOrY (Point a, Point b) { return a.x == b.x || a.y == b.y; }        // then no ellipse fits between them
 }
 
-// Draws an ellipse through the user's two points. The first one is straight above or below its centre, and the second
-// one straight left or right of it.
+// An ellipse through two points. The first stands straight above or below its centre, and the second beside the centre.
 Figure ellipse (const FigureInput& input)
 {
-    const Point first = input.at (0), second = input.at (1), centre (first.x, second.y);
-
-    // If they have the same x or y, no ellipse fits between them.
-    if (haveSameXOrY (first, second))
+    const Point a = input.at (0), b = input.at (1), centre (a.x, b.y);
+    if (haveSameXOrY (a, b))
         return {};
-    const float radiusX = std::abs (first.x - second.x), radiusY = std::abs (first.y - second.y);
-    return Figure (ellipsePoints (centre, radiusX, radiusY), Figure::Stroke::solid);
+    return Figure (ellipsePoints (centre, std::abs (a.x - b.x), std::abs (a.y - b.y)), Figure::Stroke::solid);
 }
 
 // Half an ellipse that begins at an angle.
@@ -87,56 +80,43 @@ Figure arc (const FigureInput& input)
     return halfEllipse (leftHalf, centreAboveOrBelowStart, radiusX, radiusY);
 }
 
-// Draws ellipses around one centre on a chart. Their sizes are the Fibonacci ratios, such as 0.618 and 1.618, at which
-// some traders expect prices to turn. The ellipse of size 1 goes through the two points that the user has placed.
+// Ellipses around one centre, in sizes of the Fibonacci ratios. The first point is above or below the centre, and the second beside it.
 Figure fibonacciEllipses (const FigureInput& input)
 {
     const auto a = input.at (0), b = input.at (1);
     if (haveSameXOrY (a, b))
         return {};
-
-    // The first point is above or below the centre, and the second beside it. Dashed lines join the centre to both.
     const Point centre (a.x, b.y);
     Figure figure (Line (a, centre), Figure::Stroke::dashed);
     figure.addLine ({ centre, b }, Figure::Stroke::dashed);
-    const float radiusX = std::abs (a.x - b.x), radiusY = std::abs (a.y - b.y);
     for (const float ratio : fibonacciRatios)
-        figure.addPath (ellipsePoints (centre, ratio * radiusX, ratio * radiusY), Figure::Stroke::solid);
+        figure.addPath (ellipsePoints (centre, ratio * std::abs (a.x - b.x), ratio * std::abs (a.y - b.y)), Figure::Stroke::solid);
     return figure;
 }
 
-// Draws half circles on the chart around the first point that the user has placed. The largest one meets the second
-// point. They are upper halves if the second point is higher than the first, and lower halves if it is lower.
+// Half circles around the first point: upper halves if the second point is higher, lower halves if it is lower. The largest meets the second point.
 Figure arcs (const FigureInput& input)
 {
     const auto centre = input.at (0), outermost = input.at (1);
     if (centre.y == outermost.y)
         return {};
-
-    // Each half circle runs clockwise: an upper one from the left, a lower one from the right.
     const float largestRadius = centre.getDistanceFrom (outermost);
-    const float startAngle = outermost.y < centre.y ? atLeft : atRight;
+    const float startAngle = outermost.y < centre.y ? atLeft : atRight;          // each half runs clockwise from there
     Figure figure (Line (centre, outermost), Figure::Stroke::dashed);
-
-    // The other radii are thirds and eighths of the largest one.
-    for (const float part : { 0.333f, 0.375f, 0.5f, 0.625f, 0.667f, 1.0f })
+    for (const float part : { 0.333f, 0.375f, 0.5f, 0.625f, 0.667f, 1.0f })      // thirds and eighths of the largest radius
         figure.addPath (ellipsePoints (centre, part * largestRadius, part * largestRadius, startAngle, startAngle + pi), Figure::Stroke::solid);
     return figure;
 }
 
-// Draws one half of a parabola on the chart. It begins at its turning point (`vertex`), the first point that the user
-// has placed, and runs through the second point to the edge of the chart.
+// One branch of a parabola: from its vertex, the first point, through the second one to the edge of the chart.
 Figure parabola (const FigureInput& input)
 {
-    // No such curve joins two points that are straight above each other.
-    const auto vertex = input.at (0), secondPoint = input.at (1);
-    if (vertex.x == secondPoint.x)
+    const auto vertex = input.at (0), through = input.at (1);
+    if (vertex.x == through.x)
         return {};
-
-    const float factor = (secondPoint.y - vertex.y) / juce::square (secondPoint.x - vertex.x);
+    const float factor = (through.y - vertex.y) / juce::square (through.x - vertex.x);
     const auto yAt = [&] (float x) { return vertex.y + factor * juce::square (x - vertex.x); };
-    const bool runsRight = secondPoint.x > vertex.x;
-    return runsRight ? plot (vertex.x, input.chart.width, input.chart, yAt) : plot (0, vertex.x, input.chart, yAt);
+    return through.x > vertex.x ? plot (vertex.x, input.chart.width, input.chart, yAt) : plot (0, vertex.x, input.chart, yAt);
 }
 
 // Draws a curve on the chart, a parabola through the three points that the user places. It begins at the leftmost point
@@ -159,8 +139,7 @@ Figure curveOfThree (const FigureInput& input)
     return plot (std::min ({ a.x, b.x, c.x }), input.chart.width, input.chart, yAt);
 }
 
-// Draws a sine wave over the whole chart, from two points that the user has placed. The wave crosses its middle line at
-// the first point, and has its next crest or trough at the second.
+// A sine wave over the whole chart. It crosses its middle line at the first point, and has its next crest or trough at the second point.
 Figure sine (const FigureInput& input)
 {
     const auto middle = input.at (0), crest = input.at (1);
@@ -168,32 +147,26 @@ Figure sine (const FigureInput& input)
         return {};
     return plot (0, input.chart.width, input.chart, [&] (float x)
     {
-        // From the middle line to the crest, a wave takes a quarter of its period.
         const float quarterPeriods = (x - middle.x) / (crest.x - middle.x);
         return middle.y + (crest.y - middle.y) * std::sin (quarterPeriods * pi / 2);
     });
 }
 
-// Draws a spiral on the chart around the first point that the user has placed, from the second point outwards.
-// With each turn, its radius grows by the golden ratio, 1.618.
+// A logarithmic spiral around the first point, from the second one outwards. With each turn, its radius grows by the golden ratio.
 Figure spiral (const FigureInput& input)
 {
-    // A straight line joins the two points. If they are less than a pixel apart, there is no spiral.
     const auto centre = input.at (0), start = input.at (1);
     const float startRadius = centre.getDistanceFrom (start), startAngle = std::atan2 (start.y - centre.y, start.x - centre.x);
     Figure figure (Line (centre, start), Figure::Stroke::solid);
     if (startRadius < 1)
         return figure;
 
-    // The growth is the logarithm of 1.618, divided by the radians of a full turn.
-    constexpr float radiansPerStep = 0.05f, growthPerRadian = 0.0765872f;
-    const auto getRadius = [&] (float radiansTurned) { return startRadius * std::exp (growthPerRadian * radiansTurned); };
-
-    // The spiral ends when its radius is as large as the chart is wide.
+    constexpr float radiansPerStep = 0.05f, growthPerRadian = 0.0765872f;        // the logarithm of 1.618, divided by a full turn
+    const auto getRadius = [&] (float turned) { return startRadius * std::exp (growthPerRadian * turned); };
     std::vector<Point> points { start };
-    for (float radiansTurned = radiansPerStep; getRadius (radiansTurned) <= input.chart.width; radiansTurned += radiansPerStep)
+    for (float turned = radiansPerStep; getRadius (turned) <= input.chart.width; turned += radiansPerStep)
     {
-        const float radius = getRadius (radiansTurned), angle = startAngle - radiansTurned;
+        const float radius = getRadius (turned), angle = startAngle - turned;
         points.emplace_back (centre.x + radius * std::cos (angle), centre.y + radius * std::sin (angle));
     }
     figure.addPath (std::move (points), Figure::Stroke::solid);

@@ -15,23 +15,19 @@ namespace
 constexpr int titleHeight = 30, iconSize = 24, arrowWidth = 8, gap = 6, uprightRowHeight = 40;       // an upright palette has two buttons a row
 constexpr int iconStrip = 8, litIconStrip = 9, arrowPicture = 10, litArrowPicture = 11, closePicture = 12, litClosePicture = 13;
 
-// Finds the icon of an entry on the palette of drawing tools. The icons of all entries stand side by side in one
-// picture, which the program contains under the number `pictureOfAllIcons`.
+// Cuts the icon of an entry out of a picture in which the icons of all entries stand side by side. All icons are squares.
 juce::Image cutIcon (const PaletteEntry& entry, int pictureOfAllIcons)
 {
-    // All icons are squares, as high as the picture.
     const auto allIcons = getEmbeddedImage (pictureOfAllIcons);
     const int side = allIcons.getHeight();
-    const juce::Rectangle<int> iconArea (entry.iconNumber * side, 0, side, side);
-    return allIcons.isValid() ? cutPicture (allIcons, iconArea) : juce::Image();
+    return allIcons.isValid() ? cutPicture (allIcons, { entry.iconNumber * side, 0, side, side }) : juce::Image();
 }
 }
 
 class CDrawLineTools::CDrawItem final : public juce::Component, public juce::SettableTooltipClient
 {
 public:
-    // Makes a button of the palette with which the user draws on a chart. The button is for one tool, or for a group of
-    // tools: then it shows the one chosen last, at first the first one, and an arrow on it offers the others.
+    // A palette button for one tool or a group of tools. It shows the tool that was chosen last, at first the first one. An arrow offers the others.
     CDrawItem (CDrawLineTools& palette, std::vector<PaletteEntry> group) : owner (palette), entries (std::move (group))
     {
         setMouseCursor (juce::MouseCursor::PointingHandCursor);
@@ -65,17 +61,13 @@ public:
     void mouseEnter (const juce::MouseEvent&) override { repaint(); }
     void mouseExit (const juce::MouseEvent&) override { repaint(); }
 
-    // The user has clicked this button on the palette of drawing tools, which presses or releases it. If the button
-    // stands for several tools, it has an arrow, and a click on that opens a menu of the others.
+    // Presses or releases the button. A click on its arrow opens a menu instead.
     void mouseDown (const juce::MouseEvent& event) override
     {
-        // The arrow is right of the icon. A little of the icon counts for it, too.
         const bool isOnArrow = event.x >= iconSize - 2;
         if (isOnArrow && entries.size() > 1)
             return showMenu();
-
-        // The second click of a double click would undo the first.
-        platform::DesktopWindows::ignoreRestOfDoubleClick();
+        platform::DesktopWindows::ignoreRestOfDoubleClick();                     // a second click would undo the first
         setPressed (! isPressed);
         owner.buttonClicked (*this);
     }
@@ -124,14 +116,12 @@ private:
     PaletteEntry current;
 };
 
-// Sorts the entries of the palette of drawing tools by its buttons. The tools of a group share a button. Only the
-// entries of `singleGroup` have a button each.
+// The entries of the palette by buttons: the tools of a group share a button.
 static std::vector<std::vector<PaletteEntry>> getEntriesOfButtons()
 {
     std::vector<std::vector<PaletteEntry>> buttons;
     for (const auto& entry : getPaletteEntries())
     {
-        // The tools of a group come one after the other, so only the last button may be theirs.
         const bool sharesButton = entry.group != singleGroup && ! buttons.empty() && buttons.back().front().group == entry.group;
         if (! sharesButton)
             buttons.emplace_back();
@@ -167,11 +157,9 @@ CDrawLineTools::~CDrawLineTools()
     clearSingletonInstance();
 }
 
-// Shows the palette of drawing tools on the page of a chart. There is only one palette, which moves from chart to
-// chart. From now on, it serves the drawings of this one.
+// Shows the palette on the page of a chart, whose drawings it serves from now on. What the user has begun on another chart is given up.
 void CDrawLineTools::openOver (juce::Component& page, CLine_Manager& drawings, juce::Point<int> position)
 {
-    // When the palette leaves another chart, an unfinished drawing there is given up, and no tool stays chosen.
     if (target != &drawings)
     {
         setVisible (false);
@@ -182,8 +170,7 @@ void CDrawLineTools::openOver (juce::Component& page, CLine_Manager& drawings, j
     placeOnPage (position);
     updateHideButton (drawings);
     setVisible (true);
-    constexpr bool takesKeyboard = false;
-    toFront (takesKeyboard);
+    toFront (false);
 }
 
 // The tool whose button is pressed. The button 隐藏|显示 (hide|show) is no tool, and stays pressed while the drawings are hidden.
@@ -335,29 +322,21 @@ void CDrawLineTools::showBrush (bool shown)
     findItem (freeBrush)->setPressed (shown);
 }
 
-// Lets the user change the colour and width of the free-hand brush in a dialog. Then a small panel beside the palette
-// of drawing tools shows them, too.
+// Lets the user change the colour and width of the brush, and then shows them in the panel beside the palette.
 void CDrawLineTools::changeBrushStyle()
 {
     letUserChangeStyle (*brush);
-
-    // The brush may have been closed while the dialog was open.
     const bool isBrushStillOpen = brushPanel != nullptr;
     if (isBrushStillOpen)
         brushPanel->showStyle();
-
-    // While the brush is open, its button shall be pressed. The click that opened the dialog has released it.
     updateBrushButton();
 }
 
-// Deletes all that the user has drawn with the free-hand brush, if he agrees.
+// Deletes all strokes of the brush if the user agrees. The brush may be closed while he is asked.
 void CDrawLineTools::askToClearBrush()
 {
-    // The brush may be closed while he is asked.
     if (askToDeleteAllLines() && brush != nullptr)
         brush->clearStrokes();
-
-    // While the brush is open, its button shall be pressed. The click on the button for deleting has released it.
     updateBrushButton();
 }
 
@@ -368,8 +347,7 @@ void CDrawLineTools::closeBrush()
     updateBrushButton();
 }
 
-// The palette for drawing on a chart has a button for a free-hand brush. While the brush is open, a panel beside the
-// palette sets its width and colour. This places the panel next to the button, on the side that has room.
+// Places the panel for the width and colour of the brush beside the palette, on the side that has room.
 void CDrawLineTools::placeBrushPanel()
 {
     if (brushPanel == nullptr)
@@ -377,8 +355,6 @@ void CDrawLineTools::placeBrushPanel()
     const auto button = findItem (freeBrush)->getPosition();
     const auto page = getParentComponent()->getLocalBounds();
     auto place = brushPanel->getBounds();
-
-    // The panel stands right of an upright palette, and below a level one. If the page ends there, it changes sides.
     if (isUpright)
     {
         place.setPosition (getRight(), getY() + button.y);
@@ -403,17 +379,11 @@ void CDrawLineTools::placeOnPage (juce::Point<int> position)
     setBounds (bounds);
 }
 
-// The page of the chart, on which the palette of drawing tools lies, has got another size.
 void CDrawLineTools::parentSizeChanged()
 {
-    // The palette stays where it is, unless it would reach beyond the page.
-    placeOnPage (getPosition());
-
-    // With the free-hand brush, the user can draw anywhere on the page.
+    placeOnPage (getPosition());                         // keeps the palette within the page
     if (brush != nullptr)
-        brush->setBounds (getParentComponent()->getLocalBounds());
-
-    // The panel for the brush's colour and width stays beside the palette.
+        brush->setBounds (getParentComponent()->getLocalBounds());               // the user can draw anywhere on the page
     placeBrushPanel();
 }
 
@@ -447,29 +417,24 @@ int CDrawLineTools::getPreferredWidth() const
 
 int CDrawLineTools::getPreferredHeight() const { return isUpright ? titleHeight + uprightRowHeight * (((int) items.size() + 1) / 2) : 70; }
 
-// Places the buttons on the palette of drawing tools. The user can turn the palette: when it is upright, it has two
-// columns of buttons, otherwise a single row.
+// An upright palette has two columns of buttons, a level one has a single row.
 void CDrawLineTools::resized()
 {
     constexpr int top = titleHeight + 8, leftColumn = 6, rightColumn = 45;
     int xInSingleRow = 8;
     for (int i = 0; i < (int) items.size(); ++i)
     {
-        auto& button = *items[(size_t) i];
-
-        // The gap behind a button belongs to it, so that a click there counts, too.
-        const int widthWithGap = button.getPreferredWidth() + gap;
-        const int rowIfUpright = i / 2, xIfUpright = i % 2 == 0 ? leftColumn : rightColumn;
+        auto& item = *items[(size_t) i];
+        const int widthWithGap = item.getPreferredWidth() + gap;                 // the gap takes clicks for the button, too
+        const int row = i / 2, column = i % 2 == 0 ? leftColumn : rightColumn;
         if (isUpright)
-            button.setBounds (xIfUpright, top + uprightRowHeight * rowIfUpright, widthWithGap, iconSize);
+            item.setBounds (column, top + uprightRowHeight * row, widthWithGap, iconSize);
         else
-            button.setBounds (xInSingleRow, top, widthWithGap, iconSize);
+            item.setBounds (xInSingleRow, top, widthWithGap, iconSize);
         xInSingleRow += widthWithGap;
     }
-
-    // The button that closes the palette is a square in the upper right corner, as large as its picture.
-    const int closeButtonSize = getEmbeddedImage (closePicture).getWidth();
-    closeButton.setBounds (getWidth() - closeButtonSize - 1, 1, closeButtonSize, closeButtonSize);
+    const int side = getEmbeddedImage (closePicture).getWidth();
+    closeButton.setBounds (getWidth() - side - 1, 1, side, side);
 }
 
 void CDrawLineTools::lookAndFeelChanged() { setPictures (closeButton, getEmbeddedImage (closePicture), getEmbeddedImage (litClosePicture)); }

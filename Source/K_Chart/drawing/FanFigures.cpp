@@ -7,16 +7,12 @@ namespace
 {
 bool isSlanted (const Line& line) { return line.getStartX() != line.getEndX() && line.getStartY() != line.getEndY(); }
 
-// Adds a fan of lines to a figure on the chart. All run from the start of a diagonal to the edge of the chart, and each
-// is steeper or flatter than the diagonal by one of the factors.
+// Adds rays from the start of a diagonal. Each is steeper or flatter than the diagonal by one of the factors.
 void addFan (Figure& figure, const Line& diagonal, std::initializer_list<float> slopeFactors, Figure::Stroke stroke, const FigureChart& chart)
 {
-    const auto start = diagonal.getStart(), end = diagonal.getEnd();
+    const auto corner = diagonal.getStart(), opposite = diagonal.getEnd();
     for (const float factor : slopeFactors)
-    {
-        const Point pointOnRay (end.x, start.y + factor * (end.y - start.y));
-        figure.addLine (extendRay ({ start, pointOnRay }, chart), stroke);
-    }
+        figure.addLine (extendRay ({ corner, { opposite.x, corner.y + factor * (opposite.y - corner.y) } }, chart), stroke);
 }
 
 Line moved (const Line& line, Point way) { return { line.getStart() + way, line.getEnd() + way }; }
@@ -40,34 +36,25 @@ std::pair<int, int> findParallelsOnChart (const Line& line, Point step, const Fi
     return { static_cast<int> (std::ceil (lowest)), static_cast<int> (std::floor (highest)) };
 }
 
-// Fills the chart with parallels of a line at equal distances. The parallel next to the line passes through `point`.
+// Fills the chart with parallels of a line at equal distances. The parallel next to the line passes through a given point.
 void addParallels (Figure& figure, const Line& line, Point point, const FigureChart& chart)
 {
-    // A step leads from each parallel to the next one. If it is shorter than a pixel, they can't be told apart.
     const auto step = getShortestWay (line, point);
     if (isShorterThanPixel (step))
         return;
-
-    // However close the parallels are, the figure gets no more than about 2000 lines.
-    constexpr int mostLines = 2000;
     const auto [first, last] = findParallelsOnChart (line, step, chart);
-    const int roomForLines = mostLines - static_cast<int> (figure.pieces.size());
-
-    // Number 0 is the line itself, which the figure already has.
+    const int roomForLines = 2000 - static_cast<int> (figure.pieces.size());
     for (int number = first; number <= std::min (last, first + roomForLines); ++number)
-        if (number != 0)
+        if (number != 0)                                 // 0 is the line itself
             figure.addLine (extendToBounds (moved (line, step * static_cast<float> (number)), chart));
 }
 }
 
-// Draws a fan of rays on the chart. All begin at the user's first point, and one goes through his second point. Each
-// slope factor adds a ray that is so many times as steep as this one.
+// A ray from the first point through the second, and a fan of steeper and flatter rays from the first point.
 static Figure rayWithFan (const FigureInput& input, std::initializer_list<float> slopeFactors, Figure::Stroke strokeOfFan)
 {
     const Line line (input.at (0), input.at (1));
     Figure figure (extendRay (line, input.chart));
-
-    // A horizontal or vertical line has no slope that could be multiplied.
     if (isSlanted (line))
         addFan (figure, line, slopeFactors, strokeOfFan, input.chart);
     return figure;
@@ -76,24 +63,18 @@ static Figure rayWithFan (const FigureInput& input, std::initializer_list<float>
 Figure gannAngles (const FigureInput& input) { return rayWithFan (input, { 8, 4, 3, 2, 0.5f, 0.333f, 0.25f, 0.125f }, Figure::Stroke::dashed); }
 Figure speedLines (const FigureInput& input) { return rayWithFan (input, { 0.382f, 0.5f, 0.618f }, Figure::Stroke::userStyle); }
 
-// Draws a box on the chart between two corners that the user has placed. Lines run along both diagonals to the edge of
-// the chart, each with a fan of dashed lines around it. Gann was a trader who expected prices to follow such lines.
+// A box with rays along both diagonals. Around each of these stand dashed rays that are 4 times, twice, half and a quarter as steep.
 Figure gannBox (const FigureInput& input)
 {
-    const auto corner = input.at (0), oppositeCorner = input.at (1);
-    const Point cornerBeside (oppositeCorner.x, corner.y), cornerAboveOrBelow (corner.x, oppositeCorner.y);
-    const Line diagonal (corner, oppositeCorner), otherDiagonal (cornerAboveOrBelow, cornerBeside);
+    const auto a = input.at (0), b = input.at (1);
+    const Line diagonal (a, b), otherDiagonal ({ a.x, b.y }, { b.x, a.y });
     Figure figure (extendRay (diagonal, input.chart));
-
-    // If the diagonal isn't slanted, the box has no width or no height.
     if (! isSlanted (diagonal))
-        return figure;
+        return figure;                                   // The box would have no width or no height.
     figure.addLine (extendRay (otherDiagonal, input.chart));
-    figure.addPath ({ corner, cornerBeside, oppositeCorner, cornerAboveOrBelow, corner });
-
-    // The dashed lines are 4 times, twice, half and a quarter as steep as their diagonal.
-    for (const auto& centreOfFan : { diagonal, otherDiagonal })
-        addFan (figure, centreOfFan, { 4, 2, 0.5f, 0.25f }, Figure::Stroke::dashed, input.chart);
+    figure.addPath ({ a, { b.x, a.y }, b, { a.x, b.y }, a });        // the box
+    for (const auto& each : { diagonal, otherDiagonal })
+        addFan (figure, each, { 4, 2, 0.5f, 0.25f }, Figure::Stroke::dashed, input.chart);
     return figure;
 }
 

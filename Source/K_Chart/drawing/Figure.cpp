@@ -27,10 +27,9 @@ juce::Range<float> findPartBetween (float firstEdge, float lastEdge, float lineS
     return wholeLine.getIntersectionWith (juce::Range<float>::between (atFirstEdge, atLastEdge));
 }
 
-// Cuts off what lies outside an area from a line. Returns nothing if the line misses the area.
+// The part of a line inside the area, or nothing if the line misses the area. Ranges run from 0, the start of the line, to 1, its end.
 std::optional<Line> clip (const Line& line, juce::Rectangle<float> area)
 {
-    // In these ranges, 0 is the start of the line, and 1 is its end.
     const auto betweenSides = findPartBetween (area.getX(), area.getRight(), line.getStartX(), line.getEndX());
     const auto betweenTopAndBottom = findPartBetween (area.getY(), area.getBottom(), line.getStartY(), line.getEndY());
     const auto inside = betweenSides.getIntersectionWith (betweenTopAndBottom);
@@ -39,17 +38,13 @@ std::optional<Line> clip (const Line& line, juce::Rectangle<float> area)
     return Line (line.getPointAlongLineProportionally (inside.getStart()), line.getPointAlongLineProportionally (inside.getEnd()));
 }
 
-// Continues a path by a straight line. This consists of short pieces, because the toolkit paints a long flat line much
-// faster that way.
+// Continues the path along a line. The toolkit paints a long flat line much faster in short pieces.
 void continueAlong (juce::Path& path, const Line& line)
 {
     constexpr float pieceLength = 50;
-    const int numPieces = juce::jmax (1, static_cast<int> (line.getLength() / pieceLength));
-    for (int piece = 1; piece <= numPieces; ++piece)
-    {
-        const float partOfLine = static_cast<float> (piece) / static_cast<float> (numPieces);
-        path.lineTo (line.getStart() + (line.getEnd() - line.getStart()) * partOfLine);
-    }
+    const int pieces = juce::jmax (1, static_cast<int> (line.getLength() / pieceLength));
+    for (int piece = 1; piece <= pieces; ++piece)
+        path.lineTo (line.getStart() + (line.getEnd() - line.getStart()) * (static_cast<float> (piece) / static_cast<float> (pieces)));
 }
 
 void addSeparateLine (juce::Path& path, const Line& line) { path.startNewSubPath (line.getStart()); continueAlong (path, line); }
@@ -107,8 +102,7 @@ void addVisibleParts (juce::Path& path, const std::vector<Point>& points, juce::
     }
 }
 
-// Tells how a line of the user's drawing is dashed: the lengths of the dashes and of the gaps behind them, in turn. A
-// solid line has none. Some lines are always dashed or always solid, and the others follow the user's choice.
+// The lengths of the dashes and of the gaps behind them, in turn. A solid line has none.
 std::initializer_list<float> getDashes (Figure::Stroke stroke, LineMode chosenByUser)
 {
     static constexpr std::initializer_list<float> solid {}, dashed { 2, 4 }, dashDot { 2, 4, 8, 4 };
@@ -156,28 +150,23 @@ void paintLine (juce::Graphics& g, const Figure::Piece& line, const LineOption& 
         strokeLine (g, path, juce::PathStrokeType (style.thick));
 }
 
-// Paints one piece of a drawing that the user has made on the chart: a line or a shape.
-void paintPiece (juce::Graphics& g, const Figure::Piece& piece, const LineOption& style, juce::Colour lineColour, juce::Rectangle<float> visibleArea)
+// Paints a line, a filled shape, or a shape with an outline.
+void paintPiece (juce::Graphics& g, const Figure::Piece& piece, const LineOption& style, juce::Colour colour, juce::Rectangle<float> visible)
 {
-    // A shape in the colour of the lines needs no outline.
     if (piece.fill == Figure::Fill::lineColour)
-        return fillShape (g, piece, lineColour);
-
-    // A shape in the background colour gets an outline. A line isn't filled at all.
+        return fillShape (g, piece, colour);
     if (piece.fill == Figure::Fill::backgroundColour)
         fillShape (g, piece, juce::Colour (style.backgroundColour));
-    paintLine (g, piece, style, lineColour, visibleArea);
+    paintLine (g, piece, style, colour, visible);
 }
 }
 
-// Makes the area of each label of a drawing, such as a price beside a line, as wide as its text. The text doesn't move:
-// it stays at the left, in the middle or at the right of the former area, as the label's justification says.
+// Makes each label as wide as its text. The text stays at the left, in the middle or at the right of the label's former area.
 void Figure::fitLabels (const juce::Font& font)
 {
     for (auto& label : labels)
     {
-        const float neededWidth = std::ceil (getExactTextWidth (font, label.text)) + 1;
-        const auto fittedArea = label.area.withWidth (neededWidth);
+        const auto fittedArea = label.area.withWidth (std::ceil (getExactTextWidth (font, label.text)) + 1);
         label.area = label.justification.appliedToRectangle (fittedArea, label.area);
     }
 }
@@ -194,19 +183,15 @@ juce::Rectangle<float> Figure::getBounds() const
     return bounds;
 }
 
-// Tells whether a place, such as that of the mouse, is on the user's drawing: inside a filled shape, or no farther from
-// a line than the tolerance.
+// Whether a place is inside a filled shape of the figure, or no farther from one of its lines than the tolerance.
 bool Figure::contains (Point place, float tolerance) const
 {
     for (const auto& piece : pieces)
     {
         if (piece.fill != Fill::none && outlineOf (piece).contains (place))
             return true;
-
-        // Lines join the points of a piece.
         for (size_t i = 1; i < piece.points.size(); ++i)
         {
-            // Some points are computed, and may be infinitely far away. Lines to them aren't painted, either.
             const Line line (piece.points[i - 1], piece.points[i]);
             Point unusedNearestPoint;
             if (isFinite (line) && line.getDistanceFromPoint (place, unusedNearestPoint) <= tolerance)
@@ -228,17 +213,14 @@ void Figure::paint (juce::Graphics& g, const LineOption& style, juce::Colour col
             drawText (g, label.text, label.area, label.justification);
 }
 
-// Extends a line in both directions over the whole chart: a steep line from the upper edge to the lower, and a flat
-// line from the left edge to the right.
+// The endless line, as far as the chart reaches: a steep line from the upper edge to the lower, a flat line from the left edge to the right.
 Line extendToBounds (const Line& line, const FigureChart& chart)
 {
-    // A line without length has no direction, so it becomes a diagonal one.
     const auto start = line.getStart();
     auto end = line.getEnd();
-    if (end == start)
+    if (end == start)                                    // a single point gives a diagonal line
         end += Point (1, 1);
 
-    // The division is by the larger part of the way, which is never 0.
     const auto way = end - start;
     const bool isSteep = std::abs (way.x) <= std::abs (way.y);
     if (isSteep)
@@ -250,38 +232,25 @@ Line extendToBounds (const Line& line, const FigureChart& chart)
     return { 0, yAt (0), chart.width, yAt (chart.width) };
 }
 
-// Extends a line beyond its end to the edge of the chart: a steep line to the upper or lower edge, and a flat line to
-// the left or right edge.
+// Extends a line to the edge of the chart: a steep line to the upper or lower edge, a flat line to the left or right edge.
 Line extendRay (const Line& line, const FigureChart& chart)
 {
-    // A line without length has no direction.
     const auto start = line.getStart(), way = line.getEnd() - start;
     if (way.isOrigin())
         return line;
 
-    // These are the edges towards which the line runs.
     const float edgeX = way.x > 0 ? chart.width : 0.0f, edgeY = way.y > 0 ? chart.height : 0.0f;
     const bool isSteep = std::abs (way.x) <= std::abs (way.y);
-
-    // The distance to the edge is counted in lengths of the line. It is negative if the line begins beyond the edge.
-    const float lengthsToEdge = isSteep ? (edgeY - start.y) / way.y : (edgeX - start.x) / way.x;
-    return lengthsToEdge > 0 ? Line (start, start + way * lengthsToEdge) : line;
+    const float wayToEdge = isSteep ? (edgeY - start.y) / way.y : (edgeX - start.x) / way.x;
+    return wayToEdge > 0 ? Line (start, start + way * wayToEdge) : line;
 }
 
-// Finds the point of a line that is nearest to a place. The line counts as endless in both directions.
+// The point of the endless line that is nearest to the place: the foot of the perpendicular.
 static Point nearestOn (const Line& line, Point place)
 {
-    const auto start = line.getStart(), startToEnd = line.getEnd() - start;
-    const float squaredLength = startToEnd.getDotProduct (startToEnd);
-    if (squaredLength > 0)
-    {
-        // It is the foot of the perpendicular from the place. At 0, that is the start of the line, and at 1 its end.
-        const float partOfWay = (place - start).getDotProduct (startToEnd) / squaredLength;
-        return start + startToEnd * partOfWay;
-    }
-
-    // A line without length is a single point.
-    return start;
+    const auto start = line.getStart(), way = line.getEnd() - start;
+    const float squaredLength = way.getDotProduct (way);
+    return squaredLength > 0 ? start + way * ((place - start).getDotProduct (way) / squaredLength) : start;
 }
 
 // The line moved so that its endless continuation meets the place.

@@ -25,16 +25,14 @@ juce::String makeLabel (const FigureInput& input, double ratio, double price)
 // The price at a part of the way from the first price to the second: 0 is the first price, 1 is the second, and more lies beyond it.
 double getPriceBetween (double first, double second, float ratio) { return first - ratio * (first - second); }
 
-// Adds a horizontal line that marks a price on the chart, with a text below its left end.
+// Adds a horizontal line with a text below its left end. At the edge of the chart, the text leaves room for the handle that moves the line.
 void addLevel (Figure& figure, const Line& line, const juce::String& text, Figure::Stroke stroke)
 {
-    // At the edge of the chart, the text leaves room for the handle, a small square by which the user moves the line.
     const auto left = line.getStartX() < line.getEndX() ? line.getStart() : line.getEnd();
     const bool beginsAtEdge = left.x >= 0 && left.x < handleWidth;
-    const float textX = beginsAtEdge ? handleWidth : left.x;
     figure.addLine (line, stroke);
     if (text.isNotEmpty())
-        figure.addLabelAt (text, { textX, left.y });
+        figure.addLabelAt (text, { beginsAtEdge ? handleWidth : left.x, left.y });
 }
 
 // A horizontal line at a price, from the first point's bar to the second point's.
@@ -44,14 +42,11 @@ Line horizontalBetweenPoints (const FigureInput& input, double price)
     return { input.at (0).x, y, input.at (1).x, y };
 }
 
-// Draws horizontal lines over the whole chart at the two prices that the user has chosen. The second line is labelled
-// with its ratio and its price: "1.000(11.24)". Ratios count from the first price (0) to the second (1).
+// Horizontal lines over the whole chart at two prices. Ratios count from the first price (0) to the second (1), whose label is "1.000(11.24)".
 Figure wideLevelsOfPoints (const FigureInput& input)
 {
     Figure figure (horizontalAt (input.at (0).y, input.chart));
-    const auto secondLine = horizontalAt (input.at (1).y, input.chart);
-    const auto label = makeLabel (input, /*ratio*/ 1, input.points[1].price);
-    addLevel (figure, secondLine, label, Figure::Stroke::userStyle);
+    addLevel (figure, horizontalAt (input.at (1).y, input.chart), makeLabel (input, /*ratio*/ 1, input.points[1].price), Figure::Stroke::userStyle);
     return figure;
 }
 
@@ -84,31 +79,25 @@ Figure goldenLevels (const FigureInput& input)
     return figure;
 }
 
-// Draws a horizontal line between the user's two points, which always have the same price. Dashed lines of the same
-// length mark multiples of this price, such as 0.618 times (the golden ratio).
+// A horizontal line from the first point's bar to the second point, and dashed lines at multiples of the second point's price.
 Figure goldenMultiples (const FigureInput& input)
 {
     const auto& second = input.points.back();
-    const float startX = input.points[0].x, endX = second.x;
+    const float left = input.points[0].x, right = second.x;
     Figure figure;
-    addLevel (figure, { startX, second.y, endX, second.y }, input.chart.formatPrice (second.price), Figure::Stroke::userStyle);
+    addLevel (figure, { left, second.y, right, second.y }, input.chart.formatPrice (second.price), Figure::Stroke::userStyle);
     for (const float factor : goldenFactors)
     {
-        const double multiple = factor * second.price;
-        const float y = input.yOf (multiple);
-        addLevel (figure, { startX, y, endX, y }, makeLabel (input, factor, multiple), Figure::Stroke::dashed);
+        const float y = input.yOf (factor * second.price);
+        addLevel (figure, { left, y, right, y }, makeLabel (input, factor, factor * second.price), Figure::Stroke::dashed);
     }
     return figure;
 }
 
-// Draws horizontal lines on the chart between two points that the user has placed, at prices where traders expect the
-// price to turn. Two lines are at the prices of the points. The others are at golden ratios of the way between these.
+// Horizontal lines between the bars of both points: at their prices, and dashed at golden ratios of the way from the first price to the second.
 Figure goldenSpan (const FigureInput& input)
 {
-    // These are the lines at the prices of both points.
-    auto figure = shortLevelsOfPoints (input);
-
-    // Ratios such as 0.618 are parts of the way from the first price (0) to the second (1). More than 1 lies beyond it.
+    auto figure = shortLevelsOfPoints (input);           // the lines at both prices
     const double first = input.points[0].price, second = input.points[1].price;
     if (first != second)
         for (const float ratio : spanRatios)
@@ -157,36 +146,32 @@ Figure percentLevels (const FigureInput& input)
     return figure;
 }
 
-// Measures how much the price changes between the user's two points. Horizontal lines mark both prices, and a dashed
-// vertical line joins them. Labels tell the difference, and how many percent of the first price it is.
+// Two horizontal lines at the prices of the points, and between them the difference of these prices, also in percent.
 Figure rangeRuler (const FigureInput& input)
 {
-    const auto first = input.at (0), second = input.at (1);
-    const float middleX = (first.x + second.x) / 2;
-    Figure figure (Line (first, { second.x, first.y }));
-    figure.addLine ({ { first.x, second.y }, second });
-    figure.addLine ({ middleX, first.y, middleX, second.y }, Figure::Stroke::dashed);
-
-    const double firstPrice = input.points[0].price, difference = input.points[1].price - firstPrice;
-    figure.addLabelAt (input.chart.formatPrice (difference), { middleX, first.y });
-    if (firstPrice != 0)
-        figure.addLabelAt (formatFixed (difference / firstPrice * 100, 2) + "%", { middleX, second.y - Figure::labelHeight });
+    const auto a = input.at (0), b = input.at (1);
+    const float middle = (a.x + b.x) / 2;
+    Figure figure (Line (a, { b.x, a.y }));
+    figure.addLine ({ { a.x, b.y }, b });
+    figure.addLine ({ middle, a.y, middle, b.y }, Figure::Stroke::dashed);
+    const double first = input.points[0].price, difference = input.points[1].price - first;
+    figure.addLabelAt (input.chart.formatPrice (difference), { middle, a.y });
+    if (first != 0)
+        figure.addLabelAt (formatFixed (difference / first * 100, 2) + "%", { middle, b.y - Figure::labelHeight });
     return figure;
 }
 
-// Shows which prices would be reached if the price went on as it did between the user's two points: by the same
-// difference once more (100%) or twice more (200%). Dashed lines mark these targets.
+// Price levels at both points, and at two targets: where the price will be if it moves on by the same difference once or twice.
 Figure measureTarget (const FigureInput& input)
 {
-    // The first lines are at the prices of both points.
     auto figure = shortLevelsOfPoints (input);
-    const double firstPrice = input.points[0].price, secondPrice = input.points[1].price;
-    if (firstPrice != secondPrice)
-        for (const double timesMore : { 1.0, 2.0 })
+    const double first = input.points[0].price, second = input.points[1].price;
+    if (first != second)
+        for (const double times : { 1.0, 2.0 })
         {
-            const double target = secondPrice + timesMore * (secondPrice - firstPrice);
-            const auto label = formatFixed (timesMore * 100, 2) + "%(" + input.chart.formatPrice (target) + ")";
-            addLevel (figure, horizontalBetweenPoints (input, target), label, Figure::Stroke::dashed);
+            const double target = second + times * (second - first);
+            const auto text = formatFixed (times * 100, 2) + "%(" + input.chart.formatPrice (target) + ")";
+            addLevel (figure, horizontalBetweenPoints (input, target), text, Figure::Stroke::dashed);
         }
     return figure;
 }
@@ -284,19 +269,16 @@ static Point findThirdCorner (Point left, Point right)
     return { static_cast<float> (std::trunc (corner.x)), static_cast<float> (std::trunc (corner.y)) };
 }
 
-// Draws a triangle of which the user has placed two corners. Its angles are fixed: 105 degrees at the left one of these
-// corners, 45 degrees at the right one, and 30 degrees at the third corner.
+// A triangle with fixed angles. The user places two corners. If their line is horizontal or vertical, only this line is shown.
 Figure triangleWithFixedAngles (const FigureInput& input)
 {
-    const auto first = input.at (0), second = input.at (1);
-    Figure figure (Line (first, second));
-
-    // The third corner is found from a left and a right corner at different heights. Otherwise, there is only a line.
-    if (first.x == second.x || first.y == second.y)
+    const auto a = input.at (0), b = input.at (1);
+    Figure figure (Line (a, b));
+    if (a.x == b.x || a.y == b.y)
         return figure;
-    const auto thirdCorner = first.x < second.x ? findThirdCorner (first, second) : findThirdCorner (second, first);
-    figure.addLine ({ first, thirdCorner }, Figure::Stroke::dashed);
-    figure.addLine ({ second, thirdCorner }, Figure::Stroke::dashed);
+    const auto thirdCorner = a.x < b.x ? findThirdCorner (a, b) : findThirdCorner (b, a);
+    figure.addLine ({ a, thirdCorner }, Figure::Stroke::dashed);
+    figure.addLine ({ b, thirdCorner }, Figure::Stroke::dashed);
     return figure;
 }
 }

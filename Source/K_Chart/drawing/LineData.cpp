@@ -27,34 +27,25 @@ LineMode readLineMode (const juce::var& entry, const char* key)
     return static_cast<LineMode> (juce::jlimit (solid, dashed, readInt (entry, key, solid)));
 }
 
-// Reads the font of a drawing's text from an entry of the user's files, where its face (the name of the font) and its
-// height stand under these keys. The caller makes it bold or italic, if need be.
+// A plain font with the face and the height that stand under these keys.
 juce::Font readFont (const juce::var& entry, const char* faceKey, const char* heightKey)
 {
     const auto face = readText (entry, faceKey);
-    const auto heightInFile = static_cast<float> (readDouble (entry, heightKey, /*if missing*/ 15));
-
-    // Whatever the file says, the text stays readable.
-    const auto height = juce::jlimit (5.0f, 100.0f, heightInFile);
+    const auto height = juce::jlimit (5.0f, 100.0f, static_cast<float> (readDouble (entry, heightKey, 15)));
     return { face.isNotEmpty() ? face : juce::String ("Microsoft YaHei"), height, juce::Font::plain };
 }
 
-// Describes a drawing for the file that keeps what the user has drawn on the chart of a share. There, all values are
-// texts.
+// The drawing as an entry of the security's file, where every value is a text. An entry that this program couldn't read goes back as it came.
 juce::var Line_Data::toJson() const
 {
-    // What this program couldn't read from the file goes back as it came.
     if (! isReadable())
         return unreadableEntry;
 
-    // A point right of the newest bar of the chart has the time of this bar. "Offset" tells how many bars it is ahead.
     juce::Array<juce::var> points;
     for (const auto& point : keyPoints)
         points.add (makeObject ({ { "Time", juce::String (point.time) }, { "Price", toText (point.price) },
                                   { "Offset", juce::String (point.barsAhead) } }));
 
-    // `timePeriod` and `recoveryRight` tell on what kind of chart the drawing was made: how much time each of its bars
-    // spans, and how its prices were adjusted for dividends.
     return makeObject ({
         { "name", nameOf (*findTool (id)) }, { "Id", juce::String (id) }, { "Color", juce::String (static_cast<juce::int64> (style.colour)) },
         { "backgroundColor", juce::String (static_cast<juce::int64> (style.backgroundColour)) }, { "Text", text },
@@ -65,15 +56,12 @@ juce::var Line_Data::toJson() const
         { "KeyPoints", points } });
 }
 
-// Reads one of the drawings that the user has made on the chart of a share or an index. An entry that this program
-// can't show is kept as it is, so that it isn't lost when the file is written again.
+// Reads a drawing from the security's file. An entry of an unknown tool or with too few points can't be shown, but is kept for saving.
 Line_Data Line_Data::fromJson (const juce::var& entry)
 {
     Line_Data data;
     const auto* tool = findTool (readInt (entry, "Id"));
     const auto points = readElements (entry, "KeyPoints");
-
-    // The drawing can't be shown if its tool is unknown or if it has too few points.
     if (tool == nullptr || points.size() < tool->pointsToPlace)
     {
         data.unreadableEntry = entry;
@@ -89,16 +77,9 @@ Line_Data Line_Data::fromJson (const juce::var& entry)
     data.style.font.setBold (readBool (entry, "BoldFont"));
     data.style.font.setItalic (readBool (entry, "ItalicFont"));
     data.text = readText (entry, "Text");
-
-    // The chart for which the drawing was made: the period that each of its bars stands for, such as a day, and the way
-    // in which its prices were adjusted for dividends ("recovery right").
     data.timePeriod = readInt (entry, "timePeriod", -1);
     data.recoveryRight = readInt (entry, "recoveryRight", -1);
-
-    // A drawing without this key is hidden.
-    data.isHidden = readBool (entry, "IsHide", true);
-
-    // A point has the time of its bar. Right of the newest bar, it has that one's time, and barsAhead counts on.
+    data.isHidden = readBool (entry, "IsHide", true);    // a drawing without this key is hidden
     for (const auto& item : points)
         data.keyPoints.push_back ({ .price = readDouble (item, "Price"), .time = readInt64 (item, "Time"), .barsAhead = readInt (item, "Offset") });
     return data;

@@ -8,22 +8,18 @@ Figure segment (const FigureInput& input) { return Figure (Line (input.at (0), i
 // An endless line through both points.
 Figure straight (const FigureInput& input) { return Figure (extendToBounds ({ input.at (0), input.at (1) }, input.chart)); }
 
-// Draws an arrow from the user's first point to his second one: a line with a filled triangle as its head.
+// A line with a filled triangle as its head. The tip is the second point.
 Figure arrow (const FigureInput& input)
 {
     constexpr float headSize = 10;
-    const Line wholeArrow (input.at (0), input.at (1));
-    const float length = wholeArrow.getLength();
-
-    // The line ends where the head begins.
-    Figure figure (wholeArrow.withShortenedEnd (std::min (headSize, length)), Figure::Stroke::solid);
+    const Line whole (input.at (0), input.at (1));
+    const float length = whole.getLength();
+    Figure figure (whole.withShortenedEnd (std::min (headSize, length)), Figure::Stroke::solid);
     if (length > 0)
     {
-        // The head has its tip at the end of the arrow, and a corner on each side of the line.
-        const float startOfHead = length - headSize;
-        const auto rightCorner = wholeArrow.getPointAlongLine (startOfHead, headSize / 2);
-        const auto leftCorner = wholeArrow.getPointAlongLine (startOfHead, -headSize / 2);
-        figure.addPath ({ wholeArrow.getEnd(), rightCorner, leftCorner }, Figure::Stroke::solid, Figure::Fill::lineColour);
+        const auto leftCorner = whole.getPointAlongLine (length - headSize, headSize / 2);
+        const auto rightCorner = whole.getPointAlongLine (length - headSize, -headSize / 2);
+        figure.addPath ({ whole.getEnd(), leftCorner, rightCorner }, Figure::Stroke::solid, Figure::Fill::lineColour);
     }
     return figure;
 }
@@ -41,14 +37,11 @@ Figure parallel (const FigureInput& input)
     return figure;
 }
 
-// Draws a channel, between whose edges a price moves: an endless line through the user's first two points, and a
-// parallel on each side of it.
+// An endless line through the first two points, and a parallel on each side of it. The third point tells how far away they are.
 Figure priceChannel (const FigureInput& input)
 {
     const Line line (input.at (0), input.at (1));
     Figure figure (extendToBounds (line, input.chart));
-
-    // One parallel passes through his third point, and the other one is as far away on the opposite side.
     if (input.numPoints() > 2)
         for (const auto place : { input.at (2), mirror (input.at (2), line) })
             figure.addLine (extendToBounds (parallelThrough (line, place), input.chart));
@@ -75,36 +68,31 @@ Line movedVerticallyTo (const Line& line, Point place)
     return { start.translated (0, shift), line.getEnd().translated (0, shift) };
 }
 
-// Computes the standard deviation of a value of the bars: how far it usually is from its mean. Each bar on the chart
-// shows the prices of a day or another period. The value is, for instance, how high on screen the highest price stands.
+// The standard deviation of a value of the bars, for instance of their highest prices.
 template <typename Function> float getStandardDeviation (const Bars& bars, Function getValue)
 {
     const auto count = static_cast<double> (bars.size());
-    double sum = 0, sumOfSquares = 0;
+    double sum = 0, squares = 0;
     for (const auto& bar : bars)
         sum += getValue (bar);
     const double mean = sum / count;
     for (const auto& bar : bars)
-        sumOfSquares += juce::square (getValue (bar) - mean);
-    return static_cast<float> (std::sqrt (sumOfSquares / count));
+        squares += juce::square (getValue (bar) - mean);
+    return static_cast<float> (std::sqrt (squares / count));
 }
 
 enum class Side { above, below };
 
-// Draws a channel, between whose edges a price rises or falls. One edge is a ray through the user's two points. The
-// other one is parallel to it, and passes through the highest or the lowest price between these points.
+// A ray through both points, and its parallel through the highest or the lowest price between the two points.
 Figure channel (const FigureInput& input, Side side)
 {
     const Line line (input.at (0), input.at (1));
     Figure figure (extendRay (line, input.chart));
-
-    // Each bar shows the prices of a day or another period. A single bar isn't enough for the other edge.
     const auto bars = barsAlong (line, input.chart);
     if (bars.size() < 2)
         return figure;
-    const auto outermostPoint = side == Side::above ? findHighestBar (bars).highPoint : findLowestBar (bars).lowPoint;
-    const auto otherEdge = movedVerticallyTo (line, outermostPoint);
-    figure.addLine (extendRay (otherEdge, input.chart));
+    const auto outermost = side == Side::above ? findHighestBar (bars).highPoint : findLowestBar (bars).lowPoint;
+    figure.addLine (extendRay (movedVerticallyTo (line, outermost), input.chart));
     return figure;
 }
 
@@ -117,42 +105,35 @@ struct RegressionLine
     float getY (float x) const { return static_cast<float> (centreY + slope * (x - centreX)); }
 };
 
-// Finds the regression line: the straight line that lies nearest to the closing prices on screen (least squares). Each
-// bar shows the prices of a day or another period, and the closing price is the last one of them.
+// The regression line: the straight line that lies nearest to the closing prices on screen (least squares). It passes through their centre.
 RegressionLine findRegressionLine (const Bars& bars)
 {
-    // The line passes through the centre of all closing prices: their mean height, in the middle of the bars.
     RegressionLine line;
     for (const auto& bar : bars)
         line.centreY += bar.closePoint.y / static_cast<double> (bars.size());
     const double firstX = getCentreX (bars.front()), lastX = getCentreX (bars.back());
     line.centreX = (firstX + lastX) / 2;
 
-    // Its slope follows from the distances of the closing prices from this centre.
-    double sumOfProducts = 0, sumOfSquares = 0;
+    double products = 0, squares = 0;
     for (const auto& bar : bars)
     {
-        const double xFromCentre = getCentreX (bar) - line.centreX;
-        sumOfProducts += (bar.closePoint.y - line.centreY) * xFromCentre;
-        sumOfSquares += juce::square (xFromCentre);
+        const double x = getCentreX (bar) - line.centreX;
+        products += (bar.closePoint.y - line.centreY) * x;
+        squares += juce::square (x);
     }
-
-    // With a single bar, the line stays horizontal.
-    if (sumOfSquares > 0)
-        line.slope = sumOfProducts / sumOfSquares;
+    if (squares > 0)
+        line.slope = products / squares;
     return line;
 }
 }
 
-// Moves the user's two points onto the regression line: the straight line that lies nearest to the closing (last)
-// prices of the bars between them. Each bar shows the prices of a day or another period.
+// Moves both ends of a drawing onto the regression line of the bars between them: one end to the first bar, the other to the last.
 void fitRegression (Points& points, const FigureChart& chart)
 {
     const auto bars = barsAlong ({ points[0].x, points[0].y, points[1].x, points[1].y }, chart);
     if (bars.size() < 2)
         return;
 
-    // A point also knows the time of its bar, and its price. barsAhead is only for points right of the newest bar.
     const auto line = findRegressionLine (bars);
     const auto moveToBar = [&] (KeyPoint& point, const _KLINEDATA& bar)
     {
@@ -162,8 +143,6 @@ void fitRegression (Points& points, const FigureChart& chart)
         point.barsAhead = 0;
         point.price = chart.priceAt ({ point.x, point.y });
     };
-
-    // The bars run from left to right, but the user may have drawn from right to left.
     const bool isDrawnLeftwards = points[0].x > points[1].x;
     auto& left = points[isDrawnLeftwards ? 1 : 0];
     auto& right = points[isDrawnLeftwards ? 0 : 1];
@@ -174,34 +153,26 @@ void fitRegression (Points& points, const FigureChart& chart)
 // fitRegression() has moved both points onto the regression line of their bars, so this line joins them.
 static Line getRegressionLine (const FigureInput& input) { return { input.at (0), input.lastPoint() }; }
 
-// Draws the regression line between the user's two points: the straight line that lies nearest to the closing (last)
-// prices there.
+// The regression line of the bars between both points. While the user places the points, solid vertical lines mark them.
 Figure regression (const FigureInput& input)
 {
     Figure figure (getRegressionLine (input));
-
-    // While he places the points, solid vertical lines mark them.
     if (input.isBeingPlaced)
         for (const auto point : { input.at (0), input.at (1) })
             figure.addLine (verticalAt (point.x, input.chart), Figure::Stroke::solid);
     return figure;
 }
 
-// Finds the edges of a band around a line on the chart. Both are parallel to the line: one passes through the highest
-// price between the ends of the line, and one through the lowest.
+// Two parallels of a line: one through the highest price of the bars between its ends, and one through their lowest price.
 static std::vector<Line> findEdgesOfBand (const Line& line, const FigureChart& chart)
 {
-    // Each bar shows the prices of a day or another period.
     const auto bars = barsAlong (line, chart);
     if (bars.empty())
         return {};
-    const auto upperEdge = movedVerticallyTo (line, findHighestBar (bars).highPoint);
-    const auto lowerEdge = movedVerticallyTo (line, findLowestBar (bars).lowPoint);
-    return { upperEdge, lowerEdge };
+    return { movedVerticallyTo (line, findHighestBar (bars).highPoint), movedVerticallyTo (line, findLowestBar (bars).lowPoint) };
 }
 
-// Draws the regression line between the user's two points: the straight line that lies nearest to the closing prices
-// there. Two parallels make it a band: one passes through the highest price, and one through the lowest.
+// The regression line of the bars between both points, a parallel through their highest price, and a parallel through their lowest price.
 Figure regressionBand (const FigureInput& input)
 {
     auto figure = regression (input);
@@ -216,34 +187,28 @@ static void addDashesBeyond (Figure& figure, const Line& line, const FigureChart
         figure.addLine ({ line.getEnd(), extendRay (line, chart).getEnd() }, Figure::Stroke::dashed);
 }
 
-// Draws the regression line between the user's two points: the straight line that lies nearest to the closing (last)
-// prices there. Two parallels make it a channel: one passes through the highest price, and one through the lowest.
+// The regression line between two parallels. All three go on to the edge of the chart as dashes.
 Figure regressionChannel (const FigureInput& input)
 {
     auto figure = regression (input);
     const auto edges = findEdgesOfBand (getRegressionLine (input), input.chart);
     for (const auto& edge : edges)
         figure.addLine (edge);
-
-    // All three lines go on to the edge of the chart as dashes.
     addDashesBeyond (figure, getRegressionLine (input), input.chart);
     for (const auto& edge : edges)
         addDashesBeyond (figure, edge, input.chart);
     return figure;
 }
 
-// Draws the regression line, the straight line that fits the prices between two points best, and a parallel on each
-// side. The parallels are one standard deviation away, which shows how much the prices vary.
+// The regression line between two parallels: one standard deviation of the highs above it, and one of the lows below it.
 Figure deviationChannel (const FigureInput& input)
 {
-    // Each bar of the chart shows the prices of one period, such as a day. A single bar has no deviation.
     auto figure = regression (input);
     const auto regressionLine = getRegressionLine (input);
     const auto bars = barsAlong (regressionLine, input.chart);
     if (bars.size() < 2)
         return figure;
 
-    // The upper parallel goes by the highest price of each bar, the lower one by the lowest price.
     const float deviationOfHighs = getStandardDeviation (bars, [] (const auto& bar) { return bar.highPoint.y; });
     const float deviationOfLows = getStandardDeviation (bars, [] (const auto& bar) { return bar.lowPoint.y; });
     for (const float shiftDown : { -deviationOfHighs, deviationOfLows })

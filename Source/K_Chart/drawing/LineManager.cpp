@@ -39,8 +39,7 @@ std::vector<SkinColour> collectLineColours()
     return lineColours;
 }
 
-// Finds the one of the program's own colours for lines on charts that has this value, or null if there is none. Each
-// colour has one value for dark skins (looks of the program), and another for light ones.
+// Finds the line colour that has this value in the dark skins or in the light ones. Null: there is none.
 const SkinColour* findLineColour (juce::uint32 argb)
 {
     static const auto lineColours = collectLineColours();
@@ -56,15 +55,11 @@ static juce::Colour adaptToWhiteSkin (juce::uint32 colour)
     return CLookAndFeelMgr::getInstance()->getFormulaColour ((int) colour).withAlpha (juce::Colour (colour).getAlpha());
 }
 
-// Adapts a colour that the user has chosen for a drawing to the present skin, the dark or white look of the program.
-// What is easy to see on a dark chart may be invisible on a white one.
+// Adapts a colour that the user has chosen, so that it can be seen in the present skin.
 juce::Colour inPresentSkin (juce::uint32 chosenColour)
 {
-    // The program's own colours for lines have a value for each skin.
     if (const auto* lineColour = findLineColour (chosenColour))
         return getSkinColour (lineColour->id);
-
-    // Other colours stay as they are, except that the white skin replaces some of them, such as yellow by a darker one.
     const bool isSkinWhite = CLookAndFeelMgr::getInstance()->getStyle() == Skin::white;
     return isSkinWhite ? adaptToWhiteSkin (chosenColour) : juce::Colour (chosenColour);
 }
@@ -73,15 +68,14 @@ static float getContrast (juce::Colour a, juce::Colour b) { return std::abs (a.g
 static bool isReadable (juce::Colour text, juce::Colour background) { return getContrast (text, background) >= 0.45f; }
 static bool isVisible (juce::Colour background) { return background.getFloatAlpha() >= 0.5f; }
 
-// Replaces a colour that can hardly be seen on a background. Each of the program's line colours has a value for dark
-// skins and one for light skins, and the one that can be seen better is taken. Other colours stay as they are.
+// Of a line colour, finds the value for dark or for light skins, whichever can be read better on the background. Other colours stay as they are.
 static juce::Colour makeReadable (juce::uint32 colour, juce::Colour background)
 {
     const auto* lineColour = findLineColour (colour);
     if (lineColour == nullptr)
         return juce::Colour (colour);
-    const juce::Colour forDarkSkins (lineColour->dark), forLightSkins (lineColour->light);
-    return getContrast (forDarkSkins, background) < getContrast (forLightSkins, background) ? forLightSkins : forDarkSkins;
+    const juce::Colour dark (lineColour->dark), light (lineColour->light);
+    return getContrast (dark, background) < getContrast (light, background) ? light : dark;
 }
 
 // Finds the colour for the lines and the text of a drawing: the one that the user has chosen, or a similar one if that
@@ -112,16 +106,12 @@ void CLine_Manager::switchSecurity (const juce::String& newCode)
     loadLines();
 }
 
-// Shows what the present user has drawn on the chart of a security, such as a share. Called when the chart gets another
-// security, or the program another user.
+// Shows the drawings of the present user for the security, and follows when another chart changes them.
 void CLine_Manager::loadLines()
 {
-    // What he has begun or selected belongs to the former drawings.
     draft.reset();
     drag.reset();
     selectedLine = nullptr;
-
-    // `code` names the security. All charts that show it share its drawings, so a change on one of them shows on each.
     lines = code.isNotEmpty() ? DrawnLines::of (code) : nullptr;
     linesChanged.reset();
     if (lines != nullptr)
@@ -129,12 +119,10 @@ void CLine_Manager::loadLines()
     refreshLines();
 }
 
-// Shows the user's drawings on the chart as they are now, after some were added, changed, hidden or deleted.
+// Shows the drawings as they are now. The palette has a button that hides them, which stays pressed as long as they are hidden.
 void CLine_Manager::refreshLines()
 {
     relayoutLines();
-
-    // The palette of drawing tools has a button that hides the drawings, and stays pressed while they are hidden.
     if (auto* palette = CDrawLineTools::getInstanceWithoutCreating())
         palette->updateHideButton (*this);
 }
@@ -160,8 +148,7 @@ bool CLine_Manager::isCurrent (const Line_Data& line) const
     return line.isReadable() && line.timePeriod == period && (period != dayBars || line.recoveryRight == priceAdjustment);
 }
 
-// Lists the user's drawings that belong to what the chart shows now, also hidden ones. For instance, a chart of days
-// and a chart of weeks have different drawings.
+// The drawings that belong to what the chart shows, also those that the user has hidden.
 std::vector<std::shared_ptr<Line_Data>> CLine_Manager::getCurrentLines() const
 {
     std::vector<std::shared_ptr<Line_Data>> current;
@@ -238,11 +225,9 @@ void CLine_Manager::layOut()
         layOutDraft();
 }
 
-// Finds out where the user's finished drawings stand on the chart now. Left out are hidden ones, and those whose points
-// lie on bars (the prices of a day, for instance) that the chart hasn't loaded yet.
+// Finds out where the finished drawings stand on the chart now. Hidden drawings are left out.
 void CLine_Manager::layOutFinishedLines()
 {
-    // The former list, shownLines, stays until the end: findPlaces() looks there for a drawing that is being dragged.
     std::vector<ShownLine> visibleLines;
     for (const auto& line : getCurrentLines())
     {
@@ -253,44 +238,34 @@ void CLine_Manager::layOutFinishedLines()
             visibleLines.push_back (preparePicture (line, std::move (points)));
     }
     shownLines = std::move (visibleLines);
-
-    // What isn't shown can't stay selected, except during a drag, which needs its drawing.
     if (! drag && findShownLine (selectedLine.get()) == nullptr)
-        selectedLine = nullptr;
+        selectedLine = nullptr;                          // What isn't shown can't stay selected, except during a drag, which needs its drawing.
 }
 
-// Finds where the points of a drawing are on screen now.
+// Finds where the points of a drawing are on screen. While the user drags the drawing, they stay where he has moved them.
 std::vector<KeyPoint> CLine_Manager::findPlaces (const Line_Data& line)
 {
-    // While the user drags the drawing, only its picture follows the mouse. The drawing itself changes after the drag.
     if (drag && selectedLine.get() == &line)
         if (const auto* picture = findShownLine (&line))
-            return picture->points;
-
-    // The drawing keeps the time and the price of each point. Its place on screen changes when the chart scrolls.
+            return picture->points;                      // Only the picture follows the mouse. The drawing itself changes after the drag.
     auto points = line.keyPoints;
     for (auto& point : points)
         updatePlaceOnScreen (point);
     return points;
 }
 
-// The chart has scrolled while the user is making a new drawing (draft). This draws it anew: the points that he has
-// already placed move with the chart.
+// Draws an unfinished drawing anew after the chart has scrolled. The points that the user has already placed move with the chart.
 void CLine_Manager::layOutDraft()
 {
     for (int i = 0; i < draft->numPlacedPoints; ++i)
         updatePlaceOnScreen (draft->points[(size_t) i]);
-
-    // Each point lies on a bar, which shows the prices of a day or another period. The chart may still have to load it.
     if (areOnLoadedBars (draft->points))
         drawDraft();
 }
 
-// Prepares the picture of a drawing whose points are at these places on screen.
+// Prepares the picture of a drawing whose points are at these places on screen. A box around bars is fitted anew, as the newest bar may have grown.
 CLine_Manager::ShownLine CLine_Manager::preparePicture (const std::shared_ptr<Line_Data>& drawing, std::vector<KeyPoint> points) const
 {
-    // Each bar of the chart shows the prices of one period, such as a day. A box around bars is always as high as they
-    // are, and the newest bar may have grown.
     const auto chart = getChart();
     const bool isBoxAroundBars = findTool (drawing->id)->rule == PointRule::boxOfBars;
     if (isBoxAroundBars)
@@ -299,26 +274,21 @@ CLine_Manager::ShownLine CLine_Manager::preparePicture (const std::shared_ptr<Li
     return { drawing, std::move (points), std::move (picture) };
 }
 
-// Paints the user's drawings over the chart. The selected one also gets handles: small squares to move its points.
+// Paints the user's drawings over the chart, and handles on the selected one. Marks, such as an arrow, have no handles.
 void CLine_Manager::paint (juce::Graphics& g)
 {
-    // The chart may have scrolled. The drawings must move with it first.
     layOut();
-    const auto visibleArea = g.getClipBounds().toFloat();
+    const auto visible = g.getClipBounds().toFloat();
     const auto paintFigure = [&] (const Line_Data& line, const Figure& figure)
     {
-        // A mark may have a fixed colour. Other drawings have the chosen one, or a similar one that is easier to see.
         const auto colour = figure.fixedColour ? inPresentSkin (*figure.fixedColour) : getInk (line.style);
-        figure.paint (g, line.style, colour, visibleArea);
+        figure.paint (g, line.style, colour, visible);
     };
     for (const auto& item : shownLines)
         paintFigure (*item.line, item.figure);
-
-    // The draft is a drawing that the user hasn't finished yet.
     if (draft)
         paintFigure (draft->data, draft->figure);
 
-    // Marks, which are small arrows for a rise or a fall of the price, have no handles.
     const auto* selected = findShownLine (selectedLine.get());
     const bool hasHandles = selected != nullptr && findTool (selected->line->id)->entry.group != markGroup;
     if (hasHandles)
@@ -348,34 +318,27 @@ CLine_Manager::ShownLine* CLine_Manager::findShownLine (const Line_Data* line)
     return found != shownLines.end() ? &*found : nullptr;
 }
 
-// Finds the point of a drawing whose handle is under the mouse, and returns its number. Handles are small squares
-// around the points, by which the user can move them.
-std::optional<size_t> CLine_Manager::findHandleAt (const std::vector<KeyPoint>& points, juce::Point<float> mouse)
+// The number of the point whose handle is under the mouse, or no more than 2 pixels beside it.
+std::optional<size_t> CLine_Manager::findHandleAt (const std::vector<KeyPoint>& points, juce::Point<float> place)
 {
-    // So many pixels beside a handle still count.
     constexpr int tolerance = 2;
     for (size_t i = 0; i < points.size(); ++i)
     {
-        // As handles are squares, the larger one of both distances decides.
-        const float distance = std::max (std::abs (mouse.x - points[i].x), std::abs (mouse.y - points[i].y));
+        const float distance = std::max (std::abs (place.x - points[i].x), std::abs (place.y - points[i].y));
         if (distance <= (float) (points[i].radius + tolerance))
             return i;
     }
     return std::nullopt;
 }
 
-// Finds the user's drawing under the mouse. Where several lie over each other, it is the selected one, or else the
-// topmost. Null: there is none.
-CLine_Manager::ShownLine* CLine_Manager::findLineAt (juce::Point<float> mouse)
+// The drawing under the mouse. Where several lie over each other, the selected one, else the topmost.
+CLine_Manager::ShownLine* CLine_Manager::findLineAt (juce::Point<float> place)
 {
-    // The chart may have scrolled. The drawings must move with it first.
     layOut();
-    const auto isUnderMouse = [mouse] (const ShownLine& item) { return findHandleAt (item.points, mouse) || item.figure.contains (mouse); };
+    const auto isUnderMouse = [place] (const ShownLine& item) { return findHandleAt (item.points, place) || item.figure.contains (place); };
     auto* selected = findShownLine (selectedLine.get());
     if (selected != nullptr && isUnderMouse (*selected))
         return selected;
-
-    // The last drawing in the list is painted last, so it lies on top.
     const auto topmost = std::find_if (shownLines.rbegin(), shownLines.rend(), isUnderMouse);
     return topmost != shownLines.rend() ? &*topmost : nullptr;
 }
@@ -414,24 +377,21 @@ std::optional<KeyPoint> CLine_Manager::findKeyPoint (juce::Point<float> place, b
     return point;
 }
 
-// Chooses the style of a new drawing: that of an older drawing by the same tool, or else the one saved for the tool.
+// A new drawing looks like an older one of its tool, or else as the settings say, or else it gets the tool's own or a random colour.
 LineOption CLine_Manager::chooseFirstStyle (const DrawingTool& tool) const
 {
     for (const auto& line : lines->getAll())
         if (line->id == tool.entry.id)
             return line->style;
-    auto& savedStyles = *LineOptionMgr::getInstance();
-    if (const auto savedStyle = savedStyles.getOption (tool.entry.id))
-        return *savedStyle;
+    auto& options = *LineOptionMgr::getInstance();
+    if (const auto option = options.getOption (tool.entry.id))
+        return *option;
 
-    // Some tools have a colour of their own. The others get a random one of the nine line colours, line1 to line9.
     constexpr int numberOfColours = skin::kline::line9 - skin::kline::line1 + 1;
-    const int randomColourId = skin::kline::line1 + juce::Random::getSystemRandom().nextInt (numberOfColours);
+    const int randomColour = skin::kline::line1 + juce::Random::getSystemRandom().nextInt (numberOfColours);
     LineOption style;
-    style.colour = tool.colour.value_or (findColour (randomColourId).getARGB());
-
-    // The next drawings of this tool look the same.
-    savedStyles.setOption (tool.entry.id, style);
+    style.colour = tool.colour.value_or (findColour (randomColour).getARGB());
+    options.setOption (tool.entry.id, style);
     return style;
 }
 
@@ -505,17 +465,12 @@ void CLine_Manager::placeDraftPoint (juce::Point<float> place)
         finishDraft();
 }
 
-// Some drawings are made in one drag of the mouse. This finishes such a drawing (draft) when the user releases the
-// mouse at a place. The bars are the signs on the chart for the prices of each day or another period.
+// Finishes a drawing that the user makes in one drag. A mere click on a bar gives the drawing up, and a click beside the bars is ignored.
 void CLine_Manager::finishDraggedDraft (juce::Point<float> place)
 {
-    // The second point has only come if the mouse was moved.
     const bool wasDragged = draft->points.size() > 1;
-
-    // A mere click gives the drawing up. Left or right of all bars, it is ignored.
     if (wasDragged)
     {
-        // If the mouse has left the bars, the drawing ends where it was before.
         moveDraft (place, /*mustBeOnBar*/ true);
         finishDraft();
     }
@@ -523,26 +478,20 @@ void CLine_Manager::finishDraggedDraft (juce::Point<float> place)
         cancelDraft();
 }
 
-// The user has placed all points of a new drawing. This makes the draft a finished drawing, selects it and saves it.
+// Selects and saves a new drawing when the user has placed its points. For a note, a window opens where he writes the text.
 void CLine_Manager::finishDraft()
 {
     const int toolId = draft->data.id;
     const auto drawing = std::make_shared<Line_Data> (draft->data);
     drawing->keyPoints = draft->points;
-
-    // The drawing belongs to what the chart shows now: the period that each bar stands for, such as a day, and the way
-    // to adjust prices for dividends ("recovery right").
     drawing->timePeriod = period;
     drawing->recoveryRight = priceAdjustment;
     draft.reset();
     addCalculatedPoints (*drawing);
-    selectedLine = drawing;
 
-    // A tool only serves for one drawing. Then its button is released.
+    selectedLine = drawing;
     CDrawLineTools::getInstance()->releaseTool (toolId);
     lines->add (drawing);
-
-    // For a note, a window opens where the user writes the text.
     if (toolId == textNote)
         showLineSettings (*this);
 }
@@ -562,22 +511,19 @@ void CLine_Manager::addCalculatedPoints (Line_Data& drawing) const
             findTimeAndPrice (point, /*snapsToPriceOfBar*/ true);
 }
 
-// The user makes a new drawing (draft) by several clicks. Between them, it follows the mouse. It is given up if its
-// tool is no longer chosen.
+// Moves an unfinished drawing with the mouse, or gives it up if its tool is no longer chosen.
 void CLine_Manager::mouseMove (const juce::MouseEvent& event)
 {
     if (draft && draft->tool == getActiveDrawingTool())
-        moveDraft (event.position, /*mustBeOnBar*/ draft->tool->staysOnVisibleBarsWhileDragged());
+        moveDraft (event.position, draft->tool->staysOnVisibleBarsWhileDragged());
     else if (draft)
         cancelDraft();
     updateCursor (event.position);
 }
 
-// The user has pressed a mouse button on the chart. Depending on the tool that he has chosen, this begins a new
-// drawing, or erases or selects the one under the mouse.
+// Begins a new drawing, or selects or erases the one under the mouse, depending on the tool. Further points of a new drawing come with mouseUp().
 void CLine_Manager::mouseDown (const juce::MouseEvent& event)
 {
-    // Only the first point of a new drawing (`draft`) is placed here. mouseUp() places the others.
     lastMousePlace = event.position;
     const bool isLeftButton = event.mods.isLeftButtonDown();
     if (const auto* tool = getActiveDrawingTool())
@@ -594,9 +540,6 @@ void CLine_Manager::mouseDown (const juce::MouseEvent& event)
             deleteLine (item->line);
         return;
     }
-
-    // Without a tool, each button selects a drawing. The left one also drags it, and the right one opens its menu when
-    // it is released.
     if (item == nullptr)
         return deselect();
     select (item->line);
@@ -619,13 +562,11 @@ void CLine_Manager::beginDrag (const ShownLine& item, juce::Point<float> place)
         drag->moveAllPoints();
 }
 
-// Lets a drawing follow the mouse: a new one that isn't finished yet (draft), or one that the user drags (drag).
+// Lets a new drawing (draft) or a dragged one (drag) follow the mouse. A drag begins when the mouse has moved farther than in a mere click.
 void CLine_Manager::mouseDrag (const juce::MouseEvent& event)
 {
     const auto formerPlace = lastMousePlace;
     lastMousePlace = event.position;
-
-    // In a mere click, the mouse may move a little. A drag begins when it has moved farther, and then goes on.
     constexpr int mostPixelsOfClick = 2;
     const bool isDragging = drag && (drag->hasMoved || event.getDistanceFromDragStart() > mostPixelsOfClick);
     if (draft || isDragging)
@@ -656,25 +597,20 @@ void CLine_Manager::followMouse (juce::Point<float> from, juce::Point<float> to)
     }
 }
 
-// Moves the selected drawing, or one of its points, with the mouse. Some drawings must stay on the bars, the signs on
-// the chart for the prices of each day or another period. They don't move while the mouse is beside the bars.
+// Moves the selected drawing, or one of its points, with the mouse, unless it needs a bar and there is none.
 void CLine_Manager::dragSelected (juce::Point<float> mouse, bool mustBeOnBar)
 {
-    auto* picture = findShownLine (selectedLine.get());
-    if (picture == nullptr || (mustBeOnBar && ! hasBarAt (mouse)))
+    auto* item = findShownLine (selectedLine.get());
+    if (item == nullptr || (mustBeOnBar && ! hasBarAt (mouse)))
         return;
-
-    // There are no new points where the drawing must not go.
     const auto newPoints = findNewPoints (mouse - drag->start);
     if (! newPoints)
         return;
     drag->hasMoved = true;
-
-    // Only the picture on the chart changes. The drawing itself gets its new points at the end of the drag.
-    const auto areaBefore = getArea (picture->figure, picture->points);
-    picture->points = *newPoints;
-    picture->figure = draw ({ .points = picture->points, .data = *selectedLine, .chart = getChart() });
-    const auto areaNow = getArea (picture->figure, picture->points);
+    const auto areaBefore = getArea (item->figure, item->points);
+    item->points = *newPoints;
+    item->figure = draw ({ .points = item->points, .data = *selectedLine, .chart = getChart() });
+    const auto areaNow = getArea (item->figure, item->points);
     repaint (areaBefore.getUnion (areaNow));
 }
 
@@ -691,15 +627,10 @@ std::optional<KeyPoint> CLine_Manager::findDraggedPoint (const DrawingTool& tool
     return findPointInView (tool, place, snapsToPrice);
 }
 
-// Finds the price and the bar at the place to which the user drags a point of a drawing. A bar stands for a day, for
-// instance. Returns nothing if drawings of this tool must not go there.
+// Finds the bar and price of a dragged point. Returns nothing where the tool's drawings must not go: beside the bars, or left of the visible ones.
 std::optional<KeyPoint> CLine_Manager::findPointInView (const DrawingTool& tool, juce::Point<float> place, bool snapsToPrice) const
 {
-    // Some tools don't draw in the future, right of the newest bar.
-    const bool mustBeOnBar = tool.alwaysStaysOnBars();
-    const auto point = findKeyPoint (place, snapsToPrice, mustBeOnBar);
-
-    // Older bars lie out of sight, left of the chart's edge at x = 0. With some tools, no point can be dragged there.
+    const auto point = findKeyPoint (place, snapsToPrice, /*mustBeOnBar*/ tool.alwaysStaysOnBars());
     const bool isLeftOfVisibleBars = point && point->x < 0;
     if (isLeftOfVisibleBars && tool.staysOnVisibleBarsWhileDragged())
         return std::nullopt;
@@ -730,7 +661,7 @@ std::optional<std::vector<KeyPoint>> CLine_Manager::findNewPoints (juce::Point<f
     return points;
 }
 
-// Saves the new place of a drawing when the user has dragged it. Until now, only its picture on the chart has moved.
+// Saves the new place of a drawing that the user has dragged. Until now, only the picture on the chart has followed the mouse.
 void CLine_Manager::finishDrag()
 {
     const bool hasMoved = drag->hasMoved;
@@ -742,16 +673,12 @@ void CLine_Manager::finishDrag()
     lines->saveAndShow();
 }
 
-// Finishes what the press of the mouse has begun: a point of a new drawing (draft), a drag, or a click.
+// Finishes what the press of the mouse has begun: a point of a new drawing, a drag, or a click. The eraser only serves for one click.
 void CLine_Manager::mouseUp (const juce::MouseEvent& event)
 {
     if (draft)
         return placeDraftPoint (event.position);
-
-    // The eraser deletes a drawing when the mouse is pressed. It only serves for one click.
     putEraserAway();
-
-    // A right click opens the menu of the drawing that its press has selected.
     if (drag)
         finishDrag();
     else if (event.mods.isPopupMenu() && selectedLine != nullptr)
@@ -773,11 +700,10 @@ void CLine_Manager::select (std::shared_ptr<Line_Data> line)
     repaint();
 }
 
-// Leaves no drawing selected, and gives up a drawing that isn't finished yet (draft).
+// Leaves no drawing selected. Gives up a drag, and a drawing that isn't finished yet.
 void CLine_Manager::deselect()
 {
-    // This gives up a drag, too: the new place of a drawing is only saved when its drag ends.
-    drag.reset();
+    drag.reset();                                        // the new place of a drawing is only saved at the end of a drag
     if (draft)
         cancelDraft();
     select (nullptr);
@@ -816,13 +742,11 @@ void CLine_Manager::deleteLine (std::shared_ptr<Line_Data> unwanted)
     lines->remove ([&] (const Line_Data& line) { return &line == unwanted.get(); });
 }
 
-// Carries out a command from the palette of drawing tools that concerns all drawings on this chart:
-// hides or shows them, deletes them, or lets the user change their style.
+// Carries out a command from the palette of drawing tools: hides or shows all drawings on this chart, deletes them, or changes their style.
 void CLine_Manager::onPaletteAction (int id)
 {
     if (id == hideOrShowLines)
     {
-        // The button for this stays pressed as long as the drawings are hidden.
         const bool hide = CDrawLineTools::getInstance()->isHidePressed();
         for (const auto& line : getCurrentLines())
             line->isHidden = hide;
@@ -830,10 +754,7 @@ void CLine_Manager::onPaletteAction (int id)
     }
     else if (id == deleteAllLines)
     {
-        // The chart may be gone when the user has answered.
-        const juce::WeakReference self (this);
-
-        // `lines` also has drawings that belong to charts of other periods, such as weeks in place of days. They stay.
+        const juce::WeakReference self (this);           // the chart may be gone when the user answers
         if (askToDeleteAllLines() && self != nullptr && lines != nullptr)
             lines->remove ([this] (const Line_Data& line) { return isCurrent (line); });
     }

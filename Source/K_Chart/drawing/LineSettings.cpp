@@ -25,7 +25,7 @@ public:
     std::function<void()> onChange, onHideOrShow;
 
 protected:
-    // Adds a row to a panel in which the user sets how his drawings look: a caption, and controls with their widths.
+    // A row of controls, each with its width, behind a caption.
     void addRow (const juce::String& caption, std::initializer_list<std::pair<juce::Component*, int>> controls)
     {
         auto label = std::make_unique<juce::Label> (juce::String(), caption);
@@ -34,8 +34,6 @@ protected:
         addAndMakeVisible (*label);
         for (const auto& [control, width] : controls)
             addAndMakeVisible (control);
-
-        // layOutRows() will place the row.
         rows.push_back ({ std::move (label), { controls } });
     }
 
@@ -58,12 +56,11 @@ protected:
         return y;
     }
 
-    // Prepares a button that the user turns on and off to change a drawing. After each click, `change` gets the new
-    // state and applies it to the drawing.
-    void prepareToggle (juce::ToggleButton& toggle, bool isOnAtFirst, std::function<void (bool on)> change)
+    // Makes a toggle that changes the drawing. change: changes it after the toggle was turned on or off.
+    void prepareToggle (juce::ToggleButton& toggle, bool on, std::function<void (bool on)> change)
     {
         toggle.setColour (juce::ToggleButton::textColourId, textColour);
-        toggle.setToggleState (isOnAtFirst, juce::dontSendNotification);
+        toggle.setToggleState (on, juce::dontSendNotification);
         toggle.onClick = [&toggle, change = std::move (change)] { change (toggle.getToggleState()); };
     }
 
@@ -77,11 +74,9 @@ private:
 class LineStylePanel final : public CLinePropty_Component
 {
 public:
-    // Controls for the colour, width and dashes of a drawing's lines, and for hiding them. After each change, onChange
-    // and onHideOrShow tell the window in which this panel is.
+    // Controls for the colour, width and dashes of the lines that a tool draws, and for hiding them.
     explicit LineStylePanel (Line_Data& editedDrawing) : CLinePropty_Component (editedDrawing)
     {
-        // The button shows the colour as the chart does, which adapts it to the dark or white skin of the program.
         colour.setColour (inPresentSkin (drawing.style.colour));
         colour.onColour = [this] (juce::Colour chosen)
         {
@@ -89,33 +84,26 @@ public:
             colour.setColour (inPresentSkin (drawing.style.colour));
             onChange();
         };
-
-        // Choosing a width turns off the others of its group.
-        constexpr int groupOfWidths = 1;
+        constexpr int groupOfWidths = 1;                 // choosing a width turns off the others of its group
         for (size_t i = 0; i < widths.size(); ++i)
         {
             const int pixels = (int) i + 1;
             widths[i].setButtonText (LineWidthNames[i]);
             widths[i].setRadioGroupId (groupOfWidths);
-            const bool isPresentWidth = juce::roundToInt (drawing.style.thick) == pixels;
-            prepareToggle (widths[i], isPresentWidth, [this, pixels] (bool on)
+            prepareToggle (widths[i], juce::roundToInt (drawing.style.thick) == pixels, [this, pixels] (bool on)
             {
-                // The toolkit also calls this for the width that was turned off.
                 if (on)
                     drawing.style.thick = (float) pixels;
                 onChange();
             });
         }
-
-        // The modes, which count from 1, also serve as the ids of their entries in the list.
         for (const auto mode : { LineMode::solid, LineMode::dashDot, LineMode::dashed })
-            lineModes.addItem (LineStyleNames[(int) mode - 1], (int) mode);
+            lineModes.addItem (LineStyleNames[(int) mode - 1], (int) mode);      // the modes count from 1
         lineModes.setJustificationType (juce::Justification::centred);
         lineModes.setSelectedId ((int) drawing.style.lineMode, juce::dontSendNotification);
         lineModes.onChange = [this] { drawing.style.lineMode = (LineMode) lineModes.getSelectedId(); onChange(); };
         prepareToggle (hidden, drawing.isHidden, [this] (bool on) { drawing.isHidden = on; onHideOrShow(); onChange(); });
 
-        // Each row has a caption, and controls with their widths.
         addRow ("颜色"_s, { { &colour, 24 } });
         addRow ("粗细"_s, { { &widths[0], 50 }, { &widths[1], 50 }, { &widths[2], 50 } });
         addRow ("线型"_s, { { &lineModes, 140 } });
@@ -134,8 +122,7 @@ private:
 class Set_TextDialog final : public CLinePropty_Component
 {
 public:
-    // Controls for a note, a text that the user has written on the chart: for its words, font and colours, and for
-    // hiding it. Each change is shown on the chart at once.
+    // Controls for a note on the chart: its text, font and colours, and whether it is hidden.
     explicit Set_TextDialog (Line_Data& editedDrawing) : CLinePropty_Component (editedDrawing)
     {
         offerFonts();
@@ -144,7 +131,6 @@ public:
         prepareToggle (bold, drawing.style.font.isBold(), [this] (bool on) { changeStyle ([&] { drawing.style.font.setBold (on); }); });
         prepareToggle (hidden, drawing.isHidden, [this] (bool on) { drawing.isHidden = on; onChange(); });
 
-        // Each row has a caption, and controls with their widths.
         addRow ("字体字号"_s, { { &faces, 80 }, { &sizes, 80 } });
         addRow ("颜色双项"_s, { { &textLabel, 50 }, { &textSwatch, 24 }, { &backgroundLabel, 50 }, { &backgroundSwatch, 24 } });
         addRow ("字体效果"_s, { { &bold, 60 } });
@@ -152,9 +138,7 @@ public:
 
         addTextEditor();
         showStyle();
-
-        // The user can type at once. The text can't get the keyboard before the window is there, so this has to wait.
-        callLater (text, [this]
+        callLater (text, [this]                          // once the window is there
         {
             if (text.isShowing())
                 text.grabKeyboardFocus();
@@ -168,34 +152,26 @@ public:
     }
 
 private:
-    // The user can choose the font of a note on the chart. This fills the lists of font faces and sizes, and selects
-    // those that the note has.
+    // Offers the fonts and their sizes, and selects those of the note. The toolkit numbers the entries of a list from 1.
     void offerFonts()
     {
-        // The ids of the entries count from 1, as 0 means that nothing is selected.
         const auto& font = drawing.style.font;
         for (int i = 0; i < (int) std::size (FontNames); ++i)
         {
-            const int id = i + 1;
-            faces.addItem (FontNames[i], id);
+            faces.addItem (FontNames[i], i + 1);
             if (font.getTypefaceName() == juce::String (FontNames[i]))
-                faces.setSelectedId (id, juce::dontSendNotification);
+                faces.setSelectedId (i + 1, juce::dontSendNotification);
         }
         for (int i = 0; i < (int) std::size (FontSizeNames); ++i)
         {
-            const int id = i + 1;
-            sizes.addItem (FontSizeNames[i], id);
+            sizes.addItem (FontSizeNames[i], i + 1);
             if (juce::roundToInt (font.getHeight()) == getPixels (i))
-                sizes.setSelectedId (id, juce::dontSendNotification);
+                sizes.setSelectedId (i + 1, juce::dontSendNotification);
         }
-
-        // The note may have a face or size that isn't listed. Then the boxes show these texts.
         faces.setTextWhenNothingSelected (FontNames[0]);
         sizes.setTextWhenNothingSelected (FontSizeNames[1]);
         for (auto* choice : { &faces, &sizes })
             choice->setJustificationType (juce::Justification::centred);
-
-        // The note shows each choice at once.
         faces.onChange = [this] { changeStyle ([this] { drawing.style.font.setTypefaceName (faces.getText()); }); };
         sizes.onChange = [this] { changeStyle ([this] { drawing.style.font.setHeight ((float) getPixels (sizes.getSelectedItemIndex())); }); };
     }
@@ -234,17 +210,14 @@ private:
         onChange();
     }
 
-    // Shows the text of a note in this window as it looks on the chart, and its two colours in swatches.
+    // Shows the text of the note here as it looks on the chart, and its colours in the two swatches.
     void showStyle()
     {
-        // The ink is the colour that the user has chosen for the text, or a similar one that is easier to read.
         const auto ink = getInk (drawing.style);
         textSwatch.setColour (ink);
         backgroundSwatch.setColour (juce::Colour (drawing.style.backgroundColour));
         text.applyFontToAllText (drawing.style.font);
         text.applyColourToAllText (ink);
-
-        // Where the note has no background of its own, the text stands on that of the window.
         const bool hasBackground = drawing.style.backgroundColour != 0;
         const auto colourOfWindow = findColour (juce::ResizableWindow::backgroundColourId);
         text.setColour (juce::TextEditor::backgroundColourId, hasBackground ? juce::Colour (drawing.style.backgroundColour) : colourOfWindow);
@@ -294,28 +267,20 @@ public:
         list.selectRow (std::max (0, rowOfSelected));
     }
 
-    // Ends the dialog in which the user changes the look of his drawings on a chart. Unless he has confirmed the
-    // changes, all drawings become again what they were.
+    // Unless the user has confirmed his changes, all drawings become again what they were. A note without text gets a text that asks for one.
     ~CSet_Line() override
     {
-        // The list must no longer ask this object for its rows.
         list.setModel (nullptr);
         for (size_t i = 0; i < editableLines.size(); ++i)
         {
-            auto& drawing = *editableLines[i];
+            auto& line = *editableLines[i];
             if (! isConfirmed)
-                drawing = originals[i];
-
-            // A note without text would be an empty box on the chart. It gets a text that asks the user to write one.
-            if (drawing.id == textNote && drawing.text.isEmpty())
-                drawing.text = placeholder;
+                line = originals[i];
+            if (line.id == textNote && line.text.isEmpty())
+                line.text = placeholder;
         }
-
-        // The chart may have been closed, and its manager of drawings with it.
         if (manager != nullptr)
             manager->saveLines();
-
-        // `look` is destroyed together with this object. The toolkit demands that nobody uses it any more by then.
         setLookAndFeel (nullptr);
     }
 
@@ -338,34 +303,27 @@ private:
     // Lets the user change a drawing here, and remembers how it was.
     void addEditableLine (const std::shared_ptr<Line_Data>& line) { editableLines.push_back (line); originals.push_back (*line); }
 
-    // In this dialog, all drawings that were made with the same tool change their look together. This chooses the one
-    // of each tool that the user will see and change: the selected drawing, or else the first.
+    // Chooses one drawing of each tool, whose style the user will see and change: the selected drawing, or else the first of the tool.
     juce::Array<std::shared_ptr<Line_Data>> chooseDrawingOfEachTool (const std::shared_ptr<Line_Data>& selected) const
     {
         juce::Array<std::shared_ptr<Line_Data>> chosen;
         for (const auto& line : editableLines)
         {
-            const auto chosenOfSameTool = std::ranges::find_if (chosen, [&line] (const auto& other) { return other->hasSameTool (*line); });
-            if (chosenOfSameTool == chosen.end())
+            const auto sameTool = std::ranges::find_if (chosen, [&line] (const auto& other) { return other->hasSameTool (*line); });
+            if (sameTool == chosen.end())
                 chosen.add (line);
             else if (line == selected)
-                *chosenOfSameTool = selected;
+                *sameTool = selected;
         }
         return chosen;
     }
 
-    // Keeps the changes that the user has made to the look of his drawings, and closes the dialog.
+    // Keeps the user's changes and closes the dialog.
     void confirm()
     {
-        // Without this, the destructor would undo the changes.
         isConfirmed = true;
-
-        // The next drawings of each tool will begin with this look.
         for (const auto& drawing : drawingOfEachTool)
-            LineOptionMgr::getInstance()->setOption (/*toolId*/ drawing->id, drawing->style);
-
-        // So far, only drawings that the chart can show now have changed. Others of the same tools follow, such as
-        // those for weekly prices. They are only hidden or shown, too, if the user has done that here.
+            LineOptionMgr::getInstance()->setOption (/*toolId*/ drawing->id, drawing->style);        // for the next drawings of this tool
         if (manager != nullptr)
             for (const auto& drawing : changedDrawings)
                 manager->restyleAllOfTool (*drawing, /*copiesVisibility*/ hiddenOrShownDrawings.contains (drawing));
@@ -375,21 +333,15 @@ private:
     int getNumRows() override { return drawingOfEachTool.size(); }
     juce::MouseCursor getMouseCursorForRow (int) override { return juce::MouseCursor::PointingHandCursor; }
 
-    // Draws a row of the list in the dialog for the look of drawings. Each row names a drawing tool, such as the one
-    // for arrows. The user selects the tool whose drawings he wants to change.
     void paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool isSelected) override
     {
-        // The toolkit may also ask for rows below the last one.
         if (! juce::isPositiveAndBelow (row, getNumRows()))
             return;
-
         if (isSelected)
             g.fillAll (white);
         g.setColour (textColour);
         g.setFont (makeYaHeiFont (18.0f));
-
-        // The id of a drawing is that of its tool.
-        const int toolId = drawingOfEachTool[row]->id;
+        const int toolId = drawingOfEachTool[row]->id;   // Each row stands for a drawing tool.
         drawText (g, nameOf (*findTool (toolId)), 0, 0, width, height, juce::Justification::centred);
     }
 
@@ -414,30 +366,20 @@ private:
         resized();
     }
 
-    // Makes the controls with which the user changes the look of a drawing. Notes, which are texts on the chart, have
-    // other controls than lines.
     static std::unique_ptr<CLinePropty_Component> makeStylePanel (Line_Data& edited)
     {
-        // The id of a drawing is that of the tool with which it was made.
-        if (edited.id != textNote)
+        if (edited.id != textNote)                       // the id of the tool
             return std::make_unique<LineStylePanel> (edited);
         auto panel = std::make_unique<Set_TextDialog> (edited);
-
-        // The panel is the first to get the keyboard, so that the user can type the text of the note at once.
-        panel->setExplicitFocusOrder (1);
+        panel->setExplicitFocusOrder (1);                // The user can type the text of the note at once.
         return panel;
     }
 
-    // The user has changed the look of a drawing in the dialog, for instance its colour. The chart shows the change at
-    // once. All drawings of the same tool change together, except for notes, which change one by one.
+    // Shows on the chart what the user has changed. All drawings of a tool change together, except for notes.
     void showChange (const std::shared_ptr<Line_Data>& edited)
     {
-        // The id of a drawing is that of its tool.
-        const bool isNote = edited->id == textNote;
-        if (! isNote)
+        if (edited->id != textNote)
             changeAllLike (edited);
-
-        // The chart may have been closed while the dialog is open.
         if (manager != nullptr)
             manager->relayoutLines();
     }

@@ -12,23 +12,17 @@ namespace
 juce::File drawingFolder() { return userFolder().getChildFile ("DrawLine"); }
 }
 
-// Reads from a file what the user has drawn on the charts of a security (a share, for instance). Each entry of
-// "qz_lines" is a drawing.
 DrawnLines::DrawnLines (const juce::File& source) : file (source)
 {
-    // A file that isn't built like this is damaged. It is set aside, and there are no drawings.
     const juce::String expectedForm = R"({"qz_lines":[]})";
     for (const auto& entry : readElements (readJsonFile (file, expectedForm), "qz_lines"))
         lines.push_back (std::make_shared<Line_Data> (Line_Data::fromJson (entry)));
 }
 
-// Finds the drawings that the present user has made on the charts of a share or an index, which has this code. All
-// these charts share one object, so that each shows every change. It lives as long as a chart uses it.
+// What the present user has drawn for a security. All charts of the security share the same object, so that each shows every change.
 std::shared_ptr<DrawnLines> DrawnLines::of (const juce::String& code)
 {
     static std::map<juce::String, std::weak_ptr<DrawnLines>> linesByFile;
-
-    // Each user has a folder of his own, so that the same code leads to another file when another user signs in.
     const auto file = drawingFolder().getChildFile (juce::File::createLegalFileName (code) + ".json");
     auto& knownLines = linesByFile[file.getFullPathName()];
     auto lines = knownLines.lock();
@@ -56,18 +50,14 @@ void DrawnLines::saveAndShow()
     changed.call();
 }
 
-// Writes all drawings that the user has made on the charts of a share or an index to their file.
+// Writes all drawings to their file, or deletes the file if there are none.
 void DrawnLines::save()
 {
     juce::Array<juce::var> entries;
     for (const auto& line : lines)
         entries.add (line->toJson());
-
-    // Without drawings, there is no content, and writeJsonFile() deletes the file.
     const auto content = lines.empty() ? juce::var() : makeObject ({ { "version", "1" }, { "qz_lines", entries } });
-    const bool isSaved = writeJsonFile (file, content);
-
-    // The user is told once that his drawings can't be saved, and not again after each change.
+    const bool isSaved = writeJsonFile (file, content);  // deletes the file if there is no content
     if (! isSaved && ! hasReportedFailure)
         showBubble ("画线保存失败，请检查磁盘空间和写入权限"_s);
     hasReportedFailure = ! isSaved;
@@ -97,16 +87,13 @@ void LineOptionMgr::setOption (int tool, const LineOption& option)
     save();
 }
 
-// Reads how the next drawing of each tool will look, as the present user has chosen it: its lines, colours and font.
+// Reads the looks that the present user has chosen for his drawing tools. The keys are spelled as in the files that users have.
 void LineOptionMgr::load()
 {
-    // A file that isn't a list of objects counts as damaged.
     const juce::String expectedForm = "[{}]";
     options.clear();
-    const auto file = drawingFolder().getChildFile ("LineOption.json");
-    for (const auto& entry : readElements (readJsonFile (file, expectedForm)))
+    for (const auto& entry : readElements (readJsonFile (drawingFolder().getChildFile ("LineOption.json"), expectedForm)))
     {
-        // The keys must stay as they are in the files that users have, also the misspelled "BACKGROUDCOLOR".
         LineOption option;
         option.thick = readThickness (entry, "LINETHICK");
         option.lineMode = readLineMode (entry, "LINEMODE");

@@ -10,15 +10,12 @@ int countBars (float fromX, float toX, const FigureChart& chart) { return static
 
 bool isOnChart (float x, const FigureChart& chart) { return x >= 0 && x <= chart.width; }
 
-// Adds to a figure on the chart a vertical line from `place` down to the lower edge, with a label beside its lower end.
+// A vertical line from a place down to the lower edge of the chart, with a label at its lower end.
 void addLineDownFrom (Figure& figure, Point place, const juce::String& label, const FigureChart& chart,
                       Figure::Stroke stroke = Figure::Stroke::userStyle)
 {
-    const Point lowerEnd (place.x, chart.height);
-    figure.addLine ({ place, lowerEnd }, stroke);
-
-    const Point topLeftOfLabel (place.x + 1, chart.height - Figure::labelHeight);
-    figure.addLabelAt (label, topLeftOfLabel);
+    figure.addLine ({ place, { place.x, chart.height } }, stroke);
+    figure.addLabelAt (label, { place.x + 1, chart.height - Figure::labelHeight });
 }
 
 // A vertical line over the whole chart, with a label at its lower end.
@@ -30,8 +27,7 @@ void addVerticalLine (Figure& figure, float x, const juce::String& label, const 
 // The period between the first two points.
 int countBarsOfPeriod (const FigureInput& input) { return std::abs (countBars (input.at (0).x, input.at (1).x, input.chart)); }
 
-// Draws vertical lines at the first two points that the user has set on a chart. They mark a period: the first is
-// labelled 0, the second with the number of bars between them. Each bar shows the prices of a day, for instance.
+// Vertical lines at the first two points, which show a period. The first is labelled 0, the second with the number of bars between them.
 Figure drawFirstTwoLines (const FigureInput& input)
 {
     Figure figure;
@@ -44,13 +40,11 @@ struct Distance { float pixels; int bars; };             // the same distance in
 
 Distance distanceBetween (float fromX, float toX, const FigureChart& chart) { return { toX - fromX, countBars (fromX, toX, chart) }; }
 
-// Adds vertical lines until one reaches the right edge of the chart. Their distances from the start grow like the
-// Fibonacci numbers: each is the sum of the two before it. `previous` and `latest` are the distances to begin with.
+// Adds vertical lines until one reaches the right edge of the chart. Each is as far from the start as the two lines before it together.
 void addFibonacciLines (Figure& figure, float start, Distance previous, Distance latest, const FigureChart& chart)
 {
     while (start + latest.pixels < chart.width)
     {
-        // The label tells the distance in bars. The chart has a bar for each day or another period.
         const Distance next { previous.pixels + latest.pixels, previous.bars + latest.bars };
         addVerticalLine (figure, start + next.pixels, juce::String (next.bars), chart);
         previous = latest;
@@ -86,18 +80,14 @@ static void repeatLine (Figure& figure, float start, float distance, const juce:
             addVerticalLine (figure, x, label, chart);
 }
 
-// Draws vertical lines at the user's two points, and more at the same distance up to the edge of the chart. Labels tell
-// this distance in bars: the chart has a bar for each day or another period.
+// Draws vertical lines at both points, and more at the same distance up to the edge of the chart. Their labels tell this distance in bars.
 Figure equalPeriods (const FigureInput& input)
 {
     auto figure = drawFirstTwoLines (input);
     const int distanceInBars = countBarsOfPeriod (input);
-    const float firstX = input.at (0).x, secondX = input.at (1).x;
-
-    // If the second point is left of the first, the distance is negative, and the lines go on to the left.
-    const float distance = secondX - firstX;
+    const float first = input.at (0).x, second = input.at (1).x;
     if (distanceInBars > 0)
-        repeatLine (figure, secondX, distance, juce::String (distanceInBars), input.chart);
+        repeatLine (figure, second, second - first, juce::String (distanceInBars), input.chart);
     return figure;
 }
 
@@ -169,8 +159,7 @@ Figure fibonacciTimes (const FigureInput& input)
     return figure;
 }
 
-// Draws vertical lines on a chart: at the point that the user has set, and 4, 9, 16 ... 324 bars later, at the square
-// numbers. Some traders expect prices to turn there. Each bar shows the prices of a day, for instance.
+// Vertical lines 4, 9, 16 ... 324 bars after the point: at the square numbers.
 Figure squarePeriods (const FigureInput& input)
 {
     const float start = input.lastPoint().x;
@@ -178,29 +167,24 @@ Figure squarePeriods (const FigureInput& input)
     addVerticalLine (figure, start, "0", input.chart);
     for (int root = 2; root <= 18; ++root)
     {
-        const int barsAfterStart = root * root;
-
-        // barStep is the distance from one bar to the next in pixels.
-        const float x = start + static_cast<float> (barsAfterStart) * input.chart.barStep;
+        const int bars = root * root;
+        const float x = start + static_cast<float> (bars) * input.chart.barStep;
         if (isOnChart (x, input.chart))
-            addVerticalLine (figure, x, juce::String (barsAfterStart), input.chart);
+            addVerticalLine (figure, x, juce::String (bars), input.chart);
     }
     return figure;
 }
 
-// Draws a ruler for time on a chart of prices: vertical lines at the two points that the user has set, joined by a
-// horizontal one. Its label tells how many bars lie between them. Each bar shows the prices of a day, for instance.
+// Vertical lines at both points, joined by a horizontal line that says how many bars lie between them.
 Figure timeRuler (const FigureInput& input)
 {
-    const auto first = input.at (0), second = input.at (1);
-    Figure figure (verticalAt (first.x, input.chart));
-    figure.addLine (verticalAt (second.x, input.chart));
-    figure.addLine ({ first, { second.x, first.y } });
-
-    // The label stands above the middle of the horizontal line.
-    const float left = (first.x + second.x - Figure::labelWidth) / 2, top = first.y - Figure::labelHeight;
-    const juce::Rectangle<float> labelArea (left, top, Figure::labelWidth, Figure::labelHeight);
-    figure.addLabel (formatBarCount (countBarsOfPeriod (input)), labelArea, juce::Justification::centred);
+    const auto a = input.at (0), b = input.at (1);
+    Figure figure (verticalAt (a.x, input.chart));
+    figure.addLine (verticalAt (b.x, input.chart));
+    figure.addLine ({ a, { b.x, a.y } });
+    figure.addLabel (formatBarCount (countBarsOfPeriod (input)),
+                     { (a.x + b.x - Figure::labelWidth) / 2, a.y - Figure::labelHeight, Figure::labelWidth, Figure::labelHeight },
+                     juce::Justification::centred);
     return figure;
 }
 
@@ -251,27 +235,24 @@ Figure periodRuler (const FigureInput& input)
     return figure;
 }
 
-// Draws vertical lines at the two points that the user has set on a chart of prices, and a third line as far on the
-// other side of the first. So he can compare equal times before and after an event.
+// Vertical lines at both points, and one as far on the other side of the first.
 Figure symmetricTimes (const FigureInput& input)
 {
     const float axis = input.at (0).x, second = input.at (1).x;
-    const float mirrorImageOfSecond = 2 * axis - second;
     Figure figure (verticalAt (axis, input.chart));
-    for (const float x : { second, mirrorImageOfSecond })
+    for (const float x : { second, 2 * axis - second })
         figure.addLine (verticalAt (x, input.chart));
     return figure;
 }
 
-// Draws a line between the user's two points, and its mirror image, which goes on to the edge of the chart. The mirror
-// is a vertical line through the first point, the axis.
+// The line between both points, a vertical axis through the first one, and the mirror image of the line, which goes on to the edge of the chart.
 Figure symmetricAngle (const FigureInput& input)
 {
-    const auto first = input.at (0), second = input.at (1);
-    const Point mirroredSecond (2 * first.x - second.x, second.y), endOfAxis (first.x, second.y);
-    Figure figure (Line (first, second));
-    figure.addLine ({ first, endOfAxis });
-    figure.addLine (extendRay ({ first, mirroredSecond }, input.chart));
+    const auto a = input.at (0), b = input.at (1);
+    const Point mirroredB (2 * a.x - b.x, b.y);
+    Figure figure (Line (a, b));
+    figure.addLine ({ a, { a.x, b.y } });
+    figure.addLine (extendRay ({ a, mirroredB }, input.chart));
     return figure;
 }
 }

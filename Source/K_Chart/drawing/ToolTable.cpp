@@ -116,14 +116,11 @@ std::span<const PaletteEntry> getPaletteEntries()
 static void copyBar (const KeyPoint& from, KeyPoint& to) { to.x = from.x; to.time = from.time; to.barsAhead = from.barsAhead; }
 static void copyPrice (const KeyPoint& from, KeyPoint& to) { to.y = from.y; to.price = from.price; }
 
-// After the user has moved a point of a drawing on the chart, moves the others if the rule of its tool asks for it.
+// After the user has moved a point of a drawing, moves the others as far as the rule of its tool asks for it.
 void moveOtherPoints (const DrawingTool& tool, std::vector<KeyPoint>& points, const KeyPoint& moved, const FigureChart& chart)
 {
     if (points.size() < 2)
         return;
-
-    // A bar stands for a day, for instance. `regression` puts two points on the straight line that fits the bars
-    // between them best. `boxOfBars` makes them the corners of a box around these bars.
     if (tool.rule == PointRule::regression)
         fitRegression (points, chart);
     else if (tool.rule == PointRule::boxOfBars)

@@ -36,23 +36,18 @@ OptionalRange findRangeOfSeries (const CDataArray& series, int first, int last)
     return juce::Range<double> (minimum, maximum);
 }
 
-// Values that are drawn as columns stand on a line at 0. So the axis beside them has to show 0, too, and not only the
-// range of the values.
-juce::Range<double> addZeroLine (juce::Range<double> values)
+// Widens the range of columns by the zero line on which they stand. If no column is above it, some room is left there.
+juce::Range<double> addZeroLine (juce::Range<double> columns)
 {
-    // If no column rises above the line, a little room stays free there.
     constexpr double roomAboveZeroLine = 0.01;
-    const double top = values.getEnd() > 0 ? values.getEnd() : roomAboveZeroLine;
-    return { std::min (values.getStart(), 0.0), top };
+    const double top = columns.getEnd() > 0 ? columns.getEnd() : roomAboveZeroLine;
+    return { std::min (columns.getStart(), 0.0), top };
 }
 
-// Finds the range that the axis of a chart has to show for one of the lines in it, from the first to the last bar on
-// show (a bar is a day, for instance). The result is empty if the line has no values there.
+// The range that the axis needs for a line, or for the columns that are drawn in its place.
 OptionalRange findRangeOfLine (const FormulaLine& line, int first, int last)
 {
     const auto values = findRangeOfSeries (*line.data, first, last);
-
-    // The values may be drawn as columns instead of a line. These stand on a line at 0, so the axis has to show 0, too.
     if (values.has_value() && line.style == line_styles::volumeColumn)
         return addZeroLine (*values);
     return values;
@@ -65,24 +60,19 @@ OptionalRange getUnion (const OptionalRange& a, const OptionalRange& b)
     return a.has_value() ? a : b;
 }
 
-// A series has a value for each bar of a chart, such as each day. A formula can ask to draw its series further
-// to the right. This moves each value to the bar that comes numBars later, and the last ones fall off the end.
+// Moves each value of a series to the bar that comes so many bars later. The last values fall off the end.
 void moveToLaterBars (CDataArray& series, int numBars)
 {
     if (numBars == 0 || ! series.isValid())
         return;
     std::shift_right (series.values.begin(), series.values.begin() + series.size, numBars);
-
-    // firstValid is the first bar that has a value, or -1 if none is left.
     const int firstWithValue = series.firstValid + numBars;
-    series.firstValid = firstWithValue < series.size ? firstWithValue : -1;
+    series.firstValid = firstWithValue < series.size ? firstWithValue : -1;      // -1: all values are gone
 }
 
-// Formulas compute lines and other drawings for a chart, with a value for each bar: for each day, for instance. A
-// formula can ask that a line or drawing appears so many bars further to the right (`shift`). This moves it there.
+// Moves a line or drawing to later bars, by as many as its formula asks for.
 void moveToLaterBarsIfWanted (FormulaResult& output)
 {
-    // An output is either a line or a drawing. Most have a shift of 0, which changes nothing.
     if (output.line != nullptr)
         moveToLaterBars (*output.line->data, output.line->shift);
     if (output.draw != nullptr)
@@ -90,8 +80,7 @@ void moveToLaterBarsIfWanted (FormulaResult& output)
             moveToLaterBars (series, output.draw->shift);
 }
 
-// Formulas can draw into a chart, for instance by DRAWICON (condition, price, icon). This tells which arguments of such
-// a function are prices, counted from 0: the axis of the chart has to show these.
+// Which arguments of a drawing function, counted from 0, are prices: the axis has to show these.
 std::vector<size_t> getPriceArguments (int drawCode)
 {
     using namespace draw_codes;
@@ -99,14 +88,10 @@ std::vector<size_t> getPriceArguments (int drawCode)
     {
         case icons: case polyline: case texts: case numbers: case partLines: case slopes: case sticksUpDown:
             return { 1 };
-
-        // The prices at which a line starts and ends
         case connection:
-            return { 1, 3 };
-
-        // These reach from one price to another. Of a candle's four prices, the highest and the lowest are enough.
+            return { 1, 3 };                             // where the line starts and ends
         case sticks: case region: case sticksInRange: case dottedRegion: case band: case candles:
-            return { 1, 2 };
+            return { 1, 2 };                             // from one price to another; of candles, the high and the low
         default:
             return {};
     }
@@ -133,12 +118,9 @@ OptionalRange findRangeOfDrawing (const FormulaDraw& drawing, int first, int las
     return range;
 }
 
-// Finds the range that the axis of a chart has to show for an indicator, from the first to the last bar on show (a bar
-// is a day, for instance). The result is empty if the indicator has no values there.
+// The range of values that an axis needs for the lines and drawings of an indicator, over the bars from first to last.
 OptionalRange findRangeOfOutputs (const CResults& outputs, int first, int last)
 {
-    // Each output is either a line or a drawing, such as an icon, and the other one is null. A formula can keep an
-    // output from widening the axis.
     OptionalRange range;
     for (const auto& [line, drawing] : outputs)
     {
@@ -150,20 +132,16 @@ OptionalRange findRangeOfOutputs (const CResults& outputs, int first, int last)
     return range;
 }
 
-// Some shares are also traded after the exchange has closed. This finds the most that was traded then in any bar on
-// show, so that the chart can leave room for it. A bar stands for a day, or for another period.
+// The most that was traded after the close of a day on show.
 double findMostTradedAfterClose (const CFormula_Data& indicator)
 {
     const auto& bars = indicator.getBars();
-
-    // The indicator AMOUNT shows the money that was paid, all others show the number of shares.
-    const bool showsMoney = indicator.isNamed ("AMOUNT");
+    const bool showsAmount = indicator.isNamed ("AMOUNT");
     double most = 0;
     for (int i = bars.getFirstIndex(); i <= bars.getLastIndex(); ++i)
     {
         const auto bar = bars.getBar (i).value_or (v1::HisQuote());
-        const double traded = showsMoney ? bar.afterHoursAmount : (double) bar.afterHoursVolume;
-        most = std::max (most, traded);
+        most = std::max (most, showsAmount ? bar.afterHoursAmount : (double) bar.afterHoursVolume);
     }
     return most;
 }
@@ -225,22 +203,15 @@ void CFormula_Data::removeFromPriceAxis() { if (isOverCandles() && formula != nu
 
 bool CFormula_Data::setFormulaByName (const juce::String& name) { return setFormula (CFormulaMgr::getInstance()->getFormula (name.toStdString())); }
 
-// Chooses the indicator to calculate. Its formula turns the prices of a security into lines for the chart. False:
-// newFormula is null, and the former one stays.
+// Sets the formula to calculate. Some indicators also need published figures, such as valuations. False: there is no formula.
 bool CFormula_Data::setFormula (const std::shared_ptr<CFormula>& newFormula)
 {
     if (newFormula == nullptr)
         return false;
-
-    // With the same name, it is the same indicator, whose formula may have been edited.
     const bool isAnotherIndicator = newFormula->getName() != getFormulaName();
     if (isAnotherIndicator)
     {
-        // The axis of the prices no longer needs room for the former indicator.
-        removeFromPriceAxis();
-
-        // Some indicators also show published figures, such as forecasts of profits. When these arrive, the indicator
-        // is calculated again.
+        removeFromPriceAxis();                           // the axis no longer needs room for the former indicator
         areFiguresMissing = false;
         publishedFigures = makePublishedFigures (newFormula->getName(), chartBars, [this] { moreDataArrived(); });
     }
@@ -279,21 +250,15 @@ bool CFormula_Data::calculate()
 // SYSPARAM tells a formula which bars are on show. Such a formula runs again whenever the user scrolls.
 bool CFormula_Data::dependsOnScrolling() const { return formula != nullptr && juce::String (formula->getSource()).containsIgnoreCase ("SYSPARAM"); }
 
-// The formula of an indicator has been calculated. Its results are the lines and drawings that the chart will show.
+// Takes the formula's lines and drawings, moves them to later bars if the formula wants it, and adds figures that companies or exchanges published.
 void CFormula_Data::onResults (const CFormula&, const CResults& results)
 {
     outputs = results;
-
-    // A formula can have a line drawn further right in the chart, at later days than those of its values.
     for (auto& output : outputs)
         moveToLaterBarsIfWanted (output);
-
-    // Some indicators also show published figures, such as forecasts of profits, which no formula can calculate.
     if (publishedFigures == nullptr)
         return;
     const bool wereFiguresAdded = publishedFigures->updateOutputs (outputs, chartBars.getBars());
-
-    // While the figures are still being loaded, they don't count as missing.
     areFiguresMissing = publishedFigures->isLoaded() && ! wereFiguresAdded;
 }
 
@@ -336,16 +301,12 @@ ExtraSeries CFormula_Data::getExtraSeries (const std::string& seriesOf)
     return isOfChart && publishedFigures != nullptr ? publishedFigures->getSeries (chartBars.getBars()) : ExtraSeries();
 }
 
-// What the formula of an indicator can ask about a share besides its prices: the name, how many of these shares can be
-// traded freely (`capital`), and the main index of the exchange, which tells how prices move there on the whole.
+// What a formula can ask about a security besides its bars: the name, the floating shares, and the main index of its exchange.
 SecurityRecord CFormula_Data::getSecurityInfo (const std::string& securityCode)
 {
-    // The code begins with the exchange: SH for Shanghai, or SZ for Shenzhen.
     const bool isOfShanghai = securityCode.find ("SH") != std::string::npos;
     SecurityRecord record { .code = securityCode, .name = findSecurity (juce::String (securityCode)).name,
                             .indexCode = isOfShanghai ? "SH000001" : "SZ399001" };
-
-    // The number of shares is NaN as long as it isn't published.
     const auto figures = v1::QZdata_getFin ({ securityCode });
     if (! figures.empty() && std::isfinite (figures.front()->CirculateEquityA))
         record.capital = figures.front()->CirculateEquityA;
@@ -400,12 +361,10 @@ juce::Range<double> CFormula_Data::getMaxMin() const
 
 int CFormula_Data::getDecimal() const { return formula != nullptr ? getIndicatorDecimals (*formula) : 2; }
 
-// The colour of a line or drawing of an indicator. The formula of the indicator may give one.
-// Otherwise, the line colours of the program's skin take turns.
+// The colour that the formula gives a line or drawing. Without one, the skin's line colours take turns.
 juce::Colour CFormula_Data::getColour (size_t output) const
 {
-    // An output is either a line or a drawing: the other one is null. Without a colour, givenColour is below 0.
-    const auto& [line, draw] = outputs[output];
+    const auto& [line, draw] = outputs[output];          // one of them is null
     const int givenColour = line != nullptr ? line->colour : draw->colour;
     if (givenColour >= 0)
         return CLookAndFeelMgr::getInstance()->getFormulaColour (givenColour);
@@ -428,19 +387,14 @@ juce::String CFormula_Data::getLegendName (size_t output) const
     return publishedFigures != nullptr ? name.replace ("INDUST", publishedFigures->getIndustryName()) : name;
 }
 
-// Puts together what the title of an indicator says about one of its lines, such as "DIFF:0.12": the name of the line,
-// and its value at a bar (a day, for instance).
+// The name, value and colour of a line, as the title of the indicator shows them for a bar.
 IndicatorValue CFormula_Data::getLegendEntry (size_t output, int bar) const
 {
     const auto& line = *outputs[output].line;
     IndicatorValue entry;
     entry.name = getLegendName (output);
     entry.value = line.data->getValue (bar);
-
-    // Some lines are drawn as sticks, with one colour above 0 and another below.
     entry.colour = isInTwoColours (line) ? getColourOfSign (entry.value) : getColour (output);
-
-    // If the formula doesn't say how many decimals the line has, a line over the prices gets as many as these.
     entry.decimals = line.getDecimals();
     const bool hasOwnDecimals = entry.decimals >= 0;
     if (isOverCandles() && ! hasOwnDecimals)
@@ -448,21 +402,16 @@ IndicatorValue CFormula_Data::getLegendEntry (size_t output, int bar) const
     return entry;
 }
 
-// Lists the names and values of an indicator's lines, as the user reads them in its title: "DIFF:0.12 DEA:0.08".
+// The names and values of the lines that the legend shows. If it shows none of them, it says "--". An indicator that has only drawings has no legend.
 std::vector<IndicatorValue> CFormula_Data::getLegend() const
 {
-    // Drawings, such as icons, have no values to read.
     if (isNothingOnShow() || hasOnlyDrawings (outputs))
         return {};
-
-    // The values are those of the bar (a day, for instance) under the cross-hair, or else of the last one on show.
     const int bar = findBarOfLegend (chartBars);
     std::vector<IndicatorValue> legend;
     for (size_t i = 0; i < outputs.size(); ++i)
         if (isLine (outputs[i]) && isShownInLegend (*outputs[i].line))
             legend.push_back (getLegendEntry (i, bar));
-
-    // If there is no line to name, the user reads "--".
     if (legend.empty())
         legend.push_back (makeEntryWithoutValue());
     return legend;

@@ -27,58 +27,44 @@ void strokeDrawing (juce::Graphics& g, const juce::Path& path, const FormulaDraw
         strokeStyled (g, path, drawing.style, getPenThickness (drawing), { 3, 5 });
 }
 
-// The formula of an indicator can draw icons at prices in a chart. It may choose their alignment by a number, which is
-// otherwise 0. This finds where the top left corner of an icon belongs. `price` is the point at which its price stands.
+// Where the top left corner of an icon belongs. A formula asks for a place by ALIGN1 to ALIGN5. Without ALIGN, the alignment is 0.
 juce::Point<float> findIconCorner (juce::Point<float> price, int alignment, float size, juce::Rectangle<float> pane)
 {
-    const float centredX = price.x - size / 2, rightOfPrice = price.x;
-    const float centredY = price.y - size / 2, abovePrice = price.y - size, belowPrice = price.y;
+    const float centredX = price.x - size / 2;
     switch (alignment)
     {
-        case 0:  return { centredX, centredY };
-        case 1:  return { centredX, abovePrice };
-        case 2:  return { rightOfPrice, belowPrice };
-        case 3:  return { rightOfPrice, pane.getCentreY() - size / 2 };
-        case 4:  return { rightOfPrice, pane.getY() };
-        case 5:  return { rightOfPrice, pane.getBottom() - size };
-        default: return { centredX, belowPrice };
+        case 0:  return { centredX, price.y - size / 2 };                        // centred on the price
+        case 1:  return { centredX, price.y - size };                            // above the price
+        case 2:  return price;                                                   // to the right, below the price
+        case 3:  return { price.x, pane.getCentreY() - size / 2 };               // in the middle of the pane
+        case 4:  return { price.x, pane.getY() };                                // at the top of the pane
+        case 5:  return { price.x, pane.getBottom() - size };                    // at the bottom of the pane
+        default: return { centredX, price.y };                                   // below the price
     }
 }
 
-// The formula of an indicator can draw icons in a chart. It chooses the picture by a number, from 1 on.
-// An unknown number has no picture.
+// The picture of an icon that a formula chooses by its number: 1, 2 ... An unknown number has no picture.
 juce::Image getIcon (int number)
 {
-    // All icons are in one picture, side by side. Each is a square, so its width is the height of this picture.
-    const auto allIcons = getEmbeddedImage (iconSheetPicture);
+    const auto allIcons = getEmbeddedImage (iconSheetPicture);                   // side by side, each a square
     const int size = allIcons.getHeight();
     const bool exists = number >= 1 && number * size <= allIcons.getWidth();
     return exists ? cutPicture (allIcons, { (number - 1) * size, 0, size, size }) : juce::Image();
 }
 
-// A formula can mark bars of a chart with an icon, by DRAWICON (condition, price, number of the icon). This draws the
-// icon at the price of each bar that meets the condition. A bar stands for a day, for instance.
+// Draws an icon for each bar that meets a condition.
 void paintIcons (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
-    // There is no icon if the formula gives an unknown number.
-    const int iconNumber = (int) drawing.numbers[0];
-    const auto icon = getIcon (iconNumber);
+    const auto icon = getIcon ((int) drawing.numbers[0]);
     if (icon.isNull())
         return;
-
-    // If the colour set before is transparent, the icons would be, too.
     g.setOpacity (1.0f);
     canvas.forEachBarMeeting (getCondition (drawing), [&] (int bar)
     {
-        // Where the price stands in the chart. The formula may have no price for this bar.
-        const auto pointOfPrice = canvas.getPoint (bar, getPrices (drawing));
-        if (! pointOfPrice.has_value())
+        const auto price = canvas.getPoint (bar, getPrices (drawing));
+        if (! price.has_value())
             return;
-
-        // The icon is centred on the price, unless the formula asks for another alignment.
-        const auto corner = findIconCorner (*pointOfPrice, getAlignment (drawing), (float) icon.getHeight(), canvas.area.toFloat());
-
-        // An icon that the edge of the chart would cut moves inside.
+        const auto corner = findIconCorner (*price, getAlignment (drawing), (float) icon.getHeight(), canvas.area.toFloat());
         const auto place = canvas.moveIntoPane (icon.getBounds().toFloat().withPosition (corner));
         g.drawImageAt (icon, juce::roundToInt (place.getX()), juce::roundToInt (place.getY()));
     });
@@ -130,98 +116,80 @@ std::vector<juce::Point<float>> findPointsToConnect (const Canvas& canvas, const
     return points;
 }
 
-// A formula can connect two prices in a chart by a straight line, with DRAWLINE (start condition, start price, end
-// condition, end price, extension). The conditions tell which two days it connects.
+// DRAWLINE (start condition, start price, end condition, end price, whether the line goes on beyond its end)
 void paintConnection (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
     auto ends = findPointsToConnect (canvas, drawing);
     if (ends.size() < 2)
         return;
-
-    // A line with an extension goes on to the edge of the chart. No line there is longer than the diagonal.
-    const bool hasExtension = drawing.numbers[0] != 0.0;
-    if (hasExtension)
+    const bool goesOnBeyondEnd = drawing.numbers[0] != 0.0;
+    if (goesOnBeyondEnd)
     {
         const auto area = canvas.area.toFloat();
         const float diagonal = std::floor (std::hypot (area.getWidth(), area.getHeight()));
         ends[1] = juce::Line<float> (ends[0], ends[1]).getPointAlongLine (diagonal);
     }
-
     juce::Path path;
     addLine (path, ends);
     strokeDrawing (g, path, drawing);
 }
 
-// The formula of an indicator can draw a line in a chart that leads from price to price. It gives a price for each
-// bar, such as each day, and a condition: the line leads only to bars that meet it.
+// Draws a line through the prices of all bars that meet a condition, also to the nearest such bars on both sides of the pane.
 void paintPolyline (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
-    // The line begins at the nearest bar before those on show that meets the condition, if there is one.
     const auto& condition = getCondition (drawing), &prices = getPrices (drawing);
     std::vector<juce::Point<float>> points;
     addIfKnown (points, canvas.getPoint (findBarBefore (canvas.firstBar, condition), prices));
     for (int bar = canvas.firstBar; bar <= canvas.lastBar; ++bar)
         if (Canvas::isTrue (condition, bar))
             addIfKnown (points, canvas.getPoint (bar, prices));
-
-    // It ends at the nearest one after those on show.
     addIfKnown (points, canvas.getPoint (findBarAfter (canvas.lastBar, condition), prices));
     juce::Path path;
     addLine (path, points);
     strokeDrawing (g, path, drawing);
 }
 
-// Adds a straight piece to a line in a chart. The line may have gaps: not every
-// piece starts where the one before it ends.
+// Adds a piece to a line, after a gap if the piece doesn't start where the line ends.
 void addPiece (juce::Path& line, juce::Point<float> start, juce::Point<float> end)
 {
-    // A new sub-path leaves a gap.
     if (line.getCurrentPosition() != start)
         line.startNewSubPath (start);
     line.lineTo (end);
 }
 
-// Draws what a formula asks for by PARTLINE (condition, price): pieces of a line through the prices of neighbouring
-// bars (days, for instance). Each piece leads to a bar that meets the condition, from the bar before it.
+// Draws a line to the price of each bar that meets a condition, from the price of the bar before it.
 void paintParts (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
     juce::Path line;
-    std::optional<juce::Point<float>> pointBefore;
+    std::optional<juce::Point<float>> priceBefore;
     canvas.forEachBar ([&] (int bar)
     {
-        // Where the price of the bar stands in the chart. A bar without a price has no point.
-        const auto point = canvas.getPoint (bar, getPrices (drawing));
-        if (pointBefore.has_value() && point.has_value() && Canvas::isTrue (getCondition (drawing), bar))
-            addPiece (line, *pointBefore, *point);
-        pointBefore = point;
+        const auto price = canvas.getPoint (bar, getPrices (drawing));
+        if (priceBefore.has_value() && price.has_value() && Canvas::isTrue (getCondition (drawing), bar))
+            addPiece (line, *priceBefore, *price);
+        priceBefore = price;
     });
     strokeDrawing (g, line, drawing);
 }
 
 struct PointPair { juce::Point<float> first, second; };
 
-// The formula of an indicator can fill the space between two prices of each bar, such as each day. This finds the
-// points at which both prices of a bar stand in the chart. It gives nothing if one of them is missing.
+// The points at which two prices of a bar stand in the pane. The space between them will be filled. None: one of the prices is missing.
 std::optional<PointPair> getPointPair (const Canvas& canvas, const FormulaDraw& drawing, int bar)
 {
-    const auto first = canvas.getPoint (bar, drawing.series[priceArgument]);
-    const auto second = canvas.getPoint (bar, drawing.series[otherPriceArgument]);
+    const auto first = canvas.getPoint (bar, drawing.series[priceArgument]), second = canvas.getPoint (bar, drawing.series[otherPriceArgument]);
     if (! first.has_value() || ! second.has_value())
         return {};
     return PointPair { *first, *second };
 }
 
-// The formula of an indicator can draw sticks in a chart, and chooses how wide they are. 10 is as wide as a candle, by
-// which the chart shows the prices of a day. If the formula gives no width, the stick is as wide as a candle, too.
+// How wide a stick is: 10 is as wide as a candle. If the formula gives no width, the stick is as wide as a candle, too.
 double getStickWidth (const FormulaDraw& sticks, int bar)
 {
-    // The limit `widest` keeps the number of pixels small enough for an int.
     constexpr double widthOfCandle = 10, notGiven = -1, widest = 10000 * widthOfCandle;
     const auto& widths = sticks.series[3];
     const double width = widths.getValue (bar);
-
-    // Only a width of exactly -1 counts as not given. NOLINTNEXTLINE
-    const bool isGiven = ! isMissing (width) && width != notGiven;
+    const bool isGiven = ! isMissing (width) && width != notGiven;               // NOLINT: exactly
     return isGiven ? std::min (width, widest) : widthOfCandle;
 }
 
@@ -273,37 +241,31 @@ void paintStick (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& sti
     paintBox (g, { pixels.getStart(), juce::roundToInt (top), pixels.getLength(), boxHeight }, isFilled (sticks));
 }
 
-// A formula can draw sticks into a chart, with STICKLINE (condition, price, other price, width, outline). Each bar that
-// meets the condition gets a stick between its two prices. A bar stands for a day, for instance.
+// Draws a stick between two prices of each bar that meets a condition.
 void paintSticksBetweenPrices (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
     canvas.forEachBarMeeting (getCondition (drawing), [&] (int bar)
     {
-        // There are no ends if one of the prices is missing.
         if (const auto ends = getPointPair (canvas, drawing, bar))
             paintStick (g, canvas, drawing, bar, *ends);
     });
 }
 
-// Draws what a formula asks for by DRAWTEXT (condition, price, text): it writes the text into the chart at each bar (a
-// day, for instance) that meets the condition, at the height of the price.
+// DRAWTEXT (condition, price, text) writes the text at the price of each bar that meets the condition.
 void paintTexts (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
     const auto font = makeYaHeiFont (14.0f);
     const auto text = juce::String (drawing.text);
     const juce::Rectangle<float> box ((float) getTextWidth (font, text), font.getHeight());
-    const auto& prices = drawing.series[1];
     g.setFont (font);
     canvas.forEachBarMeeting (getCondition (drawing), [&] (int bar)
     {
-        // A text that the edge of the chart would cut moves inside.
-        if (const auto point = canvas.getPoint (bar, prices))
-            drawText (g, text, canvas.moveIntoPane (box.withCentre (*point)), juce::Justification::centredBottom);
+        if (const auto price = canvas.getPoint (bar, drawing.series[1]))
+            drawText (g, text, canvas.moveIntoPane (box.withCentre (*price)), juce::Justification::centredBottom);
     });
 }
 
-// A formula can write numbers into a chart, with DRAWNUMBER (condition, price, number, decimals). Each bar that meets
-// the condition gets its number, just above its price. A bar stands for a day, for instance.
+// DRAWNUMBER (condition, price, number, decimals) writes the number above the price.
 void paintNumbers (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
     const auto& condition = drawing.series[0], &prices = drawing.series[1], &numbers = drawing.series[2];
@@ -312,48 +274,37 @@ void paintNumbers (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& d
     g.setFont (font);
     canvas.forEachBarMeeting (condition, [&] (int bar)
     {
-        const auto pointOfPrice = canvas.getPoint (bar, prices);
+        const auto price = canvas.getPoint (bar, prices);
         const double number = numbers.getValue (bar);
-
-        // -DBL_MAX stands for a missing number.
         const bool hasNumber = std::abs (number) < DBL_MAX;
-        if (! pointOfPrice.has_value() || ! hasNumber)
+        if (! price.has_value() || ! hasNumber)
             return;
-
         const auto text = formatFixed (number, decimals);
         const juce::Rectangle<float> box ((float) getTextWidth (font, text), font.getHeight());
-        const auto boxAbovePrice = box.withCentre (*pointOfPrice).withBottomY (pointOfPrice->y);
-
-        // A text that the edge of the chart would cut moves inside.
+        const auto boxAbovePrice = box.withCentre (*price).withBottomY (price->y);
         drawText (g, text, canvas.moveIntoPane (boxAbovePrice), juce::Justification::centred);
     });
 }
 
-// Draws what a formula asks for by VERTLINE (condition): a line from the top of the chart to its bottom at each bar (a
-// day, for instance) that meets the condition.
+// VERTLINE (condition) draws a line from the top of the pane to its bottom.
 void paintVerticals (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
     juce::Path path;
     canvas.forEachBarMeeting (getCondition (drawing), [&] (int bar)
     {
-        // In the middle of a pixel, the line is sharp. At the edge, it would be spread over two pixels.
-        const float x = std::floor (canvas.getX (bar)) + 0.5f;
+        const float x = std::floor (canvas.getX (bar)) + 0.5f;                   // the middle of a pixel, so that the line is sharp
         path.startNewSubPath (x, (float) canvas.area.getY());
         path.lineTo (x, (float) canvas.area.getBottom());
     });
     strokeDrawing (g, path, drawing);
 }
 
-// Fills the area between two lines of a chart. Each pair has a point of the first line, and the point of the second
-// line above or below it.
+// Fills the area between two lines, which have a point for each pair. A single pair has no area.
 void fillBetween (juce::Graphics& g, const std::vector<PointPair>& pairs)
 {
-    // A single pair has no area.
     if (pairs.size() < 2)
         return;
-
-    // The outline runs along the first line to the right, and back along the second.
-    juce::Path area;
+    juce::Path area;                                     // its outline runs along the first line to the right, and back along the second
     area.startNewSubPath (pairs.front().first);
     for (const auto& pair : pairs)
         area.lineTo (pair.first);
@@ -386,38 +337,26 @@ void paintRegion (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& dr
 
 PointPair moveSideways (const PointPair& pair, float by) { return { pair.first.translated (by, 0), pair.second.translated (by, 0) }; }
 
-// Fills the area between two prices of neighbouring bars in a chart. A bar stands for a day, for instance.
-// Its two prices are given as points in its middle.
-void fillBand (juce::Graphics& g, const std::vector<PointPair>& pointsOfBars, float barWidth)
+// Fills the area between the two prices of neighbouring bars, over the whole width of these bars.
+void fillBand (juce::Graphics& g, const std::vector<PointPair>& bars, float barWidth)
 {
-    if (pointsOfBars.empty())
+    if (bars.empty())
         return;
-
-    // At both ends, half a bar is added, so that the area covers the whole width of the bars.
-    std::vector<PointPair> corners { moveSideways (pointsOfBars.front(), -barWidth / 2) };
-    corners.insert (corners.end(), pointsOfBars.begin(), pointsOfBars.end());
-    corners.push_back (moveSideways (pointsOfBars.back(), barWidth / 2));
+    std::vector<PointPair> corners { moveSideways (bars.front(), -barWidth / 2) };
+    corners.insert (corners.end(), bars.begin(), bars.end());
+    corners.push_back (moveSideways (bars.back(), barWidth / 2));
     fillBetween (g, corners);
 }
 
-// A formula can fill areas of a chart with its colour, by DRAWBAND (condition, price, other price). At all bars that
-// meet the condition, this fills the area between the two prices. A bar stands for a day, for instance.
+// Fills the area between two prices at all bars that meet a condition.
 void paintBand (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
-    // Neighbouring bars that meet the condition form a band, which is filled as a whole.
     std::vector<PointPair> band;
-    const auto finishBand = [&]
-    {
-        const float barWidth = canvas.slots.getStep();
-        fillBand (g, band, barWidth);
-        band.clear();
-    };
-
+    const auto finishBand = [&] { fillBand (g, band, canvas.slots.getStep()); band.clear(); };
     canvas.forEachBar ([&] (int bar)
     {
         const auto prices = getPointPair (canvas, drawing, bar);
-        const bool belongsToBand = prices.has_value() && Canvas::isTrue (getCondition (drawing), bar);
-        if (belongsToBand)
+        if (prices.has_value() && Canvas::isTrue (getCondition (drawing), bar))
             band.push_back (*prices);
         else
             finishBand();
@@ -427,20 +366,14 @@ void paintBand (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& draw
 
 struct CandleHeights { float open, high, low, close; };              // where its prices stand in the pane
 
-// A candle shows the prices of a day or another period in a chart: a box between the first price (open)
-// and the last (close), with thin lines to the highest and the lowest. This paints one. `pixels` are those
-// of the box from left to right.
+// Paints a candle: a box between the opening and the closing price, with thin lines to the highest and the lowest price.
 void paintCandle (juce::Graphics& g, juce::Range<int> pixels, const CandleHeights& candle, bool isOutlined)
 {
     const float top = std::round (std::min (candle.open, candle.close)), bottom = std::round (std::max (candle.open, candle.close));
     const float highest = std::round (candle.high), lowest = std::round (candle.low);
-
-    // The thin lines.
     const float middle = (float) (pixels.getStart() + pixels.getLength() / 2);
     g.fillRect (middle, highest, 1.0f, top - highest);
     g.fillRect (middle, bottom, 1.0f, lowest - bottom);
-
-    // The box. If open and close are equal, it is still visible.
     const juce::Rectangle<float> box ((float) pixels.getStart(), top, (float) pixels.getLength(), std::max (bottom - top, 1.0f));
     const bool hasRoomForOutline = box.getHeight() > 1 && box.getWidth() > 2;
     if (isOutlined && hasRoomForOutline)
@@ -449,23 +382,17 @@ void paintCandle (juce::Graphics& g, juce::Range<int> pixels, const CandleHeight
         g.fillRect (box);
 }
 
-// A chart shows the prices of each day, or of another period, as a candle: the first price (open), the
-// highest, the lowest and the last (close). The formula of an indicator can draw candles of its own,
-// from prices that it has computed.
+// Draws candles from prices that a formula has computed. Each has the colour of the chart's own candle at the same place.
 void paintCandles (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
     const auto& opens = drawing.series[0], &highs = drawing.series[1], &lows = drawing.series[2], &closes = drawing.series[3];
-
-    // An opening price of 0 means that there is no candle. So these prices are also the condition, as 0 is false.
-    const auto& hasCandle = opens;
+    const auto& hasCandle = opens;                       // an opening price of 0 means that there is no candle
     canvas.forEachBarMeeting (hasCandle, [&] (int bar)
     {
         const auto open = canvas.getPoint (bar, opens), high = canvas.getPoint (bar, highs);
         const auto low = canvas.getPoint (bar, lows), close = canvas.getPoint (bar, closes);
         if (! open.has_value() || ! high.has_value() || ! low.has_value() || ! close.has_value())
             return;
-
-        // Its colour and outline tell whether the price fell in the chart's own candle at the same place.
         const bool isChartCandleFalling = canvas.isFalling (bar);
         g.setColour (getSkinColour (isChartCandleFalling ? skin::kline::fallingCandle : skin::kline::risingCandle));
         paintCandle (g, canvas.getPixels (bar), { open->y, high->y, low->y, close->y }, canvas.candleStyles.isOutlined (isChartCandleFalling));
@@ -532,14 +459,11 @@ void paintPlaneLine (juce::Graphics& g, const Canvas& canvas, const FormulaDraw&
     g.fillRect ((float) std::min (startX, endX), top, (float) std::abs (endX - startX), drawing.thickness);
 }
 
-// Formulas draw sloping lines by DRAWSL (condition, price, slope, length, direction). This finds the length of the one
-// that starts at a bar. It is measured in bars, each of which is a day, for instance.
+// How many bars long a sloping line is. If the formula gives no length, the line is as long as the chart is wide.
 float getSlopeLength (const Canvas& canvas, const FormulaDraw& drawing, int bar)
 {
     const auto& lengths = drawing.series[3];
     const double length = lengths.getValue (bar);
-
-    // If the formula gives no length, the line is as long as the chart is wide.
     const float barsAcrossChart = (float) canvas.area.getWidth() / canvas.slots.getStep();
     return length > 0 ? (float) length : barsAcrossChart;
 }
@@ -560,12 +484,10 @@ void addSlope (juce::Path& path, const Canvas& canvas, const FormulaDraw& drawin
     path.lineTo (start->x + numBars * canvas.slots.getStep(), canvas.getY (priceAtEnd));
 }
 
-// The formula of an indicator can draw sloping lines in a chart. They start at the price of each bar, such as a day,
-// that meets a condition, and run to the left, to the right, or both.
+// Draws sloping lines from the price of each bar that meets a condition: to the left, to the right, or both.
 void paintSlopes (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
-    // The formula gives the direction as a number. Any other one means: to the right.
-    enum { left = 1, leftAndRight = 2 };
+    enum { left = 1, leftAndRight = 2 };                 // any other number: right
     const int direction = (int) drawing.numbers[0];
     const bool runsLeft = direction == left || direction == leftAndRight, runsRight = direction != left;
     juce::Path path;
@@ -591,10 +513,9 @@ constexpr DrawingPainter painters[] {
 };
 }
 
-// Paints something that an indicator's formula draws into the chart besides lines, such as an icon or a text.
+// Paints what one drawing function of an indicator's formula asks for, such as DRAWICON or STICKLINE. Charts don't show all kinds of drawings.
 void paintDrawing (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaDraw& drawing, juce::Colour colour)
 {
-    // Each kind of drawing has its own function. Kinds that charts don't show have none.
     const auto* painter = findRow (painters, &DrawingPainter::drawCode, drawing.drawCode);
     if (painter == nullptr)
         return;

@@ -4,11 +4,9 @@
 #include "K_Chart/series/BarSeries.h"
 #include "constants/Tables.h"
 
-// A formula computes lines for a chart, and can also ask for drawings, such as sticks and icons. This
-// picks out the drawings, in the order of the formula.
+// What a formula draws besides lines, such as sticks and icons, in the order of the formula.
 std::vector<FormulaDraw*> findDrawings (const CResults& outputs)
 {
-    // Each output is either a line or a drawing. `draw` is null if it is a line.
     std::vector<FormulaDraw*> drawings;
     for (const auto& output : outputs)
         if (output.draw != nullptr)
@@ -71,13 +69,11 @@ bool showAsLine (const CResults& outputs, const char* name, const DayValues& val
     return hasAnyValue (values);
 }
 
-// An indicator marks low and high values by horizontal lines. Its formula has drawn them, and this moves those of one
-// name to their height (level). If the height isn't known, they vanish.
+// Makes the formula's lines of this name level, from their first day to their last. If the level isn't known, they lose their values.
 void setLevelOfLines (const CResults& outputs, const char* name, double level)
 {
     for (auto* line : findLines (outputs, name))
     {
-        // The line has values from firstValid on, and ends at `size`. The list itself may be longer.
         if (! isKnown (level))
             removeAllValues (*line);
         else if (line->isValid())
@@ -106,9 +102,7 @@ class ValuationLevels final : public FiguresOf<CExtend_Valuation>               
     void setValuationDays (int days) override { published.dayCount = days; }
     ExtraSeries getSeries (const Bars& bars) const override { return { .pe = getFigures (bars).share }; }
 
-    // This indicator tells whether a share is expensive: the price-earnings ratio compares its price with the company's
-    // profit. Three horizontal lines mark a low, a middle and a high ratio (低位, 中位, 高位), and get their heights here.
-    // False: no ratios are known.
+    // Draws horizontal lines at a low, a middle and a high price-earnings ratio of the share. False: no ratios are known.
     bool updateOutputs (CResults& outputs, const Bars& bars) const override
     {
         const auto ratios = getFigures (bars).share;
@@ -137,11 +131,9 @@ class ValuationOfIndustry final : public FiguresOf<CExtend_Valuation>           
 class NorthboundBuying final : public FiguresOf<CExtend_Northbound>              // 北向净买
 {
     using FiguresOf::FiguresOf;
-    // This indicator shows how many shares foreign investors buy. Its formula expects the number of shares that they
-    // hold in place of each bar's opening price (open). The bars are a copy, so the chart keeps its prices.
+    // Replaces the opening prices by the number of shares that foreign investors hold: the formula of this indicator reads it there.
     void writeIntoBars (Bars& barsForFormula) const override
     {
-        // There is a number for each bar, or none at all.
         const auto holdings = getFigures (barsForFormula).values;
         for (size_t i = 0; i < barsForFormula.size(); ++i)
             barsForFormula[i].open = holdings.empty() ? invalidValue : holdings[i];
@@ -167,8 +159,7 @@ class NorthboundBuying final : public FiguresOf<CExtend_Northbound>             
         replaceUnknownDays (sticks.series[conditionArgument], holdings, /*false*/ 0);
         replaceUnknownDays (sticks.series[otherPriceArgument], holdings, invalidValue);
     }
-    // Replaces the values of the days on which it isn't known how many shares investors bought. That is the difference
-    // between what they held (holdings) on the day and on the day before.
+    // Replaces the values of days on which it isn't known how many shares were bought.
     static void replaceUnknownDays (CDataArray& series, const std::vector<double>& holdings, double replacement)
     {
         for (size_t day = 0; day < static_cast<size_t> (series.size); ++day)
@@ -194,16 +185,12 @@ class MarginBuying final : public FiguresOf<CExtend_MTrading>                   
     using FiguresOf::FiguresOf;
     enum KindOfSticks { redSticks, greenSticks };        // in the order of the formula
 
-    // Draws the net buying of each day: the money that investors borrowed to buy the share, less what they paid back.
-    // It is shown as a line and also as sticks, which are red, or green where the value is below zero.
-    // Returns false if no day has a value.
+    // Draws the net buying on credit of each day as a line and a stick: a red one, or a green one below zero. Returns false if no day has one.
     bool updateOutputs (CResults& outputs, const Bars& bars) const override
     {
         const auto netBuying = getFigures (bars).netBuying;
         showAsSticks (outputs, redSticks, netBuying, isNotNegative);
         showAsSticks (outputs, greenSticks, netBuying, isNegative);
-
-        // 净买 is what the indicator's formula calls the line.
         return showAsLine (outputs, "净买", netBuying);
     }
 };
@@ -219,15 +206,12 @@ class ForecastResults final : public FiguresOf<CForecast_F10>                   
     using FiguresOf::FiguresOf;
     enum KindOfSticks { incomeSticks, profitSticks, lossSticks };                // in the order of the formula
 
-    // This indicator shows forecasts of a company's income (营收) and profit (净利), on the days on which they were
-    // published. Its formula has drawn lines and sticks, which get their values here. False: there are no forecasts.
+    // Draws the forecasts of income and profit as lines and sticks on the days on which they were published. False: there are no forecasts.
     bool updateOutputs (CResults& outputs, const Bars& bars) const override
     {
         const auto forecasts = getFigures (bars);
         showAsLine (outputs, "营收", forecasts.income);
         showAsLine (outputs, "净利", forecasts.profit);
-
-        // Each kind of stick stands only on the days whose value passes the test. A profit below 0 is a loss.
         showAsSticks (outputs, incomeSticks, forecasts.income, isKnown);
         showAsSticks (outputs, profitSticks, forecasts.profit, isNotNegative);
         showAsSticks (outputs, lossSticks, forecasts.profit, isNegative);
@@ -238,17 +222,12 @@ class ForecastResults final : public FiguresOf<CForecast_F10>                   
 class ForecastGrowth final : public FiguresOf<CForecast_F10>                     // 预期同比
 {
     using FiguresOf::FiguresOf;
-    // Shows in a chart by how many percent the income and the profit of a company are expected to grow. The
-    // indicator's formula only names the two lines. Their values are published forecasts, which come in here. Returns
-    // false if there is no forecast for any day of the chart.
+    // Shows by how many percent income and profit are expected to grow. False: no day has a forecast.
     bool updateOutputs (CResults& outputs, const Bars& bars) const override
     {
-        // A forecast stands at the day on which it was published.
         const auto growth = published.alignGrowth (bars);
         showAsLine (outputs, "营收同比", growth.income);
         showAsLine (outputs, "净利同比", growth.profit);
-
-        // Income and profit are forecast on the same days, so one of them is enough.
         return hasAnyValue (growth.income);
     }
 };

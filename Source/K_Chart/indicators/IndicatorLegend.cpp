@@ -19,14 +19,12 @@ LegendText makeLegendText (const juce::String& text, juce::Colour colour)
     return { text, colour, (int) std::ceil (run.getWidth()) + gap, run };
 }
 
-// Writes the values of an indicator's lines for its title, such as "DIFF:0.12", each in the colour of its line. If the
-// indicator has no figures for the chart, the title says "DIFF:--".
+// The values of an indicator's lines, each in the colour of its line: "DIFF:0.12". If the indicator has no figures for the chart: "DIFF:--".
 std::vector<LegendText> makeLegendValues (const CFormula_Data& data, bool hasFigures)
 {
     std::vector<LegendText> texts;
     for (const auto& [name, value, colour, decimals] : data.getLegend())
     {
-        // invalidValue is written as "--".
         const double shownValue = hasFigures ? value : invalidValue;
         texts.push_back (makeLegendText (formatIndicatorValue (*data.getFormula(), name, shownValue, decimals), colour));
     }
@@ -55,11 +53,9 @@ int drawLegendTexts (juce::Graphics& g, const std::vector<LegendText>& texts, ju
 
 CLegend::CLegend (const CFormula_Data& shown) : data (shown) { setInterceptsMouseClicks (false, false); }
 
-// Writes the title of an indicator's pane: its name, parameters and values, as in "MACD(12.00,26.00,9.00)  DIFF:0.12".
-// Formulas that say when to buy and sell (trading systems) or pick out shares (selections) have only their name there.
+// Makes the title of an indicator's pane: "MACD(12.00,26.00,9.00)  DIFF:0.12 ...". Trading systems and selections have only their name there.
 void CLegend::update()
 {
-    // The toolkit paints later, when the new texts are ready.
     repaint();
     texts.clear();
     const auto formula = data.getFormula();
@@ -75,9 +71,7 @@ void CLegend::update()
     {
         constexpr int decimalsOfParameters = 2;
         const auto nameWithParameters = formatIndicatorTitle (*formula, decimalsOfParameters);
-
-        // If the pane shows a notice instead of the indicator, there are no figures, and each value reads "--".
-        const bool hasFigures = getIndicatorNotice (data).isEmpty();
+        const bool hasFigures = getIndicatorNotice (data).isEmpty();             // else a notice in the pane says why there are none
         texts = makeLegendValues (data, hasFigures);
         texts.insert (texts.begin(), makeLegendText (nameWithParameters, getSkinColour (skin::kline::legendCaption)));
     }

@@ -8,25 +8,19 @@ namespace
 {
 using namespace line_styles;
 
-// Draws the values of an indicator, which a formula computes from prices, as thin sticks that stand on the lower edge
-// of the chart. Formulas ask for this by words such as STICK.
+// STICK: a thin line from the bottom of the pane up to each value.
 void paintSticks (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaLine& line)
 {
     const int bottom = canvas.area.getBottom();
     canvas.forEachBar ([&] (int bar)
     {
         const auto point = canvas.getPoint (bar, *line.data);
-        if (! point.has_value())
-            return;
-
-        const int x = (int) point->x, top = (int) point->y;
-        if (top < bottom)
-            g.fillRect (x, top, 1, bottom - top);
+        if (point.has_value() && (int) point->y < bottom)
+            g.fillRect ((int) point->x, (int) point->y, 1, bottom - (int) point->y);
     });
 }
 
-// Draws the values of an indicator in the style COLORSTICK: in place of a line, there is a thin stick from 0 to each
-// value. Sticks above 0 have the colour of rising prices, and those below 0 that of falling prices.
+// COLORSTICK: a thin line from 0 to each value, as for MACD. Above 0 it has the colour of rising prices, below 0 that of falling prices.
 void paintColourSticks (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaLine& line)
 {
     const float zeroY = canvas.getY (0);
@@ -35,19 +29,16 @@ void paintColourSticks (juce::Graphics& g, const IndicatorCanvas& canvas, const 
         const auto point = canvas.getPoint (bar, *line.data);
         if (! point.has_value())
             return;
-
-        // On screen, y grows downwards.
         const bool isBelowZero = point->y > zeroY;
         g.setColour (getSkinColour (isBelowZero ? skin::kline::fall : skin::kline::rise));
         g.fillRect (std::floor (point->x), std::min (point->y, zeroY), 1.0f, std::abs (point->y - zeroY));
     });
 }
 
-// Paints a column of a chart, for instance for the number of shares that were traded on a day. It is filled or only an
-// outline, but a column that is too small for an outline is always filled.
-void paintColumn (juce::Graphics& g, juce::Range<int> leftToRight, int top, int bottom, bool isFilled)
+// Paints a column, either filled or as an outline. A column that is too small for an outline is filled, too.
+void paintColumn (juce::Graphics& g, juce::Range<int> pixels, int top, int bottom, bool isFilled)
 {
-    const juce::Rectangle<int> column (leftToRight.getStart(), top, leftToRight.getLength(), std::max (bottom - top, 1));
+    const juce::Rectangle<int> column (pixels.getStart(), top, pixels.getLength(), std::max (bottom - top, 1));
     const bool isTooSmallForOutline = column.getHeight() < 2 || column.getWidth() < 3;
     if (isFilled || isTooSmallForOutline)
         g.fillRect (column);
@@ -117,16 +108,14 @@ juce::Rectangle<float> moveIntoPane (const IndicatorCanvas& canvas, juce::Rectan
     return canvas.moveIntoPane (squareWithPen).reduced (penThickness / 2);
 }
 
-// A formula can have a line drawn as small circles or crosses, one at each value. This makes a square for each.
+// Makes a square around each value on show. The squares are about as wide as a candle.
 std::vector<juce::Rectangle<float>> makeSquares (const IndicatorCanvas& canvas, const FormulaLine& line)
 {
-    // They are about as wide as a candle, which shows the prices of a bar (a day, for instance).
     constexpr float smallest = 4, largest = 16;
     const float widthOfCandle = canvas.slots.body, width = juce::jlimit (smallest, largest, widthOfCandle);
     std::vector<juce::Rectangle<float>> squares;
     canvas.forEachBar ([&] (int bar)
     {
-        // A square that the edge of the chart would cut moves inside. The pen needs room there, too.
         if (const auto centre = canvas.getPoint (bar, *line.data))
             squares.push_back (moveIntoPane (canvas, juce::Rectangle<float> (width, width).withCentre (*centre), getPenThickness (line)));
     });
@@ -182,11 +171,9 @@ void paintPlainLine (juce::Graphics& g, const IndicatorCanvas& canvas, const For
     strokeStyled (g, allPieces, line.style, getPenThickness (line), { 2, 4 });
 }
 
-// Marks a line in a chart with small squares, because the user has selected it by a click.
+// Marks a line that the user has selected with small squares, 4 bars apart. When many bars are on show, the squares stand further apart.
 void paintSelectionMarks (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaLine& line)
 {
-    // Every fourth bar (a day, for instance) has a mark. When many bars are on show, fewer have one, so that the marks
-    // don't hide the line.
     const int barsBetweenMarks = canvas.slots.getMarkDistance (4);
     juce::RectangleList<float> marks;
     for (int bar = canvas.firstBar; bar <= canvas.lastBar; bar += barsBetweenMarks)
@@ -207,8 +194,7 @@ void addLine (juce::Path& path, const std::vector<juce::Point<float>>& points)
         path.lineTo (points[i]);
 }
 
-// Draws a line of a chart in the style that a formula asks for. The numbers are lengths in pixels: of a dash or dot, of
-// the gap behind it, and so on.
+// Draws a path in the line style that a formula asks for. Dashes, dots and the gaps behind them are given by their lengths in pixels.
 void strokeStyled (juce::Graphics& g, const juce::Path& path, int style, float thickness, std::initializer_list<float> dotAndGap)
 {
     if (path.isEmpty())
@@ -223,14 +209,11 @@ void strokeStyled (juce::Graphics& g, const juce::Path& path, int style, float t
     }
 }
 
-// Draws a line of an indicator into a chart. Indicators are computed from prices by formulas. The formula also chooses
-// the style, for instance dots or sticks in place of a line.
+// Paints an output line of an indicator in the style that its formula gives it.
 void paintLine (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaLine& line, juce::Colour colour)
 {
-    // A formula can hide a line, for instance one that is only a step of its calculation.
     if (isHidden (line))
         return;
-
     g.setColour (colour);
     switch (line.style)
     {
@@ -243,8 +226,6 @@ void paintLine (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaL
         case circle:       paintCircles (g, canvas, line); break;
         default:           paintPlainLine (g, canvas, line); break;
     }
-
-    // A click on one of the indicator's lines selects all of them.
     if (canvas.isLineSelected)
         paintSelectionMarks (g, canvas, line);
 }

@@ -61,13 +61,10 @@ juce::String getMisfitNotice (const CFormula_Data& data)
     return {};
 }
 
-// Says why an indicator has no lines in the chart: it isn't made for this security or period, or there are no figures
-// for it. The user reads this notice in place of the lines. Empty: the lines are shown.
+// What the user reads in place of an indicator's lines: it doesn't suit the chart, or has no figures. Empty: the lines are shown.
 juce::String getIndicatorNotice (const CFormula_Data& data)
 {
     const auto misfitNotice = getMisfitNotice (data);
-
-    // "There are no data for this indicator."
     if (misfitNotice.isEmpty() && data.lacksFigures())
         return "本指标无相关数据"_s;
     return misfitNotice;

@@ -54,9 +54,7 @@ public:
         const auto notice = getIndicatorNotice (*pane.data);
         if (notice.isNotEmpty())
             return paintNotice (g, notice);
-
-        // Candles show the prices. An indicator that is drawn over them needs no grid, as they have one already.
-        if (! pane.isOverCandles())
+        if (! pane.isOverCandles())                      // the candles have a grid already
             paintGrid (g);
         pane.view->paint (g);
     }
@@ -83,15 +81,11 @@ private:
 
 CFormulaBlock::CFormulaBlock() { setInterceptsMouseClicks (false, true); }
 
-// This part of a chart shows an indicator, such as an average of the prices.
 CFormulaBlock::~CFormulaBlock()
 {
-    // From here on, weak references to this object are null. So nobody can reach it while it is being deleted.
-    masterReference.clear();
-
-    // The program records how long each indicator is on show. Without data, there has never been one here.
-    if (data != nullptr)
-        recordUsage (/*isShownNow*/ false);
+    masterReference.clear();                             // nobody may reach this pane by a weak reference while it is being deleted
+    if (data != nullptr)                                 // null: the pane has never shown an indicator
+        recordUsage (/*isShownNow*/ false);              // the program records how long each indicator is on show
 }
 
 void CFormulaBlock::attachFormula (CK_Data& bars, const std::shared_ptr<CFormula>& formula, CCalc_MaxMinValue* pricePaneRange)
@@ -129,15 +123,13 @@ void CFormulaBlock::addAxisAndLegend()
     addButtons();
 }
 
-// Adds the buttons in the title of an indicator's pane: 学指标 (shows videos about the indicator),
-// 换指标 (puts another indicator in its place), and the close button.
+// Adds the buttons of the title: 学指标 (videos about the indicator), 换指标 (another indicator in its place), and the close button.
 void CFormulaBlock::addButtons()
 {
     loadCloseImages();
     closeButton.onClick = [this]
     {
-        // Calls a copy, because closing may delete this pane, and its onClose with it.
-        const auto close = onClose;
+        const auto close = onClose;                      // a copy, because closing may delete this pane with its onClose
         if (close)
             close (*this);
     };
@@ -146,31 +138,25 @@ void CFormulaBlock::addButtons()
     {
         if (listener == nullptr)
             return;
-
-        // The indicator that the user chooses then comes into the selected pane.
         listener->paneSelected (*this);
         listener->changeRequested();
     };
     addAndMakeVisible (closeButton);
-
-    // These two stay hidden until formulaChanged() shows them.
     addChildComponent (learnButton);
     addChildComponent (changeButton);
 }
 
 void CFormulaBlock::loadCloseImages() { setPictures (closeButton, getEmbeddedImage (closePicture), getEmbeddedImage (litClosePicture)); }
 
-// Shows another indicator in this part of the chart, or the present one with an edited formula. Null changes nothing.
+// Shows another indicator in this pane, or the present one after its formula was edited. Null changes nothing.
 void CFormulaBlock::setFormula (const std::shared_ptr<CFormula>& formula)
 {
     if (formula == nullptr)
         return;
-
-    // The program records how long each indicator is on show. The record of the former one ends here.
     const bool isAnotherIndicator = formula->getName() != getFormulaName();
     if (isAnotherIndicator)
     {
-        recordUsage (/*isShownNow*/ false);
+        recordUsage (/*isShownNow*/ false);              // the former indicator
         setLineSelected (false);
     }
     data->setFormula (formula);
@@ -194,27 +180,20 @@ bool CFormulaBlock::setIndicatorName (const juce::String& name)
     return formula != nullptr;
 }
 
-// The pane has another indicator, or its indicator was edited. This function sets up the pane and shows the new values.
-// An indicator is drawn either over the candles (the prices), or in a pane below them, with its own axis and buttons.
+// The pane has another indicator, or its formula was edited: sets up the axis and the buttons for it, and calculates.
 void CFormulaBlock::formulaChanged()
 {
     setUpBadges();
     if (! isOverCandles())
     {
         setUpAxis();
-
-        // There are videos only about the program's own indicators, and only if the program has a window for them.
-        const bool hasVideos = data->getFormula()->isHouseIndicator();
+        const bool hasVideos = data->getFormula()->isHouseIndicator();           // there are videos only about the program's own indicators
         const bool canShowVideos = getFeatureWindows().showVideosAboutIndicators != nullptr;
         learnButton.setVisible (hasVideos && canShowVideos);
-
-        // A small chart (lite) has no room for this button.
-        changeButton.setVisible (! lite);
+        changeButton.setVisible (! lite);                // a small chart has no room for it
         setUpRangeButton();
     }
     updateView();
-
-    // Finds new places for the buttons, as there may be others now.
     resized();
 }
 
@@ -246,16 +225,14 @@ void CFormulaBlock::setUpAxis()
     axis->lotSize = kindOfNumbers == NumberKind::volumes ? sharesPerLot : 1;
 }
 
-// Updates the indicator when the chart has new data, or when the user has scrolled or zoomed.
+// Updates the pane when the chart has new data, or the user has scrolled.
 void CFormulaBlock::refresh (int event)
 {
-    // After scrolling, the values are the same, and only the axis has to fit those that are on show now.
-    // But some formulas ask which part of the chart is on show, and their values have to be calculated again.
     const bool hasOnlyScrolled = event == CGraphBasicData::rangeMoved;
-    if (! hasOnlyScrolled || data->dependsOnScrolling())
+    if (! hasOnlyScrolled || data->dependsOnScrolling())             // a formula can ask which bars are on show
         data->calculate();
     else
-        data->syncVisibleRange();
+        data->syncVisibleRange();                        // fits the axis to the values that are on show now
     showResults();
 }
 
@@ -274,14 +251,10 @@ void CFormulaBlock::showResults()
     refreshLegend();
 }
 
-// An indicator consists of lines in a chart, computed from prices. This places and draws them
-// anew, for instance after the user has scrolled.
+// Finds the places of the indicator's lines and badges in the pane, and repaints them. Where a notice says why there are no lines, badges hide.
 void CFormulaBlock::relayoutView()
 {
     view->relayout();
-
-    // One indicator has badges (circled characters) in place of lines. They hide if
-    // a notice tells why it can't be shown.
     if (badges != nullptr)
         badges->setVisible (getIndicatorNotice (*data).isEmpty());
     lines->repaint();
@@ -311,43 +284,31 @@ void CFormulaBlock::setLineSelected (bool shouldBeSelected)
     lines->repaint();
 }
 
-// Below its prices, a chart has panes with lines computed from them. The user selects a pane by a
-// click on it, and this selects or deselects it.
+// Selects or deselects the pane. Deselecting it deselects its lines, too.
 void CFormulaBlock::setSelected (bool shouldBeSelected)
 {
-    // If the user has clicked on one of the lines, these are selected, too, but never without their pane.
     if (! shouldBeSelected)
         setLineSelected (false);
     if (selected == shouldBeSelected)
         return;
     selected = shouldBeSelected;
-
-    // The axis of a selected pane has a frame.
-    repaint();
+    repaint();                                           // a selected pane has a frame around its axis
 }
 
 std::string CFormulaBlock::getFormulaName() const            { return data != nullptr ? data->getFormulaName() : std::string(); }
 int CFormulaBlock::getFormulaType() const                    { return data->getFormula() != nullptr ? data->getFormula()->formulaType : 0; }
 
-// Below its prices, a chart has panes with indicators, which are lines computed from the prices. Some indicators look
-// back over a time that the user can choose. This adds buttons with the choices to the pane, such as "1年" (one year).
+// Adds the buttons with which the user chooses how far the indicator looks back.
 void CFormulaBlock::setUpRangeButton()
 {
-    // The buttons of the indicator that was shown here before disappear. The new one may have none.
     rangeButton = nullptr;
     const auto choices = getRangeChoices (*data);
     if (choices.isEmpty())
         return;
-
-    // All panes look back equally far.
     takeRangeOfOtherPanes();
-
-    // A NumberButton is a row of buttons, one for each choice. The present choice is lit.
     rangeButton = std::make_unique<NumberButton> (choices, getRangeText());
     rangeButtonWidth = rangeChoiceWidth * choices.size();
     rangeButton->getChosenText = [this] { return getRangeText(); };
-
-    // The listener is the chart, which passes the user's choice on to all of its panes.
     rangeButton->onChosen = [this] (const juce::String& range)
     {
         if (listener != nullptr)
@@ -364,32 +325,24 @@ void CFormulaBlock::takeRangeOfOtherPanes()
         data->valuationDays = findValuationDays (listener->getValuationRange());
 }
 
-// Tells how far back the indicator looks, in the words of the buttons with which the user chooses it: "1年" (a year) for
-// indicators that value a share, or "20" (days) for the indicator 资金雷达 (fund radar).
+// How far the indicator looks back, as its buttons write it: "1年" for a valuation, "20" for the days of 资金雷达.
 juce::String CFormulaBlock::getRangeText() const
 {
-    // The fund radar has the number of days as the first parameter of its formula.
     const auto& params = data->getFormula()->params;
     if (isFundRadar (*data) && ! params.empty())
         return juce::String ((int) params[0].getValue());
-
-    // Each text, such as "1年", stands for a number of trading days.
     const auto* range = findRow (valuationRanges, &ValuationRange::days, data->valuationDays);
     return juce::String::fromUTF8 (range != nullptr ? range->text : defaultRange);
 }
 
-// The user has chosen how far back indicators look. For those that value a share (valuations), he chooses a time such
-// as "1年" (a year), and for the indicator 资金雷达 (fund radar) a number of days such as "20".
+// The user has chosen how far back indicators look: valuations offer times such as "1年", and 资金雷达 offers days such as "20".
 void CFormulaBlock::setRangeText (const juce::String& range)
 {
-    // 0: it isn't a text for valuations.
     const int valuationDays = findValuationDays (range);
     if (valuationDays > 0)
         setValuationDays (valuationDays);
     else if (isFundRadar (*data))
         setFundRadarDays (range.getFloatValue());
-
-    // The button of the chosen range looks pressed.
     if (rangeButton != nullptr)
         rangeButton->refreshToggles();
 }
@@ -416,26 +369,19 @@ void CFormulaBlock::setFundRadarDays (float days)
     updateView();
 }
 
-// Shows the value at the height of the mouse on the axis beside the indicator.
-// One indicator has badges, small signs at the days of the chart. The mouse on a badge opens all badges of its day.
+// The axis shows the value at the height of the mouse. If the mouse is on the badges of a bar, these open.
 void CFormulaBlock::mouseMove (const juce::MouseEvent& event)
 {
-    // An indicator that is drawn over the prices has no axis of its own.
     if (axis != nullptr)
         axis->showCursorValueAt (event.getEventRelativeTo (axis.get()).position);
-
-    // The badges get the event as it is, because they convert its position themselves.
     if (badges != nullptr && badges->getBounds().contains (event.getPosition()))
-        badges->mouseMove (event);
+        badges->mouseMove (event);                       // converts the position itself
 }
 
-// The mouse has left this pane of a chart. What was shown only for the place under the mouse disappears.
+// The mouse has left the pane: the axis no longer shows the value beside it, and the badges that opened under it close.
 void CFormulaBlock::mouseExit (const juce::MouseEvent& event)
 {
-    // The vernier is a label on the axis. It tells the value at the height of the mouse.
     hideVernier();
-
-    // Some panes have badges (circled characters) for each day. Those under the mouse had opened in a pop-up.
     if (badges != nullptr)
         badges->mouseExit (event);
 }
@@ -496,11 +442,9 @@ void CFormulaBlock::paint (juce::Graphics& g)
         g.fillAll (findColour (skin::window::background));
 }
 
-// A chart has candles, which show the prices, and panes with indicators below them. This draws the line that separates
-// a pane from what is above it, and a frame around the axis of the pane that the user has selected.
+// A line at the top separates the panes below the candles. The axis of the selected pane has a frame.
 void CFormulaBlock::paintOverChildren (juce::Graphics& g)
 {
-    // An indicator can also be drawn over the candles, and has no pane of its own then.
     if (isOverCandles())
         return;
     g.setColour (findColour (skin::kline::grid));

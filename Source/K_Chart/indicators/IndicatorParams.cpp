@@ -41,14 +41,11 @@ class ArrowButton final : public juce::Button
 public:
     explicit ArrowButton (bool isForMore) : juce::Button ({}), pointsUp (isForMore) { setWantsKeyboardFocus (false); }
 
-    // Draws an arrow head of two strokes. It points up on the button that makes a number greater, and down on the one
-    // that makes it less.
+    // An arrow head of two strokes, which leaves about a quarter of the button free at each side.
     void paintButton (juce::Graphics& g, bool isUnderMouse, bool isHeldDown) override
     {
         const bool isLit = isUnderMouse || isHeldDown;
         g.fillAll (juce::Colour (isLit ? arrowUnderMouse : arrowBackground));
-
-        // About a quarter of the button stays free at each side.
         const float marginX = std::max (4.0f, (float) getWidth() * 0.24f), marginY = std::max (3.0f, (float) getHeight() * 0.24f);
         const auto arrowArea = getLocalBounds().toFloat().reduced (1).reduced (marginX, marginY);
         const float top = arrowArea.getY(), bottom = arrowArea.getBottom();
@@ -83,8 +80,7 @@ public:
 class Spinner final : public juce::Component
 {
 public:
-    // Makes the field for a number that the user can change, such as the days of an average in the chart.
-    // Two arrows beside the field make the number greater or less by one.
+    // Makes the number field for a parameter of an indicator, with arrows for one more and one less beside it.
     Spinner (const FormulaParam& parameter, float value) : param (parameter)
     {
         editor.setColour (juce::TextEditor::outlineColourId, juce::Colour (editorFrame));
@@ -92,16 +88,9 @@ public:
         editor.setColour (juce::TextEditor::backgroundColourId, juce::Colours::white);
         editor.setColour (juce::TextEditor::textColourId, juce::Colour (textColour));
         editor.setColour (juce::CaretComponent::caretColourId, juce::Colour (textColour));
-
-        // The Escape and Return keys close the dialog, so the field must pass them on.
-        editor.setEscapeAndReturnKeysConsumed (false);
-
-        // When the user enters the field, all of the number is selected, so that what he types replaces it.
-        editor.setSelectAllWhenFocused (true);
-
-        // When he leaves the field, this ends the selection.
-        editor.onFocusLost = [this] { editor.moveCaretToEnd (/*selecting*/ false); };
-
+        editor.setEscapeAndReturnKeysConsumed (false);       // both keys close the dialog
+        editor.setSelectAllWhenFocused (true);               // what the user types replaces the number
+        editor.onFocusLost = [this] { editor.moveCaretToEnd (/*selecting*/ false); };    // the number no longer looks selected
         editor.onTextChange = [this] { textChanged(); };
         arrowUp.onClick = [this] { changeBy (1); };
         arrowDown.onClick = [this] { changeBy (-1); };
@@ -121,13 +110,10 @@ public:
     }
 
 private:
-    // The user is typing a number that an indicator is computed with, such as the days of an average. As soon as the
-    // number is a permitted one, `onChange` updates the chart.
+    // Runs at each key. The chart follows as soon as the text is a number that the parameter may have.
     void textChanged()
     {
         const auto typed = readTypedNumber (param, editor.getText());
-
-        // The text may also be unfinished, such as a single minus sign. Then nothing happens yet.
         if (typed.result == TypedNumber::accepted)
             onChange (typed.value);
         else if (typed.result == TypedNumber::refused)
@@ -164,14 +150,13 @@ private:
 };
 }
 
-// Whether a text is a number, or may become one when the user types on, such as "-" or "12.".
+// Whether a text is a number, or may become one when the user types on.
 static bool isBeginningOfNumber (const juce::String& text, bool mayBeNegative)
 {
     const bool isNegative = text.startsWithChar ('-');
-    const bool isSignRight = mayBeNegative || ! isNegative;
     const auto digits = isNegative ? text.substring (1) : text;
     const bool hasOnePointAtMost = digits.indexOfChar ('.') == digits.lastIndexOfChar ('.');
-    return digits.containsOnly ("0123456789.") && hasOnePointAtMost && ! digits.startsWithChar ('.') && isSignRight;
+    return digits.containsOnly ("0123456789.") && hasOnePointAtMost && ! digits.startsWithChar ('.') && (mayBeNegative || ! isNegative);
 }
 
 // Checks a number while the user types it as a parameter of an indicator. It is accepted, refused,
@@ -198,28 +183,22 @@ TypedNumber readTypedNumber (const FormulaParam& param, const juce::String& text
     return { .result = TypedNumber::refused, .value = param.defaultValue, .complaint = complaint, .replacement = replacement };
 }
 
-// Changes the number in a field by `difference`, after the user has clicked on an arrow beside it. The number is
-// a parameter of an indicator. Returns its new value, or a complaint if the parameter can't have that value.
+// Makes the value of a parameter greater or less, after a click on an arrow. A number outside its range jumps into it if the arrow leads there.
 TypedNumber changeNumber (const FormulaParam& param, const juce::String& text, int difference)
 {
     const bool isIncrease = difference > 0;
     float value = text.getFloatValue() + (float) difference;
-
-    // The field may hold a number outside the permitted range. An arrow that leads towards the range jumps into it.
     if (isIncrease && value < param.minimum)
         value = param.minimum;
     if (! isIncrease && value > param.maximum)
         value = param.maximum;
     if (isPermitted (param, value))
         return { .result = TypedNumber::accepted, .value = value };
-
-    // The complaint names the end of the range: the maximum (最大值) or the minimum (最小值).
     const auto complaint = isIncrease ? complainAbout ("最大值"_s, param.maximum) : complainAbout ("最小值"_s, param.minimum);
     return { .result = TypedNumber::refused, .complaint = complaint };
 }
 
-// A moving average is the average price of the last 5 days, for instance. The parameters of this formula are the
-// numbers of days for several averages, and at the end how many of these are on: the first ones.
+// Reads the moving averages from the parameters of their formula. The last parameter tells how many averages are on: the first ones.
 std::vector<MovingAverage> readAverages (const CFormula& formula)
 {
     const size_t numAverages = formula.params.size() - 1;
@@ -305,27 +284,20 @@ private:
         Spinner spinner;
     };
 
-    // Makes a row for each parameter of the indicator that the user may change.
-    // The indicator MA draws moving averages. Its rows can also turn each average on and off.
+    // Makes a row for each parameter that the user may change. The averages of MA can also be turned on and off, unless he has edited its formula.
     void build()
     {
         rows.clear();
         averages.clear();
-
-        // House indicators belong to the program's own services, and their parameters are fixed.
-        const bool mayChange = formula != nullptr && ! formula->isHouseIndicator();
-
-        // Once the user has edited the formula of MA, its parameters may mean anything, and get plain rows.
+        const bool mayChange = formula != nullptr && ! formula->isHouseIndicator();      // the parameters of house indicators are fixed
         const bool isNamedMA = mayChange && juce::String (formula->getName()).equalsIgnoreCase ("MA");
         if (isNamedMA && CFormulaMgr::getInstance()->hasShippedText (*formula))
             addRowsOfAverages();
         else if (mayChange)
             for (size_t i = 0; i < formula->params.size(); ++i)
                 addRow (i, formula->params[i].name);
-
-        // setSize() places the rows only if the size has changed, so resized() does it in any case.
         setSize (rowsWidth, getHeightOfRows());
-        resized();
+        resized();                                       // also if the size is the same as before
         repaint();
     }
     void addRowsOfAverages()
@@ -393,26 +365,20 @@ private:
 class CFormulaParamter final : public juce::Component
 {
 public:
-    // The content of the dialog in which the user changes the parameters of indicators, such as the days of an average.
-    // The chart behind the dialog follows each change at once. The OK button saves the changes for the next start.
+    // The content of the dialog in which users change the parameters of indicators, such as the days of moving averages. Charts follow at once.
     CFormulaParamter()
     {
         tabs.setColour (juce::TabbedButtonBar::tabOutlineColourId, juce::Colour (rowsFrame));
         tabs.onChange = [this] (const juce::String& name) { showRows (name); };
-
-        // The keyboard is for the number fields inside the viewport.
-        viewport.setWantsKeyboardFocus (false);
+        viewport.setWantsKeyboardFocus (false);              // keys are for the numbers in it
         viewport.setScrollBarThickness (13);
-        viewport.setScrollBarsShown (/*vertical*/ true, /*horizontal*/ false);
+        viewport.setScrollBarsShown (true, false);
         viewport.getVerticalScrollBar().setColour (juce::ScrollBar::thumbColourId, juce::Colour (scrollThumb));
-
-        // The hint says that each change shows at once.
         setUpLabel (hint, "修改参数可立即查看效果"_s, rangeColour, 16.0f);
         setUpLookOfButtons();
         restoreButton.onClick = [this] { if (rows != nullptr) rows->restoreDefaults(); };
         okButton.onClick = [this]
         {
-            // The message says that the parameters couldn't be saved.
             if (! CFormulaMgr::getInstance()->saveCustomParams())
                 showPrompt ("参数保存失败"_s);
             endDialog (*this, dialogOk);
@@ -465,8 +431,7 @@ public:
     std::function<void()> onParamChanged;
 
 private:
-    // Sets the look of two buttons in a dialog: one restores the default values, the other one is
-    // OK. The first is pale, so that OK stands out.
+    // The button for the default values is pale, so that the OK button stands out.
     void setUpLookOfButtons()
     {
         for (auto* button : { &restoreButton, &okButton })
@@ -474,28 +439,21 @@ private:
             button->setCornerSize (3.0f);
             button->setFont (makeYaHeiFont (16.0f));
         }
-
-        // Text and frame keep their colours when the mouse is on the button or presses it.
         for (const int id : { skin::button::text, skin::button::textHover, skin::button::textOn })
             restoreButton.setColour (id, juce::Colour (textColour));
         for (const int id : { skin::button::frame, skin::button::frameOn })
             restoreButton.setColour (id, juce::Colour (frameColour));
-
-        // Under the mouse, only the background gets a little darker.
         restoreButton.setColour (skin::button::fill, juce::Colour (rowsBackground));
         restoreButton.setColour (skin::button::fillHover, juce::Colour (rowsBackground).withMultipliedBrightness (0.9f));
     }
 
-    // Shows the parameters of an indicator, each in a row. The user has chosen the indicator's tab in this dialog, or
-    // the dialog is about to open with it.
+    // Shows the parameters of one indicator: the user has chosen its tab, or the dialog is about to open with it.
     void showRows (const juce::String& indicator)
     {
         rows = std::make_unique<Rows> (indicator, onParamChanged);
         viewport.setViewedComponent (rows.get(), false);
-
-        // The user can type the first number at once. A dialog that isn't open yet can't have the keyboard.
         if (isShowing())
-            rows->grabKeyboardFocus();
+            rows->grabKeyboardFocus();                       // so that the user can type the first number at once
     }
 
     Tabs tabs;
@@ -506,15 +464,11 @@ private:
 };
 }
 
-// Opens a dialog where the user changes the numbers that indicators are computed with, such as
-// the days of an average. Each indicator has a tab. `onChanged` is called after each change, and
-// the function returns when the dialog is closed.
+// Opens the dialog 指标参数设置 with a tab for each of the indicators, and returns when it is closed.
 void showIndicatorParams (const juce::StringArray& indicators, std::function<void()> onChanged)
 {
     CFormulaParamter content;
     content.setSize (398, 428);
-
-    // This comes before the tabs, because the first tab opens as soon as it is added, and takes a copy.
     content.onParamChanged = std::move (onChanged);
     content.setIndicatorTabs (indicators);
     runComponentInDialog (content, "指标参数设置"_s);

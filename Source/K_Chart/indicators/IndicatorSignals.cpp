@@ -60,16 +60,14 @@ void addSignal (juce::Path& marks, const IndicatorCanvas& canvas, const std::str
         marks.addTriangle (x - halfWidth, tailY, x, tipY, x + halfWidth, tailY);
 }
 
-// After a formula's signal to buy or sell, the trade follows at a price that the user has chosen, such as the opening
-// price of the next bar (a day, for instance). A small triangle points at this price from the left.
+// Adds a small triangle that points from the left at the price at which a trading system buys or sells after a signal.
 void addPriceOfTrade (juce::Path& marks, const IndicatorCanvas& canvas, const TradeRule& rule, int barOfSignal)
 {
     int barOfTrade = barOfSignal;
     float x = canvas.getX (barOfSignal);
     if (rule.isAtNextBar)
     {
-        // If the next bar isn't on show, the triangle stands in its place, but at a price of the last bar on show.
-        barOfTrade = std::min (barOfSignal + 1, canvas.lastBar);
+        barOfTrade = std::min (barOfSignal + 1, canvas.lastBar);         // if the next bar isn't on show, the price is that of the last one
         x += canvas.slots.getStep();
     }
     const double price = getPrice (getCandle (canvas, barOfTrade), rule.priceKind);
@@ -80,21 +78,17 @@ void addPriceOfTrade (juce::Path& marks, const IndicatorCanvas& canvas, const Tr
 
 bool isMarked (const FormulaLine& line, int bar) { return line.data->getValue (bar) >= 1; }
 
-// Draws a small flag below a candle, which shows the prices of one day, for instance.
-// Its cloth is a triangle on the right of the pole, or on the left if the pane ends there.
+// Adds a flag below a candle. Its cloth is on the right of the pole, or on the left if the pane ends there.
 void addFlag (juce::Path& flags, const IndicatorCanvas& canvas, int bar)
 {
-    constexpr float poleWidth = 1, poleLength = 20, clothWidth = 10;
-    const float poleLeft = std::floor (canvas.getX (bar));
-    const float poleTop = getTopOfMarkBelow (canvas, getCandle (canvas, bar).low, poleLength);
-    flags.addRectangle (poleLeft, poleTop, poleWidth, poleLength);
-
-    const float middleOfPole = poleLeft + 0.5f, clothTop = poleTop + 2, clothBottom = poleTop + 12;
-    const bool hasRoomAtRight = middleOfPole + clothWidth <= canvas.pane.getRight();
-    if (hasRoomAtRight)
-        flags.addTriangle (middleOfPole, clothTop, middleOfPole + clothWidth, clothBottom, middleOfPole, clothBottom);
+    constexpr float poleLength = 20, clothWidth = 10;
+    const float poleLeft = std::floor (canvas.getX (bar)), poleTop = getTopOfMarkBelow (canvas, getCandle (canvas, bar).low, poleLength);
+    flags.addRectangle (poleLeft, poleTop, 1.0f, poleLength);
+    const float pole = poleLeft + 0.5f, clothTop = poleTop + 2, clothBottom = poleTop + 12;
+    if (pole + clothWidth <= canvas.pane.getRight())
+        flags.addTriangle (pole, clothTop, pole + clothWidth, clothBottom, pole, clothBottom);
     else
-        flags.addTriangle (middleOfPole, clothTop, middleOfPole, clothBottom, middleOfPole - clothWidth, clothBottom);
+        flags.addTriangle (pole, clothTop, pole, clothBottom, pole - clothWidth, clothBottom);
 }
 }
 
@@ -127,9 +121,7 @@ void paintTradeSignals (juce::Graphics& g, const IndicatorCanvas& canvas, const 
     g.fillPath (marks);
 }
 
-// Some formulas select shares to buy, for instance those that have risen for three days. In the
-// chart of a share, this draws a small flag below each candle at which the formula selects it. A
-// candle shows the prices of a day, for instance.
+// Plants a small flag below each candle that a selection formula picks out.
 void paintSelectorMarks (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaLine& line, juce::Colour colour)
 {
     juce::Path flags;

@@ -85,16 +85,14 @@ juce::StringArray addGifts (juce::StringArray names, bool (*isOfWantedType) (con
     return names;
 }
 
-// The user can show a group of indicators by one click. This tells whether the chart shows the indicators of a group,
-// so that the group's button can be marked.
+// Whether the indicators on show are those of a group. Some groups may have another indicator beside them.
 bool isGroupShown (const juce::String& group, const juce::StringArray& shown)
 {
-    // These groups have no indicator that is drawn over the prices. So another one may still be there.
     const juce::StringArray groupsWithAnother { "陆股通"_s, "盈利预期"_s, "融资透视"_s };
     const auto names = getNamesIn (group);
     const int numOthers = shown.size() - names.size();
     const bool isNumberRight = numOthers == 0 || (numOthers == 1 && groupsWithAnother.contains (group));
-    return isNumberRight && std::all_of (names.begin(), names.end(), [&] (const auto& name) { return shown.contains (name, /*ignoreCase*/ true); });
+    return isNumberRight && std::all_of (names.begin(), names.end(), [&] (const auto& name) { return shown.contains (name, true); });
 }
 }
 
@@ -146,8 +144,7 @@ private:
     juce::Path outlineWhenNotChosen, outlineWhenChosen;  // the last tab always has the second: it has no neighbour to cover
 };
 
-// Creates the strip below a chart in which the user chooses indicators. Its tabs offer the usual ones (默认), those on
-// his own list (常用), those of this program's services (秋泽特色), and groups that are shown together (组合).
+// Creates the tabs: usual indicators (默认), the user's common ones (常用), special ones of this program (秋泽特色), and groups of them (组合).
 CK_FormulaTools::CK_FormulaTools()
 {
     addTab (Kind::defaults, "默认"_s);
@@ -157,8 +154,6 @@ CK_FormulaTools::CK_FormulaTools()
         addTab (Kind::special, "秋泽特色"_s);
     if (! getGroups().isEmpty())
         addTab (Kind::groups, "组合"_s);
-
-    // The last tab has another shape, as no other tab overlaps its right edge.
     tabs.back()->isLast = true;
     content.owner = this;
     addAndMakeVisible (content);
@@ -167,11 +162,9 @@ CK_FormulaTools::CK_FormulaTools()
 
 CK_FormulaTools::~CK_FormulaTools() = default;
 
-// Which indicators a user may see depends on his rights. When these change, the tabs that offer indicators are updated.
+// Updates the tabs whenever the user's rights change. His last rights are kept for comparison, and forgotten when another user signs in.
 void CK_FormulaTools::updateWhenUserRightsChange()
 {
-    // The last rights are kept for comparison. When another user signs in, they are forgotten, so that his own don't
-    // count as a change.
     lastRights = listRights();
     userSubscription = subscribeToUserChange (UserChangeStep::loadNewUser, [this] { lastRights.clear(); });
     rightsSubscription = Function_Mgr::getInstance()->subscribeToNewRights ([this] { updateIfRightsChanged(); });
@@ -265,21 +258,15 @@ juce::StringArray CK_FormulaTools::listEntries (Kind kind)
     return defaultIndicators;
 }
 
-// Shows what the chosen tab offers: a button for each indicator or group of indicators, and for most tabs another one
-// at the end.
+// Shows what the chosen tab offers. Its last button opens videos (指标视频), further indicators (更多指标), or the choice of common ones (设置常用).
 void CK_FormulaTools::showEntriesOfActiveTab()
 {
     const auto* tab = getActiveTab();
     if (tab == nullptr)
         return;
-
-    // A badge marks what isn't open to all users.
     std::vector<TabItem> items;
     for (const auto& name : listEntries (tab->kind))
         items.push_back ({ .id = name, .text = name, .badge = getBadge (name) });
-
-    // The button at the end opens videos about indicators (指标视频) if the program has any, further indicators (更多指标), or
-    // the choice of those on the user's own list (设置常用).
     if (tab->kind == Kind::groups && getFeatureWindows().showVideosAboutIndicators != nullptr)
         content.setContent (items, "指标视频"_s, getEmbeddedImage (videoIcon), getEmbeddedImage (videoIconOver));
     else if (tab->kind == Kind::defaults)
@@ -288,8 +275,6 @@ void CK_FormulaTools::showEntriesOfActiveTab()
         content.setContent (items, "设置常用"_s);
     else
         content.setContent (items);
-
-    // Marks the indicators that the chart shows.
     updateTabs();
 }
 
@@ -316,23 +301,18 @@ juce::String CK_FormulaTools::findShownGroup() const
     return {};
 }
 
-// Opens videos that explain indicators, the lines that a chart computes from prices. Some indicators belong together as
-// a group. The videos are about the group that the chart shows, or about the first one if it shows none.
+// Opens the videos about the group of indicators on show, or about the first group if there is none.
 void CK_FormulaTools::showVideosOfGroup()
 {
-    // There is at least one group, or else the button for the videos would be missing.
     auto group = findShownGroup();
     if (group.isEmpty())
         group = getGroups()[0];
-
-    // The window with the videos expects the name of the group, followed by those of its indicators.
     auto names = getNamesIn (group);
     names.insert (0, group);
     getFeatureWindows().showVideosAboutIndicators (names);
 }
 
-// Handles a click on what a tab below the chart offers: an indicator, a group of indicators, or a button beside them.
-// `clickedText` is the name of the indicator or the group, or the text of the button.
+// Shows the indicator or the group on which the user clicked, or opens what a button beside them offers.
 void CK_FormulaTools::btnContentClicked (const juce::String& clickedText)
 {
     if (isButtonForVideos (clickedText))
@@ -343,9 +323,7 @@ void CK_FormulaTools::btnContentClicked (const juce::String& clickedText)
         listener->groupChosen (clickedText);
     else
         listener->formulaChosen (clickedText, /*fromTabBar*/ true);
-
-    // The click has marked the indicator as shown, but the chart may have refused it. This corrects the marks.
-    updateTabs();
+    updateTabs();                                        // the click has marked the entry, but the chart may have refused it
 }
 
 // Places the tabs side by side, and to the right of the last one what the chosen tab offers.

@@ -27,12 +27,10 @@ NumberFormat findNumberFormat (const CFormula& formula)
 NumberKind isSpecialDataIndicator (const CFormula& formula) { return findNumberFormat (formula).kind; }
 int getIndicatorDecimals (const CFormula& formula)          { return findNumberFormat (formula).decimals; }
 
-// Writes a value of an indicator with its name: "DIFF:0.12", or "DEA:--" if there is no value.
-// If `decimals` is below 0, the value gets as many decimals as are usual for the indicator.
+// A value of an indicator with its name: "DIFF:0.12", or "DEA:--" if there is no value. Below 0 decimals: as many as are usual for the indicator.
 juce::String formatIndicatorValue (const CFormula& formula, const juce::String& name, double value, int decimals)
 {
-    // Volumes are numbers of shares, but users read them in lots, which are bundles of 100 shares.
-    constexpr double sharesPerLot = 100.0;
+    constexpr double sharesPerLot = 100.0;               // volumes are written in lots
     const auto format = findNumberFormat (formula);
     const bool hasValue = std::abs (value) < DBL_MAX;
     juce::String text;
@@ -45,15 +43,13 @@ juce::String formatIndicatorValue (const CFormula& formula, const juce::String& 
     else
         text = formatFixed (value, decimals >= 0 ? decimals : format.decimals);
 
-    // These two values tell by how many percent a company's revenue and profit grow.
-    const bool isPercentage = name == "营收同比"_s || name == "净利同比"_s;
+    const bool isPercentage = name == "营收同比"_s || name == "净利同比"_s;        // the growth of a company's revenue and profit
     if (isPercentage && hasValue)
         text += "%";
     return name.isEmpty() ? text : name + ":" + text;
 }
 
-// Writes the name of an indicator and the parameters of its formula: "MACD(12,26,9)". With 0 decimals, each parameter
-// gets as many as it needs.
+// The name of an indicator with its parameters, such as "MACD(12,26,9)". With 0 decimals, each parameter gets as many as it needs.
 juce::String formatIndicatorTitle (const CFormula& formula, int decimals)
 {
     juce::StringArray parameters;

@@ -6,13 +6,10 @@
 
 namespace
 {
-// Tells whether the user has clicked on a straight line in a chart. A click beside it counts,
-// too, if it is less than three pixels away.
+// Whether the user has clicked on a straight line. He may miss it by a few pixels.
 bool isNearLine (juce::Point<float> position, juce::Point<float> start, juce::Point<float> end)
 {
     constexpr float reach = 3.0f;
-
-    // The toolkit also finds the nearest point of the line, which nobody needs here.
     juce::Point<float> nearestPoint;
     return juce::Line<float> (start, end).getDistanceFromPoint (position, nearestPoint) < reach;
 }
@@ -45,8 +42,7 @@ bool isOnLine (juce::Point<float> position, const IndicatorCanvas& canvas, const
     return isOnStretch (position, canvas, line, bar, bar - 1) || isOnStretch (position, canvas, line, bar, bar + 1);
 }
 
-// Draws what a formula has computed for the chart. This is a line, but two types of formulas get marks in its place:
-// trading systems, which say when to buy and to sell, and selections, which pick out shares.
+// Paints a line, or marks in its place if the formula finds out when to buy, or which shares to choose.
 void paintLineOrMarks (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaLine& line, juce::Colour colour)
 {
     const auto formula = canvas.indicator.getFormula();
@@ -83,39 +79,30 @@ void CFormula_View::relayout()
     layOutBadges();
 }
 
-// Paints what the formula of an indicator has computed: lines, and drawings such as icons.
+// Paints the lines and drawings of an indicator, each in its colour. Badges can take the place of the drawings, and paint themselves.
 void CFormula_View::paint (juce::Graphics& g)
 {
     const IndicatorCanvas canvas (*this, series);
     const bool areBarsOnShow = canvas.lastBar >= canvas.firstBar;
     if (series.getFormula() == nullptr || ! areBarsOnShow)
         return;
-
-    // Badges are small signs that one indicator has in place of its drawings. They paint themselves.
     const bool areDrawingsReplacedByBadges = badges != nullptr;
     const auto& outputs = series.getResults();
     for (size_t i = 0; i < outputs.size(); ++i)
     {
-        // Each output is either a line or a drawing, and the other one is null.
-        const auto& [line, drawing] = outputs[i];
-
-        // Lines need a scale of values. Some drawings do without.
-        if (line != nullptr && canvas.hasValueScale())
+        const auto& [line, drawing] = outputs[i];        // one of them is null
+        if (line != nullptr && canvas.hasValueScale())   // lines need a scale, but some drawings need none
             paintLineOrMarks (g, canvas, *line, series.getColour (i));
         if (drawing != nullptr && ! areDrawingsReplacedByBadges)
             paintDrawing (g, canvas, *drawing, series.getColour (i));
     }
 }
 
-// One indicator shows by small badges which kinds of investors bought a share on each day. Its formula can only draw
-// icons, so the number of an icon tells which badges to show in its place.
+// Shows badges in place of the icons that an indicator draws at the bars. The number of an icon tells which badges its bar gets.
 void CFormula_View::layOutBadges()
 {
-    // Other indicators have no badges.
     if (badges == nullptr)
         return;
-
-    // The number of each day's icon, by the x at which the day stands in the chart
     std::map<float, int> iconNumbersByX;
     const IndicatorCanvas canvas (*this, series);
     for (const auto* icons : findDrawings (series.getResults()))
@@ -123,17 +110,13 @@ void CFormula_View::layOutBadges()
     badges->setSymbols (/*distanceOfBars*/ (int) slots.getStep(), iconNumbersByX);
 }
 
-// Finds the line of an indicator on which the user has clicked. Returns its index among all that the indicator's
-// formula has drawn; -1: he has clicked beside the lines.
+// Finds the line that the user has clicked on. Returns its index among all that the indicator's formula draws; -1: there is no line.
 int CFormula_View::hitTestLine (juce::Point<float> position) const
 {
-    // A line has a value for each bar (a day, for instance). Only the line near the clicked bar has to be examined.
     const IndicatorCanvas canvas (*this, series);
     const int clickedBar = findBar (canvas, position.x);
     if (clickedBar < canvas.firstBar || clickedBar > canvas.lastBar)
         return -1;
-
-    // `line` is null if the formula has drawn something else, such as an icon.
     const auto& outputs = series.getResults();
     for (size_t i = 0; i < outputs.size(); ++i)
     {

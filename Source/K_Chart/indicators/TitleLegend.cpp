@@ -20,14 +20,13 @@ int getTypeOfTitle (const CFormula& formula)
     return formula.formulaType == trading || formula.formulaType == selection ? formula.formulaType : indicator;
 }
 
-// Returns the title of a formula that is drawn over the prices: "BOLL(20,2)" for an indicator with its parameters.
-// Formulas that only mark prices (selections and trading systems) have just their name as the title.
+// The title of a formula above the candles: "BOLL(20,2)", or only the name of a selection or trading system.
 juce::String makeFormulaTitle (const CFormula& formula)
 {
     if (getTypeOfTitle (formula) != indicator)
         return juce::String (formula.getName());
 
-    // MA draws averages. Unless the user has edited it, it needs no title, as its values have names such as "MA5".
+    // The program's own averages need no title: their values have names such as "MA5".
     const bool isShippedAverage = formula.getName() == "MA" && CFormulaMgr::getInstance()->hasShippedText (formula);
     if (isShippedAverage)
         return {};
@@ -57,23 +56,17 @@ Title_Legend::Title::Title()
     label.setBorderSize ({});
 }
 
-// Formulas draw lines over the prices of a chart, for instance, or mark days on which to buy. This
-// writes the name of such a formula above the chart.
+// Shows the title of a formula over the candles, in place of the former formula of its type.
 void Title_Legend::showFormulaTitle (CFormula_Data& shown)
 {
     const auto formula = shown.getFormula();
     if (formula == nullptr)
         return;
 
-    // There is one title for each type of formula. A new formula takes the place of the former one of its type.
     auto& title = titles[getTypeOfTitle (*formula)];
     title.data = &shown;
-
-    // The label has a cross, with which the user removes the formula. The listener is told of it.
     title.label.listener = this;
     addAndMakeVisible (title.label);
-
-    // Writes the name, and the values of the lines behind it.
     updateLegend();
 }
 
@@ -112,18 +105,15 @@ void Title_Legend::setButtonVisible (bool visible)
     learnButton.setVisible (visible && hasVideos);
 }
 
-// The line above a chart has a title for each formula that draws over the prices. The user has clicked on the cross of
-// a title, to take its formula off the chart.
+// The user clicked on the close mark of a formula's title.
 void Title_Legend::iconClicked (QZLabel& clicked)
 {
-    // The listener may delete the title, so nothing may use it after this call.
     for (const auto& [type, title] : titles)
         if (&title.label == &clicked)
-            return listener->titleClicked (type);
+            return listener->titleClicked (type);        // which may delete the title
 }
 
-// Prepares the names in the line above a chart, each in its colour: the security, how long a bar is (the period: a day,
-// for instance), and other securities that the user compares with it.
+// Writes the names of the security, of its period, and of the other securities in the chart, each in its colour.
 void Title_Legend::writeNames()
 {
     securityAndPeriod.clear();
@@ -136,45 +126,34 @@ void Title_Legend::writeNames()
         otherSecurityTexts.push_back (makeLegendText (text, findColour (colourId)));
 }
 
-// Lays out the line of text above the prices. From left to right, it has the name of the security (a share, for
-// instance), the period of the chart, the titles of formulas, the values of the indicator, and a button.
+// Places the titles of formulas to the right of the names of the security and its period, and a button at the right edge.
 void Title_Legend::resized()
 {
-    // Fills securityAndPeriod.
-    writeNames();
+    writeNames();                                        // updates securityAndPeriod
     auto area = getLocalBounds().withTrimmedLeft (leftMargin);
     const int buttonWidth = learnButton.isVisible() ? learnButton.getPreferredWidth() : 0;
     learnButton.setBounds (area.removeFromRight (buttonWidth).withTrimmedTop (topOfButton));
-
-    // Only leaves room for the names, which paint() draws.
     for (const auto& name : securityAndPeriod)
         area.removeFromLeft (name.widthWithGap);
-
     for (auto& [type, title] : titles)
     {
-        // The user can hide the indicator, and its title with it.
         const auto text = title.label.getText();
-        const bool isHidden = type == indicator && ! isIndicatorVisible;
+        const bool isHidden = type == indicator && ! isIndicatorVisible;         // the user can hide the indicator
         title.label.setVisible (text.isNotEmpty() && ! isHidden);
         if (title.label.isVisible())
             title.label.setBounds (area.removeFromLeft (getTextWidth (title.label.getFont(), text) + titleGap));
     }
-
-    // The values follow the titles. paint() draws them from here on.
-    startOfValues = area.getX();
+    startOfValues = area.getX();                         // the indicator's values will be drawn to the right of the titles
     repaint();
 }
 
-// Paints the line above a chart: the name of the security, the values of an indicator, and the names of other
-// securities in the chart.
+// Draws the name of the security, the indicator's values, and other securities. The titles of formulas are labels, which draw themselves.
 void Title_Legend::paint (juce::Graphics& g)
 {
     const int right = learnButton.isVisible() ? learnButton.getX() : getWidth();
     const auto area = getLocalBounds().withTrimmedLeft (leftMargin).withRight (right);
     g.reduceClipRegion (area);
     drawLegendTexts (g, securityAndPeriod, area);
-
-    // Between the name and the values stand the titles of indicators. These are labels, which paint themselves.
     const int endOfValues = drawLegendTexts (g, valueTexts, area.withLeft (startOfValues));
     drawLegendTexts (g, otherSecurityTexts, area.withLeft (endOfValues));
 }

@@ -29,8 +29,7 @@ juce::String formatRatio (double part, double whole)
     return formatFixed (part / whole * 100.0, 2) + "%";
 }
 
-// Describes a price, or the change of a price, for the small window that tells the figures of a day, for instance. The
-// colour shows a rise or a fall against the reference: the price before or, for a change, 0.
+// A price or a change of prices, coloured as risen or fallen against the reference; "--" if it is missing.
 BarFigure describePrice (const juce::String& title, double price, double reference, int decimals)
 {
     if (! isKnown (price))
@@ -39,30 +38,22 @@ BarFigure describePrice (const juce::String& title, double price, double referen
 }
 }
 
-// Writes when a bar of the chart ends, and on which weekday: "14:35,四" if the bar stands for some minutes,
-// "2023/01/05,四" if it stands for a day or more, and "--" if there is no bar.
+// When a bar began: "2023/01/05,四" for days and longer bars, "14:35,四" for minutes and hours; "--" without a bar. time: in seconds.
 juce::String describeBarTime (int64_t time, int period)
 {
     if (time <= 0)
         return "--";
-
-    // `time` is in seconds, but the toolkit counts milliseconds.
-    const juce::Time timeOfBar (time * 1000);
-    const juce::String weekday = WeekdayChars[timeOfBar.getDayOfWeek()];
-    const bool isShorterThanDay = period < dayBars;
-    return timeOfBar.formatted (isShorterThanDay ? "%H:%M" : "%Y/%m/%d") + "," + weekday;
+    const juce::Time start (time * 1000);                // the toolkit counts milliseconds
+    const juce::String weekday = WeekdayChars[start.getDayOfWeek()];
+    return start.formatted (period < dayBars ? "%H:%M" : "%Y/%m/%d") + "," + weekday;
 }
 
-// Lists what a small window tells about a bar of the chart, each figure with its title and colour.
-// A bar stands for a day or another period of trade in a share or an index (`security`).
+// All figures of a bar, each with its title and colour. An index has no turnover rate, and only shares of the STAR market are traded after hours.
 std::vector<BarFigure> describeBar (const v1::HisQuote& bar, const v1::ObjInfo& security, bool isOldest)
 {
     const int decimals = security.getDecimal();
+    const double priceBefore = isOldest ? 0.0 : bar.previousClose;               // all prices of the oldest bar are coloured as risen
 
-    // Colours tell whether a price is above or below the last one before the bar. In the oldest bar, all look risen.
-    const double priceBefore = isOldest ? 0.0 : bar.previousClose;
-
-    // The first, highest, lowest and last price, then how many lots of 100 shares were traded, and for how much money.
     std::vector<BarFigure> figures;
     figures.push_back (describePrice ("开  盘"_s, bar.open, priceBefore, decimals));
     figures.push_back (describePrice ("最高价"_s, bar.high, priceBefore, decimals));
@@ -71,7 +62,6 @@ std::vector<BarFigure> describeBar (const v1::HisQuote& bar, const v1::ObjInfo& 
     figures.push_back ({ "成交量"_s, formatAmount (toLots (bar.volume), 1) });
     figures.push_back ({ "成交额"_s, formatAmount (bar.amount, 1) });
 
-    // The change since the last price before the bar, as a price and in percent.
     constexpr double noChange = 0.0;
     const bool hasChange = isKnown (bar.close) && isKnown (bar.previousClose);
     const double change = hasChange ? bar.close - bar.previousClose : invalidValue;
@@ -79,17 +69,12 @@ std::vector<BarFigure> describeBar (const v1::HisQuote& bar, const v1::ObjInfo& 
     figures.push_back (changeFigure);
     figures.push_back ({ "涨  幅"_s, formatRatio (change, bar.previousClose), changeFigure.colourId });
 
-    // The turnover rate: which part of a company's tradable shares was traded. An index has no shares.
     if (! security.isIndex())
     {
         const auto tradableShares = static_cast<double> (dvex::QZdata_getCapital (security.code, bar.time));
         figures.push_back ({ "换  手"_s, formatRatio (static_cast<double> (bar.volume), tradableShares) });
     }
-
-    // How far the highest and the lowest price are apart, in percent.
     figures.push_back ({ "振  幅"_s, formatRatio (bar.high - bar.low, bar.previousClose) });
-
-    // Only shares of the exchange's board for science and technology are also traded after hours.
     if (security.isSciTechInno())
     {
         figures.push_back ({ "盘后手"_s, formatAmount (toLots (bar.afterHoursVolume), 1) });
@@ -124,11 +109,9 @@ void CQZ_ReticleView::update()
         showBar (/*an empty bar*/ {}, /*isOldest*/ false);
 }
 
-// Shows the figures of one bar of the chart in this small window: the prices of a day, for instance, and how much was
-// traded. The oldest bar has none before it with which its prices could be compared.
+// Shows the figures of a bar. The window may become narrower only for another security, so that its width doesn't change from bar to bar.
 void CQZ_ReticleView::showBar (const v1::HisQuote& bar, bool isOldest)
 {
-    // The window may only become narrower for another share. Otherwise, its width would change from bar to bar.
     const bool mayBecomeNarrower = series.getCode() != shownCode;
     shownCode = series.getCode();
     figures = describeBar (bar, series.getSecurity(), isOldest);
@@ -137,32 +120,24 @@ void CQZ_ReticleView::showBar (const v1::HisQuote& bar, bool isOldest)
     repaint();
 }
 
-// Makes this small window large enough for its rows. The first tells the time of a bar on the chart, each other row a
-// figure of this bar, with the title at the left and the value at the right.
+// Makes the window large enough for all figures.
 void CQZ_ReticleView::fitSize (bool mayBecomeNarrower)
 {
-    // The widest value decides how much room the values get.
     int valueWidth = smallestValueWidth;
     for (const auto& figure : figures)
         valueWidth = juce::jmax (valueWidth, getTextWidth (font, figure.text));
 
-    // No title is wider than this one.
-    const int titleWidth = getTextWidth (font, "成交量:"_s);
+    const int titleWidth = getTextWidth (font, "成交量:"_s);                     // no other title is wider
     const int widthOfFigures = margin + titleWidth + margin + valueWidth + margin;
     const int widthOfTime = margin + getTextWidth (font, time) + margin;
     const int neededWidth = juce::jmax (widthOfFigures, widthOfTime);
-
-    // From bar to bar, the window only becomes wider, so that it doesn't jump. Only another share may make it narrower.
     const int width = mayBecomeNarrower ? neededWidth : juce::jmax (neededWidth, getWidth());
 
-    // The first row is for the time.
-    const int numRows = 1 + (int) figures.size();
+    const int numRows = 1 + (int) figures.size();        // the time stands above the figures
     const int height = topMargin + spaceAroundTime + numRows * getRowHeight() + bottomMargin;
     setSize (width, height);
     keepOnChart();
-
-    // The whole window must stay visible when the user drags it, so he can't drag it off the chart.
-    constrainer.setMinimumOnscreenAmounts (height, width, height, width);
+    constrainer.setMinimumOnscreenAmounts (height, width, height, width);        // the user can't drag it off the chart
 }
 
 void CQZ_ReticleView::lookAndFeelChanged() { repaint(); }

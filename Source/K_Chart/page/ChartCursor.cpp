@@ -10,8 +10,7 @@ ChartCursor::ChartCursor (juce::Component& owner, const Parts& parts)
 void ChartCursor::setArea (juce::Rectangle<int> panes) { crossHair.setBounds (panes); chartMoved(); }
 void ChartCursor::toFront() { crossHair.toFront (false); barInfoWindow.toFront (false); }
 
-// The chart has scrolled, zoomed or changed its size. The cross-hair stays on its bar, which shows the prices of a day,
-// for instance. If it is off, the labels on the axes tell the time and the value that are under the mouse now.
+// Keeps the cross-hair on its bar, or the labels under the mouse, when the chart has moved.
 void ChartCursor::chartMoved()
 {
     if (isCrossHairOn())
@@ -20,32 +19,23 @@ void ChartCursor::chartMoved()
         updateAxisLabels (page.getMouseXYRelative());
 }
 
-// The cross-hair marks one bar of the chart, which shows the prices of a day, for instance. This finds the slot of that
-// bar: its number among the bars on show, counted from the left.
+// Which of the bars on show the cross-hair marks. If its bar was scrolled out of sight, it marks the one that is at its place now.
 int ChartCursor::findBarOfCrossHair() const
 {
     const int slot = getCrossHairSlot();
     const bool isOnShow = slot >= 0 && slot <= getLastSlot();
-
-    // If its bar was scrolled out of sight, the cross-hair marks the one that is at its place now.
     return isOnShow ? slot : findSlotAt (getCrossHairPosition());
 }
 
-// Lets the cross-hair, which marks a place on the chart, follow the mouse. If it is off, only the labels on the axes
-// follow the mouse.
+// The cross-hair follows the mouse over the panes. Without a cross-hair, the labels on the axes follow the mouse.
 void ChartCursor::mouseMoved (juce::Point<int> mouse)
 {
     if (! isCrossHairOn())
         return updateAxisLabels (mouse);
-
-    // Outside the panes, which show prices and indicators, the cross-hair stays where it was.
-    if (! getArea().contains (mouse))
+    if (! getArea().contains (mouse))                    // beside the panes
         return;
-
-    // From now on, it stands at the height of the mouse. When keys move it, it stands at the last price of a bar.
     isCrossHairMovedByMouse = true;
-    const int barUnderMouse = findSlotAt (mouse.toFloat());
-    placeCrossHair (barUnderMouse, mouse.toFloat());
+    placeCrossHair (findSlotAt (mouse.toFloat()), mouse.toFloat());
 }
 
 int ChartCursor::getLastSlot() const { return bars.getLastIndex() - bars.getFirstIndex(); }
@@ -67,18 +57,14 @@ void ChartCursor::showCrossHair()
 // For a key: the cross-hair stands at the close of the bar in that slot.
 void ChartCursor::showCrossHairOn (int slot) { isCrossHairMovedByMouse = false; openCrossHair (slot, getCrossHairPosition()); }
 
-// Shows the cross-hair on a bar of the chart, and a window with the figures of this bar: the prices of a day, for
-// instance. `slot` is the number of the bar on screen; the leftmost one is 0. A chart without bars shows neither.
+// Shows the cross-hair on the bar in that slot, and a window with the bar's figures. Without bars, nothing opens.
 void ChartCursor::openCrossHair (int slot, juce::Point<float> position)
 {
     if (getLastSlot() < 0)
         return;
-
-    // The window opens below the marks for news. If it is open already, it stays where the user has dragged it.
     const auto cornerBelowNewsMarks = getArea().getPosition().translated (0, newsMarksHeight);
     if (! isCrossHairOn())
         barInfoWindow.setTopLeftPosition (cornerBelowNewsMarks);
-
     crossHair.setVisible (true);
     barInfoWindow.setVisible (true);
     toFront();
@@ -117,11 +103,9 @@ void ChartCursor::moveCrossHair (int numBars)
     placeCrossHair (stopAtEdge (wantedSlot), presentPosition);
 }
 
-// Moves the cross-hair, which marks one bar of the chart. Left and Right lead to other bars, and also bring the
-// cross-hair when it is off. Home and End lead to the first and the last bar on show. False: it is another key.
+// Left and Right move the cross-hair, or bring it when it is off. Home and End take it to the first and the last bar on show.
 bool ChartCursor::keyPressed (const juce::KeyPress& key)
 {
-    // With Ctrl, Left and Right take larger steps.
     const bool isWithCtrl = key.getModifiers() == juce::ModifierKeys (juce::ModifierKeys::ctrlModifier);
     const int numBars = isWithCtrl ? 10 : 1;
     const int code = key.getKeyCode();
@@ -160,32 +144,26 @@ void ChartCursor::stepCrossHair (int numBars)
         openMinutesUnderCrossHair();
 }
 
-// The user can open a window with the prices of each minute of a day. While it is open, this shows the cross-hair on
-// the bar of the chart that stands for this day.
+// If a window shows the minutes of a day, the cross-hair appears on the bar of this day.
 void ChartCursor::showCrossHairOnDayOfMinuteWindow()
 {
-    // The slot is below 0 if there is no such window, or if the bar is out of sight.
     const int slot = findOpenDay();
-    if (slot >= 0)
+    if (slot >= 0)                                       // below 0: there is no such window, or the bar is out of sight
         showCrossHairOn (slot);
 }
 
-// The user can open a window with the prices of each minute of a day. This finds the bar of the chart that stands for
-// this day, and returns its slot: its number among the bars on show, from the left. -1: there is none.
+// Which of the bars on show is the day whose minutes are open in a window. The leftmost is 0. -1: the window is closed, or the day is out of sight.
 int ChartCursor::findOpenDay() const
 {
     if (! isMinuteWindowOpen())
         return -1;
     const int slot = bars.indexOfTime (minuteWindow.getTime()) - bars.getFirstIndex();
-    const bool isOnShow = slot >= 0 && slot <= getLastSlot();
-    return isOnShow ? slot : -1;
+    return slot >= 0 && slot <= getLastSlot() ? slot : -1;
 }
 
-// Opens a window with the prices of a past day, minute by minute. `slot` is the number of the day's bar in the chart;
-// the leftmost one on screen is 0. Nothing opens where there is no bar.
+// Opens a window with the minutes of the day in that slot. Nothing opens where there is no bar.
 void ChartCursor::openMinuteWindow (int slot)
 {
-    // The time is 0 if there is no bar.
     const auto time = bars.getBarTime (bars.getFirstIndex() + slot);
     const bool hasBar = slot >= 0 && time > 0;
     if (hasBar)
@@ -194,40 +172,31 @@ void ChartCursor::openMinuteWindow (int slot)
 
 int ChartCursor::findSlotAt (juce::Point<float> position) const { return chart.pricePane.indexAtX (position.x - (float) chart.pricePane.getX()); }
 
-// Puts the cross-hair on a bar of the chart. The slot is the number of this bar among those on show, from the left.
+// Puts the cross-hair on the bar in that slot. The window with the bar's figures, the labels on the axes and the titles of the panes follow.
 void ChartCursor::placeCrossHair (int slot, juce::Point<float> position)
 {
     bars.setCrossHairSlot (slot);
-
-    // The cross-hair stands in the middle of the bar. Its height is that of the position, unless keys move it.
-    const auto placeOnPage = findPlaceOnBar (slot, position);
-    crossHair.setPosition (crossHair.getLocalPoint (&page, placeOnPage));
-
-    // All that tells the values at the cross-hair follows: a small window, the labels on the axes, and the legends.
+    const auto place = findPlaceOnBar (slot, position);
+    crossHair.setPosition (crossHair.getLocalPoint (&page, place));
     barInfoWindow.update();
-    showAxisLabels (placeOnPage);
+    showAxisLabels (place);
     updateLegends();
 }
 
-// Finds the place for the cross-hair on a bar of the chart, which shows the prices of a day, for instance. The slot is
-// the number of this bar among those on show, from the left.
+// The place for the cross-hair on a bar: at the height of the mouse or, if keys move the cross-hair, at the close.
 juce::Point<float> ChartCursor::findPlaceOnBar (int slot, juce::Point<float> mouse) const
 {
-    // The close is the last price of the bar. Its x is -1 if there is no bar in this slot.
     const auto closeInPane = chart.pricePane.pointOfIndex (slot);
     const bool hasBar = closeInPane.x >= 0;
     if (! hasBar)
         return mouse;
-
-    // The mouse moves the cross-hair to any height, and keys move it from close to close.
     const auto close = page.getLocalPoint (&chart.pricePane, closeInPane);
     return isCrossHairMovedByMouse ? mouse.withX (close.x) : close;
 }
 
-// While the mouse is over the chart, labels on the axes tell the time and the value there.
+// While the mouse is over the panes or the time axis, labels on the axes tell the time and the value there.
 void ChartCursor::updateAxisLabels (juce::Point<int> mouse)
 {
-    // getArea() is all that stands above the time axis: the prices, and the curves computed from them.
     const bool isOverChart = getArea().contains (mouse) || chart.timeAxis.getBounds().contains (mouse);
     if (isOverChart)
         showAxisLabels (mouse.toFloat());
@@ -235,24 +204,20 @@ void ChartCursor::updateAxisLabels (juce::Point<int> mouse)
         hideAxisLabels();
 }
 
-// Shows labels on the axes of the chart that tell the time and the price at a position on the page.
+// Shows labels on the axes for a position on the page: its time and, if it is over the candles, its price.
 void ChartCursor::showAxisLabels (juce::Point<float> positionOnPage)
 {
     areAxisLabelsOn = true;
     chart.timeAxis.showCursorTimeAt (chart.timeAxis.getLocalPoint (&page, positionOnPage).x);
     auto& priceAxis = chart.pricePane.getPriceAxis();
-    const bool isOverPrices = chart.pricePane.getBounds().contains (positionOnPage.toInt());
-    if (isOverPrices)
+    if (chart.pricePane.getBounds().contains (positionOnPage.toInt()))
         priceAxis.showCursorValueAt (priceAxis.getLocalPoint (&page, positionOnPage));
     else
         priceAxis.hideCursorValue();
-
-    // Each pane below the prices labels its own axis while the mouse is over it. This hides the labels of all others.
     hideLabelsOfOtherPanes (positionOnPage);
 }
 
-// Below its prices, a chart has panes with curves computed from them. Each pane has an axis, on which a label (the
-// vernier) tells the value at the height of the mouse. This hides the labels of all panes but the one at `position`.
+// Each indicator shows the value under the mouse on its own axis. This hides the values of the panes that the mouse has left.
 void ChartCursor::hideLabelsOfOtherPanes (juce::Point<float> position)
 {
     for (const auto& pane : chart.indicators.getPanes())
@@ -269,8 +234,7 @@ void ChartCursor::hideAxisLabels()
         pane->hideVernier();
 }
 
-// Updates the legends, which name the indicators in the chart with their values. Indicators are curves computed from
-// the prices. The values are those at the cross-hair or, without one, at the right end of the chart.
+// The legends tell the indicators' values at the bar under the cross-hair. Without a cross-hair, they tell those at the last bar on show.
 void ChartCursor::updateLegends()
 {
     chart.legend.updateLegend();

@@ -52,12 +52,10 @@ bool isHiddenAtPresent (const juce::String& name)
 }
 }
 
-// The indicators of a chart, curves that are calculated from prices, are saved. This adds those that are hidden at
-// present (the user may have no right to them now) to those on show, so that they stay saved.
+// Adds the saved indicators that are hidden at present to those on show. They keep their places in the list.
 juce::StringArray addHiddenIndicators (const juce::StringArray& saved, const juce::StringArray& shown,
                                        const std::function<bool (const juce::String&)>& isHidden)
 {
-    // Each keeps its place in the list. If the list has become shorter, it comes to the end.
     auto all = shown;
     for (int place = 0; place < saved.size(); ++place)
         if (isHidden (saved[place]) && ! all.contains (saved[place]))
@@ -68,10 +66,9 @@ juce::StringArray addHiddenIndicators (const juce::StringArray& saved, const juc
 ChartIndicators::ChartIndicators (CK_MainBlock& pane, Listener& chart) : pricePane (pane), listener (chart) { pricePane.indicatorListener = this; }
 ChartIndicators::~ChartIndicators() { pricePane.closeIndicators(); }            // they report to this object
 
-// Tells whether the user may see an indicator, a curve that is calculated from prices, or a group of indicators.
+// Whether the user may see an indicator or a group of indicators. A visitor is asked to sign in if only users with an account may see it.
 bool ChartIndicators::canShow (const juce::String& name)
 {
-    // Some are only for users with an account. A visitor has none, and is asked to sign in. The text tells for what.
     if (needsSignIn (name))
         listener.signInNeeded ("K线图指标-"_s + name);
     return mayShowIndicator (name);
@@ -85,22 +82,19 @@ juce::StringArray ChartIndicators::getNamesOverCandles() const
     return names;
 }
 
-// Names all indicators on show, the curves that are calculated from prices: first those over the candles, which show
-// the prices themselves, and then those in the panes below, from the top.
+// Names of all indicators on show: those over the candles, then those in the panes below from the top.
 juce::StringArray ChartIndicators::getNames() const
 {
-    // The user can hide an indicator over the candles by the Tab key.
     juce::StringArray names;
     for (const auto& indicator : pricePane.getIndicators())
-        if (indicator->isVisible())
+        if (indicator->isVisible())                      // the user can hide it by the Tab key
             names.add (indicator->getIndicatorName());
     for (const auto& pane : panes)
         names.add (pane->getIndicatorName());
     return names;
 }
 
-// Adds a pane to the chart, below the candles and all other panes. It shows an indicator: a curve that the formula
-// calculates from prices or volumes. Returns null if there is no formula, or no room for a pane.
+// Adds a pane with this indicator below the others, and returns it. Null: there is no such formula, or no room for a pane.
 CFormulaBlock* ChartIndicators::addPane (const std::shared_ptr<CFormula>& formula)
 {
     const bool hasRoom = (int) panes.size() < PaneLayout::maxPanes;
@@ -111,39 +105,29 @@ CFormulaBlock* ChartIndicators::addPane (const std::shared_ptr<CFormula>& formul
     pane->lite = isInSmallChart;
     pane->listener = this;
     pane->onClose = [this] (CFormulaBlock& closed) { removePane (closed); saveShownIndicators(); };
-
-    // Only indicators over the candles share the range of the prices. This pane has a range of its own.
-    pane->attachFormula (pricePane.getData(), formula, /*pricePaneRange*/ nullptr);
+    pane->attachFormula (pricePane.getData(), formula, /*pricePaneRange*/ nullptr);              // the pane has a range of values of its own
     pane->setBarStyles (pricePane.getCandleStyles());
     pricePane.getParentComponent()->addAndMakeVisible (*pane);
     panes.push_back (std::move (pane));
-
-    // The chart gives all panes new places.
     listener.panesChanged();
     return panes.back().get();
 }
 
-// Removes one of the panes below the prices of a chart. Each of them shows a curve computed from the prices.
 void ChartIndicators::removePane (const CFormulaBlock& pane)
 {
     const auto found = std::ranges::find_if (panes, [&pane] (const auto& candidate) { return candidate.get() == &pane; });
     if (found == panes.end())
         return;
-
-    // If the pane shows the preview of a formula that the user is writing, the preview ends, too.
     if (runningPreview && runningPreview->pane == &pane)
         runningPreview.reset();
-
-    // The pane lives until the chart knows that it is gone.
-    const auto removedPane = std::move (*found);
+    const auto removedPane = std::move (*found);         // lives until the chart knows that the pane is gone
     panes.erase (found);
     listener.panesChanged();
 }
 
 void ChartIndicators::reducePanesTo (int count) { while ((int) panes.size() > count) removePane (*panes.back()); }
 
-// Sets how many panes there are below the prices of the chart. Each shows an indicator, a curve that is calculated from
-// the prices. New panes get usual indicators that aren't on show yet.
+// Sets how many panes there are below the candles. New panes show usual indicators that aren't on show yet.
 void ChartIndicators::setPaneCount (int wantedCount)
 {
     const int count = juce::jlimit (0, PaneLayout::maxPanes, wantedCount);
@@ -155,9 +139,7 @@ void ChartIndicators::setPaneCount (int wantedCount)
     {
         const auto name = chooseUsualIndicator (panes.size(), getNames());
         const auto* addedPane = addPane (findFormula (name));
-
-        // No pane was added, as there is no formula of this name.
-        if (addedPane == nullptr)
+        if (addedPane == nullptr)                        // there is no formula of this name
             break;
     }
     saveShownIndicators();
@@ -170,8 +152,7 @@ CFormulaBlock* ChartIndicators::findSelected() const
     return found != panes.end() ? found->get() : nullptr;
 }
 
-// Selects a pane of the chart: that of the prices, or one with an indicator below them. The next indicator that the
-// user chooses comes there. Null: no pane is selected any more.
+// Selects the pane of the candles or one below: the next indicator that the user chooses comes there. Null: no pane is selected any more.
 void ChartIndicators::selectPane (const juce::Component* selectedPane)
 {
     pricePane.setActive (selectedPane == &pricePane);
@@ -179,11 +160,9 @@ void ChartIndicators::selectPane (const juce::Component* selectedPane)
         pane->setSelected (pane.get() == selectedPane);
 }
 
-// Tells how far 估值顶底 and 估值方位 look back, two indicators that say whether a share is cheap or dear. The answer is a text
-// such as "1年" (one year).
+// How far the valuation indicators 估值顶底 and 估值方位 look back, for instance "1年". It is the same in all panes.
 juce::String ChartIndicators::getValuationRange() const
 {
-    // It is the same in all panes, so the first one with such an indicator tells it.
     for (const auto& pane : panes)
         if (isValuation (pane->getIndicatorName()))
             return pane->getRangeText();
@@ -192,8 +171,7 @@ juce::String ChartIndicators::getValuationRange() const
 
 void ChartIndicators::setRangeInAllPanes (const juce::String& chosen) { for (const auto& pane : panes) pane->setRangeText (chosen); }
 
-// Usage records tell which pages the user has looked at, and for how long. An indicator, a curve on the chart, counts
-// like a page: it is entered when it is shown, and closed when it goes. Small charts aren't recorded.
+// Usage records treat an indicator like a page: they tell how long it was on show, and with which security. Small charts aren't recorded.
 void ChartIndicators::indicatorChanged (const juce::String& name, bool isShownNow)
 {
     auto* usage = UsageRecords::getInstance();
@@ -202,8 +180,6 @@ void ChartIndicators::indicatorChanged (const juce::String& name, bool isShownNo
     if (! isShownNow)
         return usage->closePage (name);
     usage->enterPage (name);
-
-    // The record also names the share of this chart.
     usage->recordStockOnShow ({ pricePane.getData().getCode(), pricePane.getData().getName() });
 }
 
@@ -214,31 +190,23 @@ bool ChartIndicators::goesOverCandles (const CFormula& formula) const
     return marksCandles || (formula.onMainChart && findSelected() == nullptr);
 }
 
-// Finds the indicator on the chart whose place a new one takes. An indicator is a curve that a formula calculates from
-// prices. Null: the new one replaces none.
+// The indicator that a formula replaces. Over the candles, it is the one of the same type; below them, the selected or else the lowest. Null: none.
 CFormulaBlock* ChartIndicators::findIndicatorToReplace (const CFormula& formula) const
 {
-    // Over the candles, which show the prices, there is one indicator of each type.
     if (goesOverCandles (formula))
         return pricePane.findIndicator (formula.formulaType);
-
-    // Below them, each indicator has a pane. The selected pane is taken, or else the lowest.
     if (auto* selectedPane = findSelected())
         return selectedPane;
     return panes.empty() ? nullptr : panes.back().get();
 }
 
-// Shows an indicator, a curve that a formula calculates from prices, on the chart. It lies over the candles, which show
-// the prices, or in a pane below them. Returns its pane; null: it can't be shown.
+// Shows a formula over the candles, or in a pane below them, where it may replace another one. Returns the pane; null: it can't be shown.
 juce::Component* ChartIndicators::showWhereItBelongs (const std::shared_ptr<CFormula>& formula)
 {
-    // Some formulas only work if each bar of the chart stands for an hour. The chart then changes to that.
     if (needsHourBars (*formula))
         listener.periodNeeded (hourBars);
     if (goesOverCandles (*formula))
         return pricePane.setFormula (formula) ? &pricePane : nullptr;
-
-    // Below the candles, it takes the place of another indicator. If there is none, it gets a new pane.
     auto* usedPane = findIndicatorToReplace (*formula);
     if (usedPane == nullptr)
         return addPane (formula);
@@ -246,14 +214,11 @@ juce::Component* ChartIndicators::showWhereItBelongs (const std::shared_ptr<CFor
     return usedPane;
 }
 
-// Shows the indicator that the user has chosen, a curve that a formula calculates from prices, and returns its pane.
-// Null: he may not see it, or it isn't made for the share or the period of the chart.
+// Shows a formula that the user has chosen, and returns its pane. Null: he may not see it, or it isn't made for the chart's security or period.
 juce::Component* ChartIndicators::showChosen (const std::shared_ptr<CFormula>& formula)
 {
     if (formula == nullptr || ! canShow (nameOf (*formula)))
         return nullptr;
-
-    // The chart may show a preview of a formula that the user is still writing. It ends now.
     endPreview();
     auto* pane = showWhereItBelongs (formula);
     if (pane != nullptr)
@@ -261,8 +226,7 @@ juce::Component* ChartIndicators::showChosen (const std::shared_ptr<CFormula>& f
     return pane;
 }
 
-// Shows a formula in the chart, for instance one that draws the average price of ten days. Its pane becomes the
-// selected one, so that the next formula comes into the same pane. Returns false if the formula can't be shown.
+// Shows a formula, and selects its pane, so that the next formula comes into the same pane. False: the formula can't be shown.
 bool ChartIndicators::showAndSelect (const std::shared_ptr<CFormula>& formula)
 {
     const auto* pane = showChosen (formula);
@@ -273,16 +237,12 @@ bool ChartIndicators::showAndSelect (const std::shared_ptr<CFormula>& formula)
 
 void ChartIndicators::showByName (const juce::String& name) { showChosen (findFormula (name)); }
 
-// Shows an indicator, a curve that a formula calculates from prices, in a pane of the chart: that of the candles, which
-// show the prices, or one below, counted from 0. False: there is no such pane or formula, or the user may not see it.
+// Shows an indicator in a pane: number -1 (candles) is the pane of the candles, and 0, 1, ... are those below it. False: it can't be shown there.
 bool ChartIndicators::showIn (int pane, const juce::String& name)
 {
     const auto formula = findFormula (name);
     if (formula == nullptr || pane >= (int) panes.size() || ! canShow (name))
         return false;
-
-    // This ends the preview of a formula that the user is still writing. If it had a pane of its own, that goes, and
-    // showBelow() adds a new one.
     endPreview();
     if (pane == candles)
         pricePane.setFormula (formula);
@@ -292,12 +252,11 @@ bool ChartIndicators::showIn (int pane, const juce::String& name)
     return true;
 }
 
-// Shows a formula, which computes a curve from the prices, in one of the panes below them. The panes are counted from
-// 0. If there is none of this number, a new pane is added.
-void ChartIndicators::showBelow (size_t paneNumber, const std::shared_ptr<CFormula>& formula)
+// Shows a formula in a pane below the candles, or in a new pane if there is none of this number.
+void ChartIndicators::showBelow (size_t pane, const std::shared_ptr<CFormula>& formula)
 {
-    if (paneNumber < panes.size())
-        panes[paneNumber]->setFormula (formula);
+    if (pane < panes.size())
+        panes[pane]->setFormula (formula);
     else
         addPane (formula);
 }
@@ -355,18 +314,12 @@ void ChartIndicators::updateFormulas()
     showSavedIndicators();
 }
 
-// The user has changed or deleted formulas, which compute curves from the prices. The chart shows the curves as they
-// are now. Those whose formula was deleted disappear.
+// Shows the present form of each indicator's formula. Indicators whose formula was deleted go.
 void ChartIndicators::reloadFormulas()
 {
-    // What the chart shows is saved only when all are up to date.
     const juce::ScopedValueSetter<bool> pauseUntilAllAreReloaded (isSavingPaused, true);
-
-    // The curves that are drawn over the prices.
     pricePane.recheckFormulas();
-
-    // Those in the panes below, from the last pane to the first, because panes may be removed on the way.
-    for (size_t i = panes.size(); i-- > 0;)
+    for (size_t i = panes.size(); i-- > 0;)              // from the last pane, as panes may go
     {
         const bool hasFormula = panes[i]->reloadFormula();
         if (! hasFormula)
@@ -374,24 +327,19 @@ void ChartIndicators::reloadFormulas()
     }
 }
 
-// Shows a formula in the chart while the user is still writing it. It may take the place of another one until the
-// preview ends. Returns false if the formula can't be shown.
+// Shows a formula that the user is still writing. False: the formula can't be shown.
 bool ChartIndicators::preview (const CFormula& draft)
 {
-    // Some formulas are only for users with an account. A visitor is asked to sign in.
     if (! canShow (nameOf (draft)))
         return false;
     endPreview();
 
-    // The chart gets a copy, because the user goes on changing the draft.
     const auto formula = draft.clone();
-
-    // The formula whose place the new one takes will be shown again when the preview ends. Null: there is none.
-    const auto replacedFormula = getFormulaOf (findIndicatorToReplace (*formula));
+    const auto formulaBefore = getFormulaOf (findIndicatorToReplace (*formula));
     auto* pane = showWhereItBelongs (formula);
     if (pane == nullptr)
         return false;
-    runningPreview = Preview { .formula = formula, .pane = pane, .replacedFormula = replacedFormula };
+    runningPreview = Preview { .formula = formula, .pane = pane, .replacedFormula = formulaBefore };
     return true;
 }
 
@@ -402,17 +350,11 @@ void ChartIndicators::endPreview()
         bringBackReplaced (*std::exchange (runningPreview, std::nullopt));
 }
 
-// The chart no longer shows the preview of a formula that the user was writing. The formula whose place it took is
-// shown again, unless there was none or the user has deleted it.
+// Shows the formula again that a preview has replaced, unless the user has deleted it.
 void ChartIndicators::bringBackReplaced (const Preview& ended)
 {
-    // The preview was never saved as a part of the chart, so nothing has to be saved now.
     const juce::ScopedValueSetter<bool> pauseSaving (isSavingPaused, true);
-
-    // The formula is looked up by its name, because the user may have changed or deleted it. Null: there is none.
     const auto replacedFormula = findStored (ended.replacedFormula);
-
-    // The preview was either in a pane below the prices, or drawn over the prices themselves (pricePane).
     if (replacedFormula == nullptr)
         removePreview (ended);
     else if (auto* paneBelow = asPaneBelow (ended.pane))
@@ -421,8 +363,7 @@ void ChartIndicators::bringBackReplaced (const Preview& ended)
         pricePane.setFormula (replacedFormula);
 }
 
-// Removes the preview of a formula that the user was writing. If it was in a pane below the prices, the whole pane
-// goes. Otherwise, it was drawn over the candles, which show the prices.
+// Removes a formula that was shown as a preview. If it has a pane of its own below the candles, the pane goes, too.
 void ChartIndicators::removePreview (const Preview& ended)
 {
     if (const auto* paneBelow = asPaneBelow (ended.pane))
@@ -438,13 +379,12 @@ void ChartIndicators::removeFromCandles (const std::shared_ptr<CFormula>& formul
         pricePane.removeFormula (formula->formulaType);
 }
 
-// Names the indicators on show, curves that formulas calculate from prices, as they are to be saved for the next time.
+// The names to save for indicators on show. A preview isn't saved: the formula that it has replaced counts.
 juce::StringArray ChartIndicators::getNamesToSave (const std::vector<std::unique_ptr<CFormulaBlock>>& shown) const
 {
     juce::StringArray names;
     for (const auto& indicator : shown)
     {
-        // While the user writes a formula, he may see a preview of it. Then the formula that it has replaced is saved.
         const bool isPreview = runningPreview && indicator->getFormula() == runningPreview->formula;
         const auto formula = isPreview ? runningPreview->replacedFormula : indicator->getFormula();
         if (formula != nullptr)
@@ -474,8 +414,7 @@ void ChartIndicators::restore (const SavedIndicators& indicators)
     showSavedIndicators();
 }
 
-// Saved indicators, curves that are calculated from prices, are in two lists: those over the candles, which show the
-// prices, and those in panes below. This moves an indicator to the second list if it needs a pane of its own by now.
+// The saved indicators are in two lists: those over the candles, and those below. Moves an indicator to the second list if it needs its own pane now.
 void ChartIndicators::moveSavedToSuitablePanes()
 {
     juce::StringArray overCandles;
@@ -487,21 +426,17 @@ void ChartIndicators::moveSavedToSuitablePanes()
     saved.overCandles = overCandles;
 }
 
-// Shows the indicators that were saved for this chart, as far as the user may see them at present. Indicators are
-// curves computed from the prices. They are calculated anew, because the user's rights may have changed.
+// Shows the saved indicators that the user may see, and calculates them anew, as his rights may have changed.
 void ChartIndicators::showSavedIndicators()
 {
     endPreview();
-
-    // Until all are shown, nothing is saved. Otherwise, the missing ones would be forgotten.
     const juce::ScopedValueSetter<bool> pauseUntilAllAreShown (isSavingPaused, true);
     showSavedOverCandles();
     showSavedBelow();
     calculateAnew();
 }
 
-// Draws the saved indicators over the candles, as far as the user may see them, and removes all others there. Candles
-// show the prices of a share, and indicators are curves computed from these, such as an average.
+// Shows the saved indicators over the candles, and removes all others there.
 void ChartIndicators::showSavedOverCandles()
 {
     juce::StringArray wanted;
@@ -517,8 +452,7 @@ void ChartIndicators::showSavedOverCandles()
             pricePane.showFormulaByName (name);
 }
 
-// Shows the saved indicators in panes below the prices, one in each. Indicators are curves that a formula computes from
-// the prices. Those that the user may not see, or whose formula is gone, get no pane.
+// Gives each saved indicator that the user may see a pane below the candles, in their order.
 void ChartIndicators::showSavedBelow()
 {
     std::vector<std::shared_ptr<CFormula>> wanted;
@@ -530,7 +464,6 @@ void ChartIndicators::showSavedBelow()
             wanted.push_back (formula);
     }
 
-    // Panes that show the right indicator already stay as they are.
     reducePanesTo ((int) wanted.size());
     for (size_t i = 0; i < wanted.size(); ++i)
     {

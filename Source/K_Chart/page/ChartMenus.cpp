@@ -34,15 +34,12 @@ constexpr Choices paneCountChoices { paneCounts, paneCountNames, paneCountKeys }
 constexpr Choices periodChoices { periods, KlinePeriodNames };
 constexpr Choices coordinateChoices { .listId = coordinateTypes, .names = coordinateNames, .firstNumber = valueScale };
 
-// Adds a list of choices to a menu, for instance how many panes the chart has, and ticks the present one. The id of an
-// entry is that of its list plus its number there, so that the id alone tells later what the user has chosen.
+// Adds the entries of a list. The id of each entry tells the list and the number of the entry there.
 void addChoices (PopupMenu& menu, const Choices& choices, int tickedNumber)
 {
     for (size_t i = 0; i < choices.names.size(); ++i)
     {
         const int number = choices.firstNumber + (int) i;
-
-        // In some lists, each entry also names the key that does the same.
         const juce::String key = choices.keys.empty() ? "" : choices.keys[i];
         menu.addItemWithKey (choices.listId + number, choices.names[i], key, number == tickedNumber);
     }
@@ -58,9 +55,7 @@ void addSubMenu (PopupMenu& menu, const juce::String& title, const Choices& choi
 
 ChartMenus::ChartMenus (QZ_KChart& owner) : chart (owner), indicatorMenu (chart.getPricePane(), chart.getIndicators(), chart.getChooser()) {}
 
-// Fills the menu of a button above the chart. There the user chooses the number of panes, how prices are adjusted for
-// dividends (adjustMode), or which other securities, such as shares, are drawn over the chart (overlay). All other
-// buttons have no menu.
+// The menu that opens from a button above the chart. Buttons that aren't named here have none.
 void ChartMenus::fillButtonMenu (ChartButton button, PopupMenu& menu)
 {
     if (button == ChartButton::paneCount)
@@ -69,20 +64,17 @@ void ChartMenus::fillButtonMenu (ChartButton button, PopupMenu& menu)
         addChoices (menu, adjustModeChoices, chart.getData().getAdjustMode());
     else if (button == ChartButton::overlay)
     {
-        // The first entry adds a security. If there are some already, others remove them.
         menu.addItem (overlaySecurity, "叠加指定品种"_s);
-        juce::StringArray namesOfOverlays;
+        juce::StringArray names;
         for (const auto& security : chart.getPricePane().getOverlayLegend())
-            namesOfOverlays.add (security.name);
-        addRemovalOfOverlays (menu, namesOfOverlays, removeAllOverlays, removeFirstOverlay);
+            names.add (security.name);
+        addRemovalOfOverlays (menu, names, removeAllOverlays, removeFirstOverlay);
     }
 }
 
-// The user has clicked a button above the chart that acts at once. Buttons that aren't named here open a menu instead.
+// What a click on a button above the chart does at once. Buttons that aren't named here open a menu.
 void ChartMenus::chartButtonClicked (ChartButton button)
 {
-    // indicatorParams lets him change how the indicators over the prices are calculated: curves, such as an average.
-    // myStock adds the share in the chart to his own list of shares or, if it is there already, removes it.
     if (button == ChartButton::indicatorParams)
         indicatorMenu.editParameters (chart.getIndicators().getNamesOverCandles());
     else if (button == ChartButton::drawLines)
@@ -118,21 +110,16 @@ bool ChartMenus::changeGroup (const juce::StringArray& codes, const GroupName& g
     return true;
 }
 
-// Fills the menu that a right click on the chart opens. Small charts have fewer entries.
-// `isOnCandles` tells whether the user has clicked the prices, and not one of the panes below them.
+// What a right click offers for the chart. Small charts have fewer entries.
 void ChartMenus::fillContextMenu (PopupMenu& menu, bool isOnCandles)
 {
-    // The minute view shows the price in each minute of the day.
     if (chart.isFullChart())
         menu.addItemWithKey (minuteView, "分时走势"_s, "Enter,F5");
-
-    // An index has no company.
-    if (! chart.getData().getSecurity().isIndex())
+    if (! chart.getData().getSecurity().isIndex())       // an index has no company
         menu.addItemWithKey (companyData, "公司资料"_s, "F10");
     if (! menu.isEmpty())
         menu.addSeparator();
 
-    // Groups are the user's own lists of shares. He can add the share in the chart to some, and remove it from others.
     groupMenus = {};
     groupMenus.addTo (menu, "加入自选"_s, addToGroup, { chart.getStockCode() }, GroupChange::add);
     groupMenus.addTo (menu, "删除自选"_s, removeFromGroup, { chart.getStockCode() }, GroupChange::remove);
@@ -140,22 +127,18 @@ void ChartMenus::fillContextMenu (PopupMenu& menu, bool isOnCandles)
     if (! chart.isFullChart())
         return;
 
-    // He can draw on the prices, and choose how their candles look.
     if (isOnCandles)
     {
         menu.addSeparator();
         menu.addItem (drawLines, "画线分析"_s);
         menu.addItem (candleStyle, "K线风格"_s);
     }
-
-    // The last entries are about the indicator in the clicked pane: a curve that is calculated from prices or volumes.
     indicatorMenu.addSubMenus (menu);
 }
 
-// Adds sub-menus to the menu of the chart. In them, the user chooses what the chart shows, and how.
+// Adds sub-menus for what the chart shows, and how. Only daily prices of shares can be adjusted for dividends.
 void ChartMenus::addDisplayMenus (PopupMenu& menu)
 {
-    // Other shares can be drawn over the chart for comparison, if there is a dialog in which the user finds them.
     const auto& data = chart.getData();
     const bool canAskForSecurity = getWatchLists().showStockSelectDialog != nullptr;
     if (chart.isFullChart() && canAskForSecurity)
@@ -164,19 +147,11 @@ void ChartMenus::addDisplayMenus (PopupMenu& menu)
         fillButtonMenu (ChartButton::overlay, overlayMenu);
         menu.addSubMenu ("叠加品种"_s, overlayMenu);
     }
-
-    // A share loses value when its company pays a dividend. Only daily prices can be adjusted for that.
     if (data.getPeriod() == dayBars && ! data.getSecurity().isIndex())
         addSubMenu (menu, "除复权"_s, adjustModeChoices, data.getAdjustMode());
-
-    // How many panes the chart has, one below the other.
     if (chart.isFullChart())
         addSubMenu (menu, "图形组合"_s, paneCountChoices, (int) chart.getIndicators().getPanes().size());
-
-    // The period that each bar of the chart stands for, such as a day.
     addSubMenu (menu, "周期选择"_s, periodChoices, data.getPeriod(), "F8");
-
-    // Whether the axis counts in prices or in percent, or is logarithmic.
     addSubMenu (menu, "坐标选择"_s, coordinateChoices, chart.getPricePane().getPriceAxis().getCoordinateType());
 }
 
@@ -234,8 +209,7 @@ void ChartMenus::choose (int id)
     }
 }
 
-// Does what the user has chosen from a list in a menu. He may want another period, for instance: how much time each bar
-// of the chart covers. The id of the entry is that of its list plus its number there.
+// Does what an entry of a list says, for instance shows the chosen period. All other entries belong to the menu of the indicators.
 void ChartMenus::chooseFromList (int id)
 {
     const int number = getNumberInList (id);
@@ -246,8 +220,6 @@ void ChartMenus::chooseFromList (int id)
         case periods:         return chart.selectPeriod (number);
         case coordinateTypes: return chart.getPricePane().setCoordinateType (number);
         case removeOverlay:   return chart.getPricePane().removeOverlaySecurity (number);
-
-        // All other entries are about the indicators, the curves that are computed from the prices.
         default:              return indicatorMenu.choose (id);
     }
 }

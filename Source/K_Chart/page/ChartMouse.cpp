@@ -7,8 +7,7 @@
 static bool isDrawingToolInUse (const CLine_Manager* drawings) { return drawings != nullptr && drawings->isEditingLine(); }
 static bool isLeftDoubleClick (const juce::MouseEvent& event) { return event.mods.isLeftButtonDown() && ! isThirdClick (event); }
 
-// Finds a pane of the chart by its number. ChartPanes::candles (-1) is the pane with the prices, which are drawn as
-// candles. The panes below it are counted from 0. There must be a pane of this number.
+// Finds a pane by its number: -1 (ChartPanes::candles) is the pane of the candles, and 0, 1, ... are those below it.
 static juce::Component& getPane (QZ_KChart& chart, int number)
 {
     if (number == ChartPanes::candles)
@@ -51,13 +50,11 @@ void ChartMouse::mouseMove (const juce::MouseEvent& event)
     chart.getCursor().mouseMoved (position);
 }
 
-// The toolkit says that the mouse has left the chart. But it may only have gone to a button in one of the panes.
+// The mouse has left the chart, or has only gone to a button of one of its panes.
 void ChartMouse::mouseExit (const juce::MouseEvent&)
 {
     const auto mouse = chart.getMouseXYRelative();
     const bool isStillOverPanes = chart.reallyContains (mouse, true) && chart.getPaneLayout().getArea().contains (mouse);
-
-    // Hides the labels that follow the mouse on the axes. The cross-hair keeps its own.
     if (! isStillOverPanes)
         chart.getCursor().mouseLeft();
 }
@@ -91,22 +88,18 @@ void ChartMouse::giveKeyboardToChart (const juce::MouseEvent& press)
     chart.takeKeyboardForEscape();
 }
 
-// Selects the pane of the chart that the user has pressed. Panes show prices, or indicators: curves that are calculated
-// from prices or volumes.
+// Selects the pane that the user has pressed, and the line of an indicator if there is one under the mouse.
 void ChartMouse::selectPaneAt (const juce::MouseEvent& event)
 {
     const int number = chart.getPaneLayout().findPane (event.getEventRelativeTo (&chart).position.toInt());
     if (number == ChartPanes::none)
         return;
-
-    // The pane itself selects the line of an indicator if there is one under the mouse.
     auto& pane = getPane (chart, number);
-    pane.mouseDown (event.getEventRelativeTo (&pane));
+    pane.mouseDown (event.getEventRelativeTo (&pane));   // selects the line
     chart.getIndicators().selectPane (&pane);
 }
 
-// The user has pressed the mouse on the chart. With the left button, he begins to drag the border between two panes, or
-// to mark a range of bars. A bar stands for a day, for instance. Any other press ends the marking of a range.
+// The left button begins to drag the border between two panes, or to mark a range of bars. Any other press ends the marking of a range.
 void ChartMouse::beginDrag (const juce::MouseEvent& event)
 {
     const auto position = event.getEventRelativeTo (&chart).position;
@@ -120,33 +113,25 @@ void ChartMouse::beginDrag (const juce::MouseEvent& event)
         chart.getRangeSelection().cancel();
 }
 
-// The user drags the mouse over the chart. If he has pressed the border between two panes, the border follows.
-// Otherwise, he marks a range of bars. A bar stands for a day, for instance.
+// Drags the border between two panes if the user has pressed one. Otherwise, marks a range of bars, and the cross-hair follows the mouse.
 void ChartMouse::mouseDrag (const juce::MouseEvent& event)
 {
-    // What the user has drawn on the chart handles the mouse itself.
     if (isTakenByDrawings (event))
         return;
-
     const auto position = event.getEventRelativeTo (&chart).position;
     if (draggedBorder != PaneLayout::noBorder)
         return chart.getPaneLayout().dragBorder (draggedBorder, (int) position.y);
     if (event.mods.isLeftButtonDown())
         chart.getRangeSelection().dragTo (position);
-
-    // During a drag, the toolkit doesn't call mouseMove(), by which the cross-hair follows the mouse.
     if (chart.getCursor().isCrossHairOn())
         mouseMove (event);
 }
 
-// The user has released the mouse on the chart. This opens the menu for a right click, or ends what he has dragged: the
-// border between two panes, or a range of bars. A bar stands for a day, for instance.
+// The right button opens the menu of a pane. The left button ends the drag of a border, or marks a range of bars and opens a menu for that range.
 void ChartMouse::mouseUp (const juce::MouseEvent& event)
 {
-    // What the user has drawn on the chart handles the mouse itself.
     if (isTakenByDrawings (event))
         return;
-
     const auto position = event.getEventRelativeTo (&chart).position;
     if (event.mods.isPopupMenu())
         return menus.showAt (position.toInt());
@@ -155,8 +140,6 @@ void ChartMouse::mouseUp (const juce::MouseEvent& event)
         draggedBorder = PaneLayout::noBorder;
         return;
     }
-
-    // A mere click marks no range. For a marked one, a menu offers what can be done with it.
     const bool isRangeMarked = chart.getRangeSelection().endAt (position);
     if (isRangeMarked)
         chart.getRangeSelection().showMenu();
@@ -202,21 +185,16 @@ void ChartMouse::paneDoubleClicked (juce::Point<float> position)
         chart.getPaneLayout().toggleEnlarged (pane);
 }
 
-// The user has double-clicked the prices in the chart. Each candle shows those of a day, for instance. On a candle,
-// this opens a window with the price in each minute of its day. Above or below it, this shows or hides the cross-hair.
+// A double click on a candle opens the minutes of its day. Above or below a candle, it shows or hides the cross-hair.
 void ChartMouse::candlesDoubleClicked (juce::Point<float> position)
 {
     auto& pane = chart.getPricePane();
     const auto cornerOfCandles = pane.getPosition() + pane.getChartArea().getPosition();
     const auto click = position - cornerOfCandles.toFloat();
-
-    // Slots are the places for candles, counted from the left. Some at the right may be free.
     const auto& candles = pane.getCandleView().getBars();
     const int slot = pane.getCandleView().getSlots().getSlot (click.x);
     if (slot < 0 || slot >= (int) candles.size())
         return;
-
-    // A candle reaches from the highest price down to the lowest. On screen, y is 0 at the top.
     const auto& candle = candles[(size_t) slot];
     const bool isOnCandle = click.y >= candle.highPoint.y && click.y <= candle.lowPoint.y;
     if (isOnCandle)

@@ -20,16 +20,14 @@ void ChartPanes::arrange()
     onArranged();
 }
 
-// A chart has several panes, one below the other. This finds the one at a position: `candles` is the pane on top, which
-// shows the prices, and those below it are counted from 0. The result is `none` if there is no pane.
+// Finds the pane at a position: `candles`, or the number of a pane below them, counted from 0. `none`: no pane is there.
 int ChartPanes::findPane (juce::Point<int> position) const
 {
     if (pricePane.getBounds().contains (position))
         return candles;
-    const auto& panesBelow = indicators.getPanes();
-    const auto isAtPosition = [position] (const auto& pane) { return pane->getBounds().contains (position); };
-    const auto found = std::find_if (panesBelow.begin(), panesBelow.end(), isAtPosition);
-    return found != panesBelow.end() ? (int) (found - panesBelow.begin()) : none;
+    const auto& panes = indicators.getPanes();
+    const auto found = std::find_if (panes.begin(), panes.end(), [position] (const auto& pane) { return pane->getBounds().contains (position); });
+    return found != panes.end() ? (int) (found - panes.begin()) : none;
 }
 
 void ChartPanes::dragBorder (int border, int y)

@@ -3,48 +3,35 @@
 int ChartPoints::getBarAt (float x) const { return bars.getFirstIndex() + view.getSlots().getSlot (x); }
 float ChartPoints::getCentreOf (int bar) const { return view.getSlots().getCentre (bar - bars.getFirstIndex()); }
 
-// What the user draws on the chart consists of points, each of which belongs to a time and a price. This finds both for
-// a point on the screen, and moves it to the middle of the bar there. A bar stands for a day, for instance.
+// Moves a point to the middle of its bar, and notes the price and the time there. Beyond the newest bar, it notes how many bars it is ahead.
 void ChartPoints::snapPointToBar (KeyPoint& point) const
 {
-    // The chart is still empty.
     if (bars.size() == 0 || ! view.getScale().isValid())
         return;
-
-    // Bars are counted from the oldest one. Left of it, there is no time to which the point could belong.
     const int bar = getBarAt (point.x), newestBar = bars.size() - 1;
     if (bar < 0)
         return;
     point.x = getCentreOf (bar);
     point.price = view.getScale().getValue (point.y);
-
-    // A point in the future gets the time of the newest bar, and stands `barsAhead` bars right of it.
     point.barsAhead = std::max (bar - newestBar, 0);
     point.time = bars.getBarTime (bar - point.barsAhead);
 }
 
-// What the user draws on the chart consists of points, each of which belongs to a time and a price.
-// This finds both for a point on the screen.
+// Moves a point to the middle of its bar and, if it snaps to prices, to a nearby price of this bar.
 void ChartPoints::screenToKeyPoint (KeyPoint& point, bool snapsToPrice) const
 {
-    // The point moves to the middle of the bar there. A bar stands for a day, for instance.
     snapPointToBar (point);
-
-    // With snapsToPrice, it also moves to a price of this bar, if one is near. In the future, there are no prices yet.
     const bool isBeyondNewestBar = point.barsAhead != 0;
     if (snapsToPrice && ! isBeyondNewestBar)
         snapPointToPrice (point);
 }
 
-// What the user draws on the chart consists of points. This moves a point to the nearest price of its bar, which stands
-// for a day, for instance: the first price (open), the highest, the lowest or the last (close).
+// Moves a point to the open, high, low or close of its bar, whichever is nearest. Prices farther away than the point's radius don't count.
 void ChartPoints::snapPointToPrice (KeyPoint& point) const
 {
     const auto bar = bars.getBar (bars.indexOfTime (point.time));
     if (! bar)
         return;
-
-    // If no price is within the point's radius (in pixels), the point stays where it is.
     const float formerY = point.y;
     auto smallestDistance = static_cast<float> (point.radius);
     for (const double price : { bar->open, bar->high, bar->low, bar->close })

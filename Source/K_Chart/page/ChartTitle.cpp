@@ -42,17 +42,12 @@ juce::Rectangle<int> ChartTitle::placeButtonsAndGetRest (juce::Rectangle<int> ro
     return row;
 }
 
-// The chart has changed to another security, such as a share or an index. This updates what stands above the chart.
 void ChartTitle::showSecurity()
 {
     const auto& data = pricePane.getData();
     legend.setCaption (data.getName());
-
-    // On the home page, there is a list of indices in place of the buttons. It names the one on show.
     if (buttons != nullptr)
-        buttons->showNameInIndexList (data.getName());
-
-    // This button adds the share to the user's own list of shares or, if it is there already, removes it.
+        buttons->showNameInIndexList (data.getName());   // only the chart of the home page has this list: it shows indices
     refreshMyStockButton();
 }
 
@@ -85,16 +80,12 @@ void ChartTitle::mainFormulaShown (CFormula_Data& data)
     refreshParamsButton();
 }
 
-// A formula that was drawn over the prices is gone, for instance an indicator such as their average. The line above the
-// chart no longer names it.
+// A formula over the candles was removed: its title goes, and for an indicator also the button for videos about it.
 void ChartTitle::mainFormulaRemoved (int formulaType)
 {
-    // This button opens videos about the indicator. It stays when a formula of another type goes.
     if (formulaType == formula_types::indicator)
         showVideosButton (false);
     legend.removeTitle (formulaType);
-
-    // The button for parameters goes, too, if this was the last formula over the prices.
     refreshParamsButton();
     indicators.saveShownIndicators();
 }

@@ -55,13 +55,10 @@ juce::StringArray getChoicesOverCandles()
     return names;
 }
 
-// Lists the indicators that a menu offers for a pane below the prices. Indicators are curves computed from the prices.
-// The menu only offers house indicators, which are the program's own.
+// The indicators that the menu offers in a pane below the candles. All are house indicators, which means the program's own.
 juce::StringArray getChoicesBelow()
 {
     juce::StringArray names;
-
-    // Indicators that are made to be drawn over the prices (onMainChart) don't suit such a pane.
     for (const auto& formula : getHouseIndicators())
         if (! formula->onMainChart && isOffered (nameOf (*formula)) && names.size() < maxChoicesBelow)
             names.add (nameOf (*formula));
@@ -110,43 +107,34 @@ bool IndicatorMenu::isLineSelected() const
     return indicators.getPanes()[(size_t) pane]->isLineSelected();
 }
 
-// Adds menu entries for the indicator (a curve computed from prices) in the pane that the user has clicked. House
-// indicators, which are the program's own, can't be changed.
+// Entries for the indicator in the clicked pane. House indicators can't be changed.
 void IndicatorMenu::addActions (PopupMenu& menu) const
 {
     const auto formula = findFormula (getShownIndicator());
     if (formula == nullptr)
         return;
-
     menu.addItem (firstAction + readNotes, "指标用法注释"_s);
     if (! formula->isHouseIndicator())
     {
         menu.addItem (firstAction + changeParameters, "修改指标参数"_s);
         menu.addItem (firstAction + changeSource, "修改指标公式"_s);
     }
-
-    // The user has a list of the indicators that he commonly uses.
     if (formula->isCommon)
         menu.addItem (firstAction + markAsNotCommon, "取消常用"_s);
     else
         menu.addItem (firstAction + markAsCommon, "设为常用"_s);
 }
 
-// Adds two sub-menus to the menu for a pane of the chart. They are about the indicator there: a curve that is
-// calculated from prices or volumes.
+// Adds two sub-menus: one for the indicator in the clicked pane, and one with others that can take its place.
 void IndicatorMenu::addSubMenus (PopupMenu& menu)
 {
-    // Some indicators lie over the candles, which show the prices (主图). Others have a pane below them (副图).
     const bool isOverCandles = pane == ChartIndicators::candles;
     menu.addSeparator();
-
-    // What the user can do with the indicator on show.
     PopupMenu actions;
     addActions (actions);
     if (! actions.isEmpty())
         menu.addSubMenu (isOverCandles ? "当前主图指标"_s : "当前副图指标"_s, actions);
 
-    // Other indicators that can take its place.
     PopupMenu others;
     choices = isOverCandles ? getChoicesOverCandles() : getChoicesBelow();
     for (int i = 0; i < choices.size(); ++i)
@@ -190,11 +178,9 @@ void IndicatorMenu::actionChosen (int action)
     }
 }
 
-// Puts an indicator (a curve computed from prices) on the list of those that the user commonly uses, or takes it off. A
-// tab below the chart offers this list.
+// Adds an indicator to the user's common indicators, or removes it from them. They have a tab of their own below the chart.
 void IndicatorMenu::setCommon (CFormula& formula, bool isCommon)
 {
-    // The transaction remembers how things were. If the list can't be saved, it takes the change back.
     FormulaChange transaction (store());
     formula.isCommon = isCommon;
     if (transaction.saveCommonList())
@@ -203,14 +189,11 @@ void IndicatorMenu::setCommon (CFormula& formula, bool isCommon)
         showTipDialog (TipKind::failure, { .heading = "设置失败"_s, .message = juce::String (transaction.getFailure()) });
 }
 
-// Opens a dialog in which the user changes the parameters of indicators. Indicators are curves computed from prices; a
-// parameter tells, for instance, how many days an average covers.
+// Lets the user change the parameters of these indicators. After each change, all indicators are calculated anew, as one may use another.
 void IndicatorMenu::editParameters (const juce::StringArray& names)
 {
-    // After each change, all indicators are calculated anew, because one may use another.
     showIndicatorParams (names, [alive = juce::WeakReference<IndicatorMenu> (this)]
     {
-        // The chart with this menu may have been closed while the dialog is open.
         if (alive != nullptr)
             alive->indicators.calculateAnew();
     });

@@ -32,39 +32,29 @@ int getDigit (const juce::KeyPress& key)
 }
 }
 
-// Creates a chart of prices, which is still empty. It is told later which security (a share, for instance) to show.
+// Creates a chart that doesn't show a security yet.
 QZ_KChart::QZ_KChart (const PanelContext& context) : BaseComponent (context), indicators (pricePane, *this)
 {
-    // The parameters of the page may already name a security, but the chart doesn't show it yet.
     params = context.params;
     params.code.clear();
     setWantsKeyboardFocus (true);
     createParts();
-
-    // When a part has changed, others follow: the cross-hair, the marks for news, and the saved settings.
     title.onScaleChanged = [this] { cursor->chartMoved(); };
     panes.onArranged = [this] { placeNewsMarks(); cursor->chartMoved(); };
     indicatorChooser.saveSelectedTab = [this] { saveArchive(); };
-
-    // The user's rights decide which indicators (curves computed from the prices) he may see.
     rightsChanged = Function_Mgr::getInstance()->subscribeToNewRights ([this] { showPermittedIndicators(); });
 }
 
-// Creates the parts that every chart has. Larger charts get some more when their page has told what it needs.
+// Creates what every chart has: the candles, the time axis, the cross-hair, the menus, and what handles the mouse.
 void QZ_KChart::createParts()
 {
-    // This pane shows the prices as bars. At first, each bar stands for a day.
     pricePane.createChildren();
     pricePane.setPeriod (dayBars);
     pricePane.getData().changed.add ([this] (int event) { barsChanged (event); });
     addAndMakeVisible (pricePane);
     timeAxis = std::make_unique<CX_Coordinate> (pricePane.getData());
     addAndMakeVisible (*timeAxis);
-
-    // The user can mark a range of bars, to zoom in on it or to see its statistics.
     rangeSelection = std::make_unique<AreaOperator> (*this, pricePane);
-
-    // This is the cross-hair. While it is hidden, labels on the axes follow the mouse.
     cursor = std::make_unique<ChartCursor> (*this, ChartCursor::Parts { pricePane, indicators, title.getLegend(), *timeAxis });
     menus = std::make_unique<ChartMenus> (*this);
     mouse = std::make_unique<ChartMouse> (*this, *menus);
@@ -77,24 +67,19 @@ QZ_KChart::~QZ_KChart()
         usage->endAllVisits();
 }
 
-// Sets up the chart when its page opens: first as the settings of the page say, and then as the user has left it.
+// Sets up the chart as its page needs it, with the user's settings and what he saw here last. A chart of indices begins with the first one.
 void QZ_KChart::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
     readPageSettings (settings);
-
-    // A full chart has buttons above it. A chart of indices has a list there, from which the user chooses one.
     if (isFullChart())
         createPartsOfFullChart (settings["TabBarWithBorderLine"]);
     else if (form == Form::indices)
         title.createButtons (Title_Buttons::Form::indexList, *menus);
 
-    // The settings count as defaults for a user who hasn't arranged the chart yet.
     defaults = settings;
     loadUserSettings();
     restoreViewOfLastVisit();
-
-    // From now on, it is the user who changes the chart, and his changes are saved.
     savesChanges = true;
     showPeriod();
     resized();
@@ -102,8 +87,6 @@ void QZ_KChart::applyLayoutParams (const juce::var& settings)
         setStockCode (Title_Buttons::getFirstIndex());
 }
 
-// Reads from the settings of a page which form of chart it needs: a full or a small one. The small chart of the home
-// page shows indices. An index tells how the prices of many shares develop together.
 static QZ_KChart::Form readForm (const juce::var& settings)
 {
     const bool isSmall = settings["isLite"], showsIndices = settings["mainIndexFunction"];
@@ -130,13 +113,10 @@ void QZ_KChart::readPageSettings (const juce::var& settings)
     minimizeMode = hasMinimizeButton ? notMinimized : noMinimizeButton;
 }
 
-// Adds what only a full chart has. Small charts, for instance beside a list, have neither buttons nor tabs, and the
-// user can't draw in them.
+// Small charts have neither buttons nor tabs, and the user can't draw in them.
 void QZ_KChart::createPartsOfFullChart (const juce::var& periodTabsDescription)
 {
     title.createButtons (Title_Buttons::Form::buttons, *menus);
-
-    // The user chooses the period in these tabs: how much time each bar of the chart covers. Some charts have none.
     const bool hasPeriodTabs = periodTabsDescription.isObject();
     if (hasPeriodTabs)
     {
@@ -149,46 +129,30 @@ void QZ_KChart::createPartsOfFullChart (const juce::var& periodTabsDescription)
     UsageRecords::getInstance()->enterPage ("K线浏览"_s);
     pricePane.createDrawingLayer();
     addAndMakeVisible (indicatorChooser.createTabs());
-
-    // The marks for days with news lie over the prices. The mouse on a mark counts for the chart, too.
     newsMarks = std::make_unique<InfoLandMine> (pricePane.getData(), pricePane.getCandleView());
     newsMarks->addMouseListener (mouse.get(), false);
     addAndMakeVisible (*newsMarks);
 }
 
-// Tells what the chart has to show again when the user comes back to its page. For a small chart, this is nothing.
+// What the chart restores when the user comes back to the page. Overlays are other securities, which are drawn over the candles.
 juce::var QZ_KChart::getPageState() const
 {
     if (form == Form::small)
         return {};
-
-    // On a chart of indices, the user chooses which one he sees.
     if (form == Form::indices)
         return makeObject ({ { "ShownCode", getStockCode() } });
-
-    // Overlays are other shares, drawn over the chart for comparison. One is put aside while the chart itself shows it.
-    // The coordinates tell whether the axis counts in prices or in percent, for instance. The heights are those of the
-    // panes, which stand one below the other.
     return makeObject ({ { "Overlays", pricePane.getOverlayCodes() }, { "PutAside", pricePane.hiddenOverlays },
                          { "Coordinates", pricePane.getPriceAxis().getCoordinateType() }, { "Heights", panes.getHeights() } });
 }
 
-// The user has come back to a page: its chart looks again as he has left it. Overlays are other securities (shares, for
-// instance) that are drawn over the prices.
 void QZ_KChart::restoreViewOfLastVisit()
 {
-    // There is nothing to restore if the page is opened for the first time, or if the chart is small.
     const auto state = isFullChart() ? getStateToRestore() : juce::var();
-    if (! state["Overlays"].isArray())
+    if (! state["Overlays"].isArray())                   // the page is opened for the first time, or the chart is small
         return;
-
     for (const auto& code : readTexts (state["Overlays"]))
         pricePane.chooseOverlaySecurity (code);
-
-    // These overlays are hidden while the chart itself shows their security.
     pricePane.hiddenOverlays = readTexts (state["PutAside"]);
-
-    // This comes after the overlays, because adding them switches the axis to changes in percent.
     pricePane.setCoordinateType (state["Coordinates"]);
     panes.restoreHeights (state["Heights"]);
 }
@@ -381,38 +345,29 @@ void QZ_KChart::showGroupOrUpdateFormulas (const juce::String& chosenGroup)
     indicatorChooser.refreshTabs();
 }
 
-// Minimizes the chart, so that the web page beside it gets more room, or brings the chart back. A chart that isn't
-// beside a web page stays as it is.
+// Minimizes the chart, so that the web page beside it gets more room, or brings the chart back.
 void QZ_KChart::minimizeOrRestore()
 {
     if (! isBesideWebPage())
         return;
     minimizeMode = minimizeMode == minimized ? notMinimized : minimized;
-
-    // Whoever holds the chart lays out the page anew.
     if (container != nullptr)
         container->onPanelLayoutChanged();
 }
 
-// Shows the share or index that the user has chosen in a list. The command may also name a period for the bars of the
-// chart, such as a day, and an indicator, which is a curve that is calculated from prices or volumes.
+// Shows the security that was chosen in a list, and the period and the indicator that came with it.
 void QZ_KChart::selectStock (const ComponentCommand& command)
 {
-    // Page Up and Page Down will lead through this list.
-    rememberSourceList (command);
-
+    rememberSourceList (command);                        // Page Up and Page Down go through this list
     const auto wantedView = command.get ("extend");
     if (wantedView.hasProperty ("Period"))
         selectPeriod (wantedView["Period"]);
-
-    // If a pane of the chart were selected, the indicator would be shown there, and not where it belongs.
     const auto indicator = wantedView["Formula"].toString();
     if (indicator.isNotEmpty())
     {
-        deactivatePanes();
+        deactivatePanes();                               // else the indicator would come into the selected pane
         indicatorChooser.show (indicator);
     }
-
     const auto code = command.getText ("Code");
     if (code.isNotEmpty() && code != getStockCode())
     {
@@ -421,58 +376,46 @@ void QZ_KChart::selectStock (const ComponentCommand& command)
     }
 }
 
-// The chart has changed to another security, such as a share. Each security has a page of its own, on which the panels
-// beside the chart show the same one.
+// On the page of a single security, the panels beside the chart show the same security as the chart.
 void QZ_KChart::tellLinkedPanels()
 {
-    // Only on this page, a chart of this kind is the main panel.
     const bool isOnSecurityPage = isMainModule && getComponentName() == "KChart";
-
-    // The list is the one in which the user has chosen the security.
     if (isOnSecurityPage)
         postOpenStockCommand ({ .sender = getComponentName(), .code = getStockCode(),
                                 .nameOfList = params.sourceLinkage, .kindOfList = params.typeLinkage });
 }
 
-// Shows the next share (`step` is 1) or the previous one (-1) of the list in which the user has chosen the present one.
+// Shows the next security (step: 1) or the previous one (-1) of the list in which the security on show was chosen.
 void QZ_KChart::stepSecurity (int step)
 {
     const auto code = getNeighbourStock (params, step);
     if (code.isEmpty() || code == getStockCode())
         return;
-    setStockCode (code);
+    setStockCode (code);                                 // also changes params, which has other neighbours now
     tellLinkedPanels();
-
-    // The user may go on, so load the prices of the next neighbours ahead. `params` has the new share by now.
     CK_HistoryDataMgr::getInstance()->preload ({ getNeighbourStock (params, step), getNeighbourStock (params, -step) }, getData().getPeriod());
 }
 
 void QZ_KChart::handleCommandMessage (int) { title.updateOverlayNames(); }       // the securities over the candles changed
 
-// The user has chosen a tab above the chart. It stands for a period: how much time each bar of the chart covers. Only
-// the first tab opens another page, with the prices of the day minute by minute.
+// Shows the period whose tab the user has chosen above the chart. The first tab opens the minutes of the day on another page.
 void QZ_KChart::tabChanged (const TabEvent& tab)
 {
-    // The event may come from another tab bar. Without an id, no tab was chosen.
     const bool isAboveChart = &tab.bar == periodTabs.get();
     if (! isAboveChart || tab.id.isEmpty())
         return;
-
     if (tab.index == minuteTab)
         minuteTabClicked();
     else
         selectPeriod (tab.index - firstPeriodTab);
 }
 
-// The tabs above the chart choose the period that each of its bars stands for, such as a day. But the user has clicked
-// the first tab, which leads to another view: it shows the price in each minute of the day.
+// The user has clicked the tab for the minutes of the day. They open on another page, so this chart selects the tab of its own period again.
 void QZ_KChart::minuteTabClicked()
 {
     if (getStockCode().isEmpty())
         return;
     openStockDetail (StockView::minute);
-
-    // This chart keeps its period, so it selects the tab of this period again.
     periodTabs->setCurrentIndex (firstPeriodTab + getData().getPeriod());
 }
 
@@ -556,24 +499,19 @@ void QZ_KChart::takeKeyboardForEscape()
         grabKeyboardFocus();
 }
 
-// Does what a key is for, such as Page Down for the next share. Returns false if the chart has no use for the key.
+// Does what a key is for. False: the chart has no use for it.
 bool QZ_KChart::keyPressed (const juce::KeyPress& key)
 {
-    // Each of these functions returns true if the key was for it.
     if (controlKeyPressed (key) || periodKeyPressed (key.getKeyCode()) || stepKeyPressed (key) || viewKeyPressed (key))
         return true;
     if (key == juce::KeyPress::escapeKey)
         return escapePressed();
-
-    // The other keys are for the security (a share, for instance) in the chart. An empty chart has none.
     return getStockCode().isNotEmpty() && securityKeyPressed (key);
 }
 
-// Page Up and Page Down show the previous or the next share of the list in which the user has chosen the present one.
-// Returns false if the chart has no use for the key.
+// Page Up and Page Down lead to the previous or the next security. In a column of charts, another panel chooses the security.
 bool QZ_KChart::stepKeyPressed (const juce::KeyPress& key)
 {
-    // In a column with other panels, one of these chooses the share.
     const bool isUp = key == juce::KeyPress::pageUpKey, isDown = key == juce::KeyPress::pageDownKey;
     if (isInColumn || (! isUp && ! isDown))
         return false;
@@ -581,32 +519,24 @@ bool QZ_KChart::stepKeyPressed (const juce::KeyPress& key)
     return true;
 }
 
-// Handles the keys for the view of the chart, such as those that zoom. Returns false if it is another key.
+// Handles Tab, Space, and the keys that zoom or move the cross-hair. False: it is another key.
 bool QZ_KChart::viewKeyPressed (const juce::KeyPress& key)
 {
-    // Tab shows or hides the indicator over the prices, which is a curve, such as an average.
-    // The tabs below the chart mark the indicators on show.
     if (key == juce::KeyPress::tabKey)
     {
         pricePane.toggleIndicators();
         indicatorChooser.updateTabs();
         return true;
     }
-
-    // Space opens a window with the price in each minute of the day under the cross-hair.
     if (key == juce::KeyPress::spaceKey && cursor->isCrossHairOnCandles())
     {
         cursor->openMinutesUnderCrossHair();
         return true;
     }
-
-    // Up and Down zoom. Left, Right, Home and End move the cross-hair.
     const bool hasCrossHair = form != Form::small;
     const bool isHandled = zoomKeyPressed (key) || (hasCrossHair && cursor->keyPressed (key));
-
-    // Left and Right may also have shown the cross-hair, and Escape must be able to hide it.
     if (isHandled)
-        takeKeyboardForEscape();
+        takeKeyboardForEscape();                         // Left and Right may have shown the cross-hair, which Escape hides
     return isHandled;
 }
 
@@ -623,15 +553,11 @@ bool QZ_KChart::zoomKeyPressed (const juce::KeyPress& key)
     return key.isKeyCode (juce::KeyPress::upKey) || key.isKeyCode (juce::KeyPress::downKey);
 }
 
-// The keys F8, [ and ] change the period that each bar of the chart stands for, from a minute to a quarter of a year.
-// Returns false if it is another key.
+// F8 and [ choose the next longer period, and after the longest one the shortest. ] chooses the next shorter one, and stops at the shortest.
 bool QZ_KChart::periodKeyPressed (int keyCode)
 {
-    // Periods are numbered from the shortest to the longest.
     const int period = getData().getPeriod();
     constexpr int shortest = minuteBars, longest = quarterBars;
-
-    // F8 and [ go on with the shortest after the longest, but ] stops at the shortest.
     if (keyCode == juce::KeyPress::F8Key || keyCode == '[')
         selectPeriod (period == longest ? shortest : period + 1);
     else if (keyCode == ']')
@@ -641,11 +567,9 @@ bool QZ_KChart::periodKeyPressed (int keyCode)
     return true;
 }
 
-// The user has pressed Escape. This gives up what he is dragging, or else closes one of the things that are open over
-// the chart. If there are none, the result is false, and Escape leads him back to what he saw before.
+// Escape ends a drag. Otherwise, each press closes one thing: the drawing tools, the window with the minutes of a day, or the cross-hair.
 bool QZ_KChart::escapePressed()
 {
-    // The minute window shows the price in each minute of one day.
     if (isMouseButtonDownAnywhere())
         giveUpDrag();
     else if (hasDrawingTools())
@@ -685,39 +609,29 @@ bool QZ_KChart::securityKeyPressed (const juce::KeyPress& key)
     return true;
 }
 
-// The user has pressed Escape during a drag on the chart. He was marking a part of it, or making or moving a drawing.
+// Gives up the range that the user is marking, or the drawing that he is placing or moving.
 void QZ_KChart::giveUpDrag()
 {
     rangeSelection->cancel();
     if (auto* drawings = pricePane.getDrawings())
     {
-        // This also gives up a new drawing that isn't finished.
         drawings->deselect();
-
-        // A drawing that was being moved goes back to its former place.
-        drawings->relayoutLines();
+        drawings->relayoutLines();                       // a drawing that was being moved goes back
     }
 }
 
-// Handles keys together with Alt or Ctrl. Alt with a digit sets how many panes the chart has. Ctrl with N, V or B
-// chooses how prices are adjusted for dividends.
+// Alt with a digit sets the number of panes, that of the candles included. Ctrl with N, V or B sets how prices are adjusted for dividends.
 bool QZ_KChart::controlKeyPressed (const juce::KeyPress& key)
 {
-    // 1 to 9, or 0 if the key is no such digit. The pane with the prices counts, too.
     const auto modifiers = key.getModifiers();
     const int numPanes = getDigit (key);
     if (modifiers.isAltDown() && numPanes > 0 && isFullChart())
     {
-        const int panesBelowPrices = numPanes - 1;
-        setPaneCount (panesBelowPrices);
+        setPaneCount (/*panesBelow*/ numPanes - 1);
         return true;
     }
     if (modifiers.isAltDown() || ! modifiers.isCtrlDown())
         return false;
-
-    // When a company pays a dividend, the price of its share falls by as much. Adjusted prices don't show such falls:
-    // adjustedForward keeps today's prices and changes the earlier ones, adjustedBackward keeps the first and changes
-    // the later ones.
     switch (juce::CharacterFunctions::toLowerCase ((juce::juce_wchar) key.getKeyCode()))
     {
         case 'n': setAdjustMode (notAdjusted); return true;
@@ -727,17 +641,11 @@ bool QZ_KChart::controlKeyPressed (const juce::KeyPress& key)
     }
 }
 
-// Saves how the user has arranged the chart, so that it looks the same next time. Only full charts are saved.
+// Saves how the user has arranged the chart. Small charts aren't saved, and neither are charts whose page gives no name for the saved arrangement.
 void QZ_KChart::saveArchive()
 {
-    // Some pages give no name under which to save. While the program itself arranges the chart, savesChanges is false.
     if (! isFullChart() || archiveName.isEmpty() || ! savesChanges)
         return;
-
-    // The period is what a bar of the chart stands for, such as a day. `recoverRight` tells how prices are adjusted for
-    // dividends: a share loses value when its company pays one. `FormulaGroup` is the selected tab below the chart,
-    // which offers indicators. These are curves over the prices (`MainChart`) or in panes below (`SubChart`). Candles
-    // are called "Yin" if the price fell, and "Yang" if it rose.
     const auto styles = pricePane.getCandleStyles();
     UserSettings::getInstance()->setValue (archiveName, makeObject ({
         { "Period", getData().getPeriod() }, { "recoverRight", getData().getAdjustMode() }, { "FormulaGroup", indicatorChooser.getSelectedTab() },
@@ -785,8 +693,7 @@ void QZ_KChart::loadUserSettings()
     indicatorChooser.selectTab (state["FormulaGroup"]);
 }
 
-// Shows a formula in the chart, for instance one that draws the average price of ten days. Without a formula, the
-// preview of the one that the user was writing ends. Returns whether a formula is shown.
+// Shows a formula, also one that is still being written. Null ends the preview of such a formula.
 bool QZ_KChart::showFormula (const std::shared_ptr<CFormula>& formula)
 {
     if (formula == nullptr)
@@ -794,8 +701,6 @@ bool QZ_KChart::showFormula (const std::shared_ptr<CFormula>& formula)
         indicators.endPreview();
         return false;
     }
-
-    // A formula that the user is still writing isn't in the store, or only in an older form. It is shown as a preview.
     const bool isStored = CFormulaMgr::getInstance()->getFormula (formula->getName()) == formula;
     return isStored ? indicators.showAndSelect (formula) : indicators.preview (*formula);
 }

@@ -52,38 +52,26 @@ void CK_MainBlock::createChildren()
     addAndMakeVisible (*priceAxis);
 }
 
-// Makes the layer for what the user draws on the chart. Drawings consist of points, each of which belongs to a time and
-// a price. The layer asks this pane where these are on the screen.
+// Makes the layer for the user's drawings, which asks this pane where bars and prices are on screen.
 void CK_MainBlock::createDrawingLayer()
 {
-    // The first function finds the place of a point on the screen. The second finds the time and the price for a place.
     drawings = std::make_unique<CLine_Manager>();
     drawings->requestScreenPoint = [this] (KeyPoint& point) { getPoints().keyPointToScreen (point); };
     drawings->requestChartPoint = [this] (KeyPoint& point, bool snapsToPrice) { getPoints().screenToKeyPoint (point, snapsToPrice); };
-
-    // These are about the bars of the chart, which stand for days, for instance: the one at a point, how far they are
-    // apart, and those between two places.
     drawings->requestBarPoint = [this] (KeyPoint& point) { getPoints().snapPointToBar (point); };
     drawings->requestBarStep = [this] { return BarStep { candleView->getSlots().getStep(), candleView->getSlots().gap }; };
     drawings->requestBarsBetween = [this] (juce::Point<float> from, juce::Point<float> to) { return getPoints().collectBarRects (from, to); };
     addAndMakeVisible (*drawings);
     tellDrawingsWhatIsShown();
-
-    // Gives the layer its place.
     resized();
 }
 
-// Each drawing that the user makes on a chart belongs to a share, and to a period: what a bar of the chart stands for,
-// such as a day. This shows the drawings that belong to the chart as it is now.
+// The layer shows the drawings that the user has made for this security, this period and this way to adjust prices for dividends ("recovery right").
 void CK_MainBlock::tellDrawingsWhatIsShown()
 {
-    // On small charts, the user can't draw.
     if (drawings == nullptr)
         return;
     drawings->setPeriod (data->getPeriod());
-
-    // A share loses value when its company pays a dividend. The "recovery right" is how prices are adjusted for that.
-    // A drawing only fits the prices over which it was made.
     drawings->setRecoveryRight (data->getAdjustMode());
     drawings->switchSecurity (data->getCode());
 }
@@ -110,24 +98,20 @@ void CK_MainBlock::setAdjustMode (int mode)
     loadBars (Change::periodOrAdjustment);
 }
 
-// The user has chosen another security (a share, for instance), other bars (of a week instead of a day), or another way
-// to adjust prices for dividends. Loads the bars and shows them. Until they have come, the chart is empty.
+// Shows the bars of the security, period or adjustment that was just chosen. If they still have to be loaded, the chart is empty until then.
 void CK_MainBlock::loadBars (Change change)
 {
     data->subscribe (data->getConfiguredBarCount());
     changeOverlays (change);
     tellDrawingsWhatIsShown();
     relayout (CGraphBasicData::barsChanged);
-
-    // If bars were there at once, the rest of the chart knows it already. If not, it must learn that it is empty.
     if (data->size() == 0)
         reportEmptyChart();
 }
 
 void CK_MainBlock::setVisibleBarCount (int count) { data->setConfiguredBarCount (count); }
 
-// Chooses what heights in the pane stand for: prices, their changes in percent, or their logarithms (type: a
-// CoordinateType). Everything that is drawn there follows.
+// Lays out everything in the pane by its value, by its change in percent, or by the logarithm (type: a CoordinateType).
 void CK_MainBlock::setCoordinateType (int type)
 {
     candleView->scaleType = type;
@@ -149,17 +133,15 @@ void CK_MainBlock::setCandleStyles (CandleStyles styles)
 
 CandleStyles CK_MainBlock::getCandleStyles() const { return candleView->styles; }
 
-// The user has selected this pane of the chart or another one. The active pane has a frame around its axis.
+// The active pane has a frame around its axis. When another pane becomes active, nothing stays selected here that the Delete key would remove.
 void CK_MainBlock::setActive (bool shouldBeActive)
 {
-    // The Delete key removes what is selected. So nothing may stay selected in a pane that isn't active.
     if (! shouldBeActive)
     {
         deselectIndicators();
         if (drawings != nullptr)
             drawings->deselect();
     }
-
     if (isActive == shouldBeActive)
         return;
     isActive = shouldBeActive;
@@ -186,24 +168,17 @@ void CK_MainBlock::resized()
         drawings->setBounds (area);
 }
 
-// Updates what is drawn over the prices when the chart has new data, or when the user has scrolled or zoomed.
-// `event` tells which of these has happened.
+// Updates what is drawn over the candles when other bars are on show, or new ones have come (event: a CGraphBasicData::Event).
 void CK_MainBlock::relayout (int event)
 {
-    // Indicators are curves that are calculated from prices or volumes.
     for (auto& indicator : indicators)
         indicator->refresh (event);
-
-    // Overlays are other shares, drawn over the chart for comparison. This finds their prices for the same times.
     for (auto& overlay : overlays)
-        overlay->getData().align();
-
-    // The price axis has to make room for all of them.
+        overlay->getData().align();                      // finds the other security's bars for the same times
     updateScales();
 }
 
-// Something that is drawn over the prices has other highest or lowest values than before, for instance because its data
-// came late. Everything in the pane is laid out anew, so that all of it has room.
+// An indicator or another security in the pane needs more or less room than before, for instance because its data came late.
 void CK_MainBlock::onMaxMinChanged (CCalc_MaxMinValue&)
 {
     updateScales();
@@ -228,18 +203,14 @@ void CK_MainBlock::updateScales()
 
 int CK_MainBlock::indexAtX (float x) const { return candleView->indexAtX (x - static_cast<float> (chartLeft)); }
 
-// Finds the place of the last price (close) of a bar in this pane. A bar stands for a day, for instance. Those on show
-// are counted from the left, and `slot` is this number. The result is (-1, -1) if there is no such bar.
+// The middle of the bar in that slot, at its close. (-1, -1): there is no bar.
 juce::Point<float> CK_MainBlock::pointOfIndex (int slot) const
 {
     const auto& bars = candleView->getBars();
     if (slot < 0 || slot >= static_cast<int> (bars.size()))
         return { -1, -1 };
-
-    // highPoint is in the middle of the bar, but closePoint at its right edge. Both are counted from the left edge of
-    // the candles, which begin at chartLeft in this pane.
     const auto& bar = bars[static_cast<size_t> (slot)];
-    return { bar.highPoint.x + chartLeft, bar.closePoint.y };
+    return { bar.highPoint.x + chartLeft, bar.closePoint.y };  // closePoint.x is the bar's right edge; the candles begin at x = chartLeft, y = 0
 }
 
 // The user has pressed Delete. This removes what he has selected over the prices: something that he has drawn, or an
@@ -272,11 +243,9 @@ void CK_MainBlock::mouseDown (const juce::MouseEvent& event)
 
 void CK_MainBlock::paint (juce::Graphics& g) { if (isOpaque()) g.fillAll (findColour (skin::window::background)); }
 
-// Paints the top border of this pane of the chart, and a notice if the prices couldn't be loaded.
-// If the user has selected the pane, a frame around its axis shows that.
+// Paints the border of the pane, a notice if its bars couldn't be loaded, and a frame around the axis of the active pane.
 void CK_MainBlock::paintOverChildren (juce::Graphics& g)
 {
-    // If the chart is embedded in another page, that page paints borders and notices itself.
     if (! isEmbedded())
     {
         g.setColour (getSkinColour (skin::kline::grid));

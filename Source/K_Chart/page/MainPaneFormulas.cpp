@@ -12,18 +12,15 @@ CFormulaBlock* CK_MainBlock::findIndicator (int formulaType) const
     return found != indicators.end() ? found->get() : nullptr;
 }
 
-// Tells why a formula can't be shown in a chart. Some formulas are only made for shares, or only for bars that cover a
-// day. The text is empty if the formula can be shown.
+// Tells why a formula can't be shown in a chart. The text is empty if it can.
 static juce::String findReasonAgainst (const std::shared_ptr<CFormula>& formula, CK_Data& barsOfChart)
 {
-    // This indicator is only made for the check. It never comes into the chart.
     CFormula_Data indicator (barsOfChart);
     indicator.setFormula (formula);
     return getMisfitNotice (indicator);
 }
 
-// Shows a formula over the candles (the prices) of the chart: it calculates a curve, or marks some candles. If the
-// formula doesn't suit the share, or the period that a candle stands for, the user is told so, and the result is false.
+// Shows a formula over the candles. False: it isn't made for the security or the period of the chart, and the user is told so.
 bool CK_MainBlock::setFormula (const std::shared_ptr<CFormula>& formula)
 {
     if (formula == nullptr)
@@ -36,22 +33,17 @@ bool CK_MainBlock::setFormula (const std::shared_ptr<CFormula>& formula)
     return reasonAgainst.isEmpty();
 }
 
-// Shows a formula over the candles, which are the prices in the chart. It calculates a curve, or marks some candles.
+// Shows a formula over the candles, in place of the one of the same type.
 void CK_MainBlock::replaceFormula (const std::shared_ptr<CFormula>& formula)
 {
-    // There is only one formula of each type over the candles: a new one takes the place of the former.
     auto* view = findIndicator (formula->formulaType);
     if (view == nullptr)
         view = &addIndicator (formula);
     else
         view->setFormula (formula);
-
-    // The user may have hidden the former indicator. Formulas of other types can't be hidden.
-    if (formula->formulaType == formula_types::indicator)
+    if (formula->formulaType == formula_types::indicator)                        // the user may have hidden it; other types are always visible
         setIndicatorVisible (*view, true);
     repaint();
-
-    // The title line of the chart names the formula.
     updateTitle (*view);
 }
 
@@ -79,11 +71,9 @@ CFormulaBlock& CK_MainBlock::addIndicator (const std::shared_ptr<CFormula>& form
     return indicator;
 }
 
-// Indicators are curves over the prices in the chart. Some don't suit every share, or every period that a bar of the
-// chart can stand for. This tells the user if one doesn't suit those that he has just chosen.
+// Tells the user if an indicator over the candles doesn't suit the security or the period. It waits a moment: another may be about to replace it.
 void CK_MainBlock::explainUnsuitableIndicator()
 {
-    // Waits until the present event is over, because another indicator may be about to take the place of this one.
     callLater (*this, [this]
     {
         for (const auto& indicator : indicators)
@@ -111,8 +101,7 @@ void CK_MainBlock::removeIndicator (const CFormulaBlock& unwanted)
 
 void CK_MainBlock::removeFormula (int formulaType) { if (const auto* indicator = findIndicator (formulaType)) removeIndicator (*indicator); }
 
-// Removes the indicator that the user has selected by a click on its line. Indicators are curves over the prices, such
-// as their average. Returns false if none is selected.
+// Removes the indicator whose line the user has clicked. False: none is selected.
 bool CK_MainBlock::removeSelectedIndicator()
 {
     const auto selected = std::ranges::find_if (indicators, [] (const auto& indicator) { return indicator->isLineSelected(); });
@@ -128,14 +117,11 @@ void CK_MainBlock::deselectIndicators()
         indicator->setLineSelected (false);
 }
 
-// Formulas calculate the indicators of the chart, which are curves over the prices. The user has changed, renamed or
-// deleted some formulas, and this updates the indicators.
+// The user has changed, renamed or deleted formulas. Those over the candles are shown as they are now, and deleted ones go.
 void CK_MainBlock::recheckFormulas()
 {
-    // This begins with the last one, because some may be removed.
-    for (size_t i = indicators.size(); i-- > 0;)
+    for (size_t i = indicators.size(); i-- > 0;)         // from the last one, as some go
     {
-        // If the user has deleted the formula, its indicator goes, too.
         const bool hasFormula = indicators[i]->reloadFormula();
         if (hasFormula)
             updateTitle (*indicators[i]);
@@ -150,13 +136,10 @@ void CK_MainBlock::toggleIndicators()
         setIndicatorVisible (*indicator, ! indicator->isVisible());
 }
 
-// Shows or hides an indicator, a curve over the prices such as their average. Its values in the line above the chart
-// appear or disappear with it.
+// Shows or hides the indicator over the candles, together with its values in the title line.
 void CK_MainBlock::setIndicatorVisible (CFormulaBlock& indicator, bool shouldBeVisible)
 {
     indicator.setVisible (shouldBeVisible);
-
-    // The Delete key removes a selected indicator, even a hidden one.
     indicator.setLineSelected (false);
     repaint();
     if (listener != nullptr)

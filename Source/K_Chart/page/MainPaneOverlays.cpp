@@ -44,50 +44,38 @@ std::vector<OverlayLegend> CK_MainBlock::getOverlayLegend() const
 
 const CShapeOverlay_Data& CK_MainBlock::getOverlay (size_t index) const { return overlays.at (index)->getData(); }
 
-// Draws the prices of another share or index over those on the chart. Without a `code`, the user is asked for one.
+// Lays another security over the candles, and shows both by their change in percent. Without a code, the user is asked for a security.
 void CK_MainBlock::chooseOverlaySecurity (const juce::String& code)
 {
     if (overlays.size() >= mostOverlays)
         return showPrompt ("为不影响浏览效果，最多叠加三种产品"_s);
-
-    // The chart may be gone when the user has answered. The code is empty if he has cancelled the dialog.
     const juce::Component::SafePointer<juce::Component> alive (this);
     const auto chosenCode = code.isEmpty() ? askForSecurity() : code;
-    if (alive == nullptr || chosenCode.isEmpty())
+    if (alive == nullptr || chosenCode.isEmpty())        // the user may have closed the chart while he was asked
         return;
-
     const bool isShownAlready = chosenCode == data->getCode() || getOverlayCodes().contains (chosenCode);
     if (isShownAlready)
         return;
     addOverlay (chosenCode);
-
-    // Prices of different shares can only be compared by their change in percent.
     setCoordinateType (percentScale);
     updateChartAfterOverlayChoice();
 }
 
-// For comparison, the chart can draw other securities, such as shares, over its own one: its `overlays`.
-// This adds the one with this code.
+// Lays a security over the candles, in a colour that no other security there has. A chart has room for three of them, each once.
 void CK_MainBlock::addOverlay (const juce::String& code)
 {
-    // There is room for three of them, each only once, and in a colour of its own.
     if (overlays.size() >= mostOverlays || getOverlayCodes().contains (code))
         return;
     auto& overlay = *overlays.emplace_back (std::make_unique<CK_AddBlock> (*valueRange, *data, code, findFreeColour (overlays)));
     overlay.getView().colourProvider = colourProvider;
     overlay.getView().scaleType = candleView->scaleType;
-
-    // When it gets new prices, the price axis has to make room for them.
     overlay.getData().changed.add ([this] (int) { updateScales(); });
     addAndMakeVisible (overlay);
     overlay.setBounds (getChartArea());
-
-    // Loads its prices.
     overlay.getData().subscribe();
 }
 
-// The user can lay other securities (shares, for instance) over the prices of a chart. If the chart itself shows one of
-// them now, this overlay is hidden until the chart shows another security.
+// Takes a security off the candles when the chart itself shows it now.
 void CK_MainBlock::hideOverlayOfChartSecurity()
 {
     const auto chartCode = data->getCode();
@@ -143,19 +131,14 @@ void CK_MainBlock::reloadOverlays()
         overlay->getData().subscribe();
 }
 
-// For comparison, the chart can draw other securities, such as shares, over its own one: its `overlays`.
-// This removes one of them, counted from 1, or all (allOverlays).
+// Removes one of the other securities that are drawn over the candles, or all of them (allOverlays). The first one has the number 1.
 void CK_MainBlock::removeOverlaySecurity (int number)
 {
     if (number == allOverlays)
         return removeAllOverlays();
-
-    // It may have gone while the menu was open in which the user has chosen it.
     if (number > static_cast<int> (overlays.size()))
         return;
     const auto removed = overlays.begin() + (number - 1);
-
-    // The price axis needs no room for its prices any more.
     valueRange->removeSeries ((*removed)->getData().getCode().toStdString());
     overlays.erase (removed);
     updateChartAfterOverlayChoice();
@@ -176,19 +159,12 @@ void CK_MainBlock::removeAllOverlays()
 // The title of the page names the securities over the candles.
 void CK_MainBlock::tellPageOfOverlays() { if (auto* page = getParentComponent()) page->postCommandMessage (overlaysChangedMessage); }
 
-// For comparison, the chart can draw other securities, such as shares, over its own one: its `overlays`.
-// The user has just added or removed one of them, and this updates the whole chart.
+// Updates the whole chart after the user has added or removed a security over its candles.
 void CK_MainBlock::updateChartAfterOverlayChoice()
 {
-    // Several securities are compared by their change in percent: percentScale was set when one was added.
-    // A single one is shown by its price again.
     const bool showsOnlyOneSecurity = overlays.empty();
     if (showsOnlyOneSecurity)
-        setCoordinateType (valueScale);
-
-    // The page names the overlays in its title.
+        setCoordinateType (valueScale);                  // percentScale was set when a security was added
     tellPageOfOverlays();
-
-    // Everything in the chart is laid out again, as if its data had changed.
-    data->changed.call (CGraphBasicData::barsChanged);
+    data->changed.call (CGraphBasicData::barsChanged);   // lays out the whole chart
 }

@@ -41,16 +41,14 @@ public:
         setAlwaysOnTop (true);
     }
 
-    // This window has a minute chart, which shows the price of a share in each minute of one day.
-    // `code` chooses the share, and `time` the day: it is any time of that day, in seconds since 1970.
+    // Shows the minutes of the day in which the time (seconds since 1970) lies, and names the security and the day in the title.
     void show (const juce::String& code, int64_t time)
     {
         view->postCommand (ComponentCommand (HubCommand::showHistoryMinutes).from ("MinuteDlg").to (viewName)
                               .set ("Code", code)
                               .set ("HistoryDate", getBeijingDate (time)));
 
-        // The title has the name and the code of the share, and the day with its weekday: "2024年05月10日 星期五".
-        const juce::Time day (/*milliseconds*/ time * 1000);
+        const juce::Time day (time * 1000);              // the toolkit counts in milliseconds
         const juce::String weekday = WeekdayNames[day.getDayOfWeek()];
         const auto date = day.formatted ("%Y") + "年"_s + day.formatted ("%m") + "月"_s + day.formatted ("%d") + "日"_s;
         setName (findName (code) + " (" + code + ") " + date + " " + weekday);
@@ -72,8 +70,7 @@ MinuteDlgManager::~MinuteDlgManager() = default;
 
 bool MinuteDlgManager::isOpen() const { return window != nullptr && window->isVisible(); }
 
-// Opens a small window with a minute chart, which shows the price of a share in each minute of one day. If the window
-// is open already, it changes to this share and day. `time` is any time of the day, in seconds since 1970.
+// Shows the minutes of the day in which the time (seconds since 1970) lies, in the window that is open or in a new one.
 void MinuteDlgManager::show (const juce::String& code, int64_t time)
 {
     if (! isOpen())

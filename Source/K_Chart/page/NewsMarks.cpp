@@ -76,52 +76,40 @@ private:
 InfoLandMine::InfoLandMine (CK_Data& bars, const CK_View<CK_Data>& candles) : data (bars), view (candles) {}
 InfoLandMine::~InfoLandMine() = default;
 
-// Asks the server for the news of the security (a share, for instance) in the chart, which marks the days with news.
+// Asks the server for the news of the security. Only the answer to the latest request counts.
 void InfoLandMine::reload()
 {
     const int requestNumber = newsRequest.startNew();
-
-    // If the last request has failed, it was to be repeated later. This isn't needed any more.
     retry.cancel();
     if (codeOfNews.isEmpty())
         return;
-
-    // Only the answer to the latest request counts, because the chart may show another security by then.
     const auto onAnswer = [requestNumber] (InfoLandMine& self, const std::string&, const v1::NewsOfDays& answer)
     {
         if (self.newsRequest.isLatest (requestNumber))
             self.newsArrived (answer);
     };
-
-    // The answer comes on another thread, and is passed on to this one unless the object is gone by then.
     v1::QZdata_getNews (codeOfNews.toStdString(), toMessageThread (*this, onAnswer));
 }
 
-// In a chart, marks show on which days there was news of the share. The server has sent its articles, sorted by days.
+// The server has answered. An empty answer may be a failure, or the first news may still come: the request is repeated later.
 void InfoLandMine::newsArrived (const v1::NewsOfDays& newsOfDays)
 {
-    // An empty answer may be a failure, or the first news may still come. So the program asks again after a pause,
-    // which grows from one empty answer to the next.
     if (newsOfDays.empty())
         return retry.schedule();
     retry.resetPause();
-
     news.clear();
     for (const auto& [milliseconds, articles] : newsOfDays)
     {
-        // Each day has a bar in the chart, by whose time its news is found later. This time is in seconds.
-        const auto timeOfBar = (int64_t) (milliseconds / 1000);
+        const auto timeOfBar = (int64_t) (milliseconds / 1000);                  // the bar of a day has the same time, in seconds
         for (const auto& [title, link] : articles)
             news[timeOfBar].push_back ({ juce::String (title), juce::String (link) });
     }
     refresh();
 }
 
-// In a chart, marks show on which days there was news of the share. This updates them when the chart shows other days
-// or another share, or when the news has come.
+// Marks the days on show that have news of the security. Closes the open list of a day's news if this day has no mark any more.
 void InfoLandMine::refresh()
 {
-    // The bars of the chart may also stand for weeks or hours, which have no marks. Nor has an index.
     const bool canHaveNews = data.getPeriod() == dayBars && ! data.getSecurity().isIndex();
     if (canHaveNews)
     {
@@ -130,8 +118,6 @@ void InfoLandMine::refresh()
     }
     else
         marks.clear();
-
-    // The mouse on a mark opens a list of the day's articles. The list can't stay without its mark.
     const bool isDayOfOpenListMarked = std::ranges::count (marks, dayOfOpenList, &Mark::time) > 0;
     if (! isDayOfOpenListMarked)
         closeList();
@@ -149,21 +135,18 @@ void InfoLandMine::loadNews (const juce::String& code)
     reload();
 }
 
-// Puts a small flame at the top of the chart for each day with news, over the bar with the prices of this day.
+// Puts a flame over the bar of each day that has news.
 void InfoLandMine::placeMarks()
 {
     marks.clear();
-    const auto boundsOfFlame = getEmbeddedImage (flamePicture).getBounds();
+    const auto flame = getEmbeddedImage (flamePicture).getBounds();
     for (int bar = data.getFirstIndex(); bar <= data.getLastIndex(); ++bar)
     {
         const auto time = data.getBarTime (bar);
         if (! news.contains (time))
             continue;
-
-        // Slots are the places of the bars on screen, counted from the left.
-        const int slot = bar - data.getFirstIndex();
-        const int centreOfBar = (int) view.getSlots().getCentre (slot);
-        marks.push_back ({ time, boundsOfFlame.withCentre ({ centreOfBar, getHeight() / 2 }) });
+        const int centreOfBar = (int) view.getSlots().getCentre (bar - data.getFirstIndex());
+        marks.push_back ({ time, flame.withCentre ({ centreOfBar, getHeight() / 2 }) });
     }
 }
 
@@ -177,73 +160,58 @@ const InfoLandMine::Mark* InfoLandMine::findMark (juce::Point<int> position) con
 
 bool InfoLandMine::hitTest (int x, int y) { return findMark ({ x, y }) != nullptr; }
 
-// In a chart, a flame marks each day with news of the share. The mouse on a flame opens a list of the day's articles.
-// While the list is open, its flame is lit.
+// Draws a flame for each day with news. The flame whose list of articles is open is lit.
 void InfoLandMine::paint (juce::Graphics& g)
 {
-    const auto flame = getEmbeddedImage (flamePicture), litFlame = getEmbeddedImage (litFlamePicture);
+    const auto flame = getEmbeddedImage (flamePicture), lit = getEmbeddedImage (litFlamePicture);
     for (const auto& mark : marks)
-        g.drawImageAt (mark.time == dayOfOpenList ? litFlame : flame, mark.area.getX(), mark.area.getY());
+        g.drawImageAt (mark.time == dayOfOpenList ? lit : flame, mark.area.getX(), mark.area.getY());
 }
 
-// In a chart, a mark shows that there was news on a day. The mouse on the mark opens a list of the day's articles.
+// When the mouse comes over a mark, the list of its articles opens.
 void InfoLandMine::mouseMove (const juce::MouseEvent& event)
 {
     const auto* mark = findMark (event.getPosition());
     if (mark == nullptr)
         return;
-
-    // When the mouse leaves a mark, a timer starts, which soon closes the list. But now the mouse is on a mark again.
-    stopTimer();
+    stopTimer();                                         // the timer would close the open list
     if (mark->time != dayOfOpenList)
         showList (*mark);
 }
 
 void InfoLandMine::mouseExit (const juce::MouseEvent&) { startTimer (closeDelay); }
 
-// In a chart, a mark shows that there was news on a day. The mouse on the mark opens a list of the day's articles.
-// This is called some moments after the mouse has left the mark, and closes the list unless the mouse is on it.
+// Closes the list of a day's news some moments after the mouse went away, unless the mouse is now on the list or on the mark of the day.
 void InfoLandMine::timerCallback()
 {
-    // The mouse may also have come back to the mark.
     const auto* markUnderMouse = findMark (getMouseXYRelative());
     const bool isOnMark = markUnderMouse != nullptr && markUnderMouse->time == dayOfOpenList;
     const bool isOnList = articleList != nullptr && articleList->getLocalBounds().contains (articleList->getMouseXYRelative());
-
-    // If the list stays open, the timer goes on, and this is soon called again.
     if (! isOnMark && ! isOnList)
         closeList();
 }
 
-// In a chart, a mark shows that there was news on a day. The mouse has come over this mark, so a list of the day's
-// articles opens below it.
+// Opens the list of a day's articles below the mark of the day. If the window has no room for the whole list, the user can scroll it.
 void InfoLandMine::showList (const Mark& mark)
 {
-    // The list of another day may be open.
     closeList();
     dayOfOpenList = mark.time;
     articleList = std::make_unique<HintInfo> (news[mark.time]);
     articleList->onChosen = [this] (const NewsItem& chosen) { openArticle (chosen); };
 
-    // The list may reach beyond the chart, but not beyond the window. If it is too long, the user can scroll it.
     auto* window = getTopLevelComponent();
-    const auto cornerBelowMark = window->getLocalPoint (this, mark.area.getBottomLeft());
+    const auto corner = window->getLocalPoint (this, mark.area.getBottomLeft());
     const int width = std::min (articleList->getWidth(), window->getWidth());
-    const int left = std::min (cornerBelowMark.x, window->getWidth() - width);
-    const int height = std::min (articleList->getHeight(), window->getHeight() - cornerBelowMark.y);
-    articleList->setBounds (left, cornerBelowMark.y, width, height);
+    const int left = std::min (corner.x, window->getWidth() - width);
+    const int height = std::min (articleList->getHeight(), window->getHeight() - corner.y);
+    articleList->setBounds (left, corner.y, width, height);
     window->addAndMakeVisible (*articleList);
-
-    // The mark looks different while its list is open.
     repaint();
 }
 
-// The user has clicked an article in the list of a day's news, which lies over the chart. The list closes, and the
-// article opens.
+// The user has clicked an article in the open list. As soon as the list has handled the click, the list closes and the article opens.
 void InfoLandMine::openArticle (const NewsItem& article)
 {
-    // Closing the list deletes it, so this waits until the list has handled the click.
-    // The chart may be gone by then, but the article opens all the same.
     juce::MessageManager::callAsync ([article, alive = SafePointer<InfoLandMine> (this)]
     {
         if (alive != nullptr)

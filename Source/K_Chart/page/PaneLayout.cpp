@@ -16,17 +16,13 @@ int toPixels (juce::Range<int> area, double fraction) { return area.getStart() +
 double toFraction (juce::Range<int> area, int y)      { return (double) (y - area.getStart()) / area.getLength(); }
 }
 
-// Sets how many panes stand below the price pane of a chart, and gives all panes their usual heights.
+// Sets how many panes stand below the price pane, and gives all panes their usual heights.
 void PaneLayout::setCount (int panesBelow)
 {
     if (panesBelow == getNumPanesBelowPrice())
         return;
-
-    // These heights only tell how high the panes are compared with each other.
     const auto& heights = usualHeights[panesBelow];
     const double totalHeight = heights.pricePane + panesBelow * heights.otherPane;
-
-    // `fractions` holds the height of each pane as a part of the whole height. The price pane comes first.
     fractions.assign ((size_t) panesBelow + 1, heights.otherPane / totalHeight);
     fractions.front() = heights.pricePane / totalHeight;
     enlargedPane = noPane;
@@ -34,36 +30,26 @@ void PaneLayout::setCount (int panesBelow)
 
 void PaneLayout::restoreFractions (const std::vector<double>& former) { if (former.size() == fractions.size()) fractions = former; }
 
-// A chart has several panes, one below the other: the price pane is on top. This finds the top and the bottom of each.
-// `area` reaches from the top of the first pane to the bottom of the last.
+// Finds the top and the bottom of each pane, from the price pane down. Between two panes, there is a border.
 std::vector<juce::Range<int>> PaneLayout::getPanes (juce::Range<int> area) const
 {
-    // The height of each pane is kept as a fraction of the whole height.
     std::vector<juce::Range<int>> panes;
     double fractionAbove = 0;
     for (const double fraction : fractions)
     {
-        // A border separates the pane from the one above. If it takes all the room, the pane has no height.
-        const int top = toPixels (area, fractionAbove) + borderHeight;
-        const int bottom = toPixels (area, fractionAbove + fraction);
+        const int top = toPixels (area, fractionAbove) + borderHeight, bottom = toPixels (area, fractionAbove + fraction);
         panes.emplace_back (top, std::max (top, bottom));
         fractionAbove += fraction;
     }
-
-    // The first pane has no border above it.
-    panes.front().setStart (area.getStart());
-
-    // The user can enlarge one of the lower panes, at the expense of the others there.
+    panes.front().setStart (area.getStart());            // no border is above the price pane
     if (enlargedPane != noPane)
         shrinkAllButEnlarged (panes);
     return panes;
 }
 
-// A chart has several panes, one below the other, and the price pane (number 0) is on top. The user has enlarged one of
-// the others. It gets nearly all the height below the price pane, and the rest of them get the smallest height.
+// Gives the enlarged pane nearly all the height below the price pane, and the other panes there the smallest height.
 void PaneLayout::shrinkAllButEnlarged (std::vector<juce::Range<int>>& panes) const
 {
-    // Between two panes, there is a border.
     int top = panes[1].getStart();
     const int heightOfOthers = (getNumPanesBelowPrice() - 1) * (smallestHeight + borderHeight);
     const int largeHeight = panes.back().getEnd() - top - heightOfOthers;
@@ -75,17 +61,14 @@ void PaneLayout::shrinkAllButEnlarged (std::vector<juce::Range<int>>& panes) con
     }
 }
 
-// A chart has several panes, one below the other, with borders between them that the user can drag. This finds the
-// border at the height y. The result is the number of the pane below it (1, 2 ...), or noBorder.
+// Finds the border at the height y, which the mouse may miss by a pixel. The result is the number of the pane below it (1, 2, ...), or noBorder.
 int PaneLayout::findBorder (juce::Range<int> area, int y) const
 {
     const auto panes = getPanes (area);
     for (size_t i = 1; i < panes.size(); ++i)
     {
-        // The border ends where the pane begins. The mouse may miss it by a pixel.
         const int endOfBorder = panes[i].getStart();
-        const juce::Range<int> border (endOfBorder - borderHeight, endOfBorder);
-        if (border.expanded (1).contains (y))
+        if (juce::Range<int> (endOfBorder - borderHeight, endOfBorder).expanded (1).contains (y))
             return (int) i;
     }
     return noBorder;
@@ -152,32 +135,26 @@ void PaneLayout::resizePricePane (juce::Range<int> area, int y)
     setFractionOfPricePane (toFraction (area, newBottom));
 }
 
-// Changes the height of the price pane, the first pane of a chart. The panes below it divide the rest in the same
-// proportions as before. All heights are fractions of the whole height.
+// Changes the height of the price pane. The panes below it divide the rest in the same proportions as before.
 void PaneLayout::setFractionOfPricePane (double newFraction)
 {
-    // The loop also stretches the price pane, which gets its own height afterwards.
     const double stretchOfPanesBelow = (1 - newFraction) / (1 - fractions.front());
     for (double& fraction : fractions)
         fraction *= stretchOfPanesBelow;
     fractions.front() = newFraction;
 }
 
-// A chart has several panes, one below the other. This keeps their heights as fractions of the whole height, so that
-// they stay the same when the chart gets another size.
+// Remembers the heights of the panes as fractions of the whole height.
 void PaneLayout::keepHeights (juce::Range<int> area, const std::vector<juce::Range<int>>& panes)
 {
     double top = 0;
     for (size_t pane = 0; pane + 1 < panes.size(); ++pane)
     {
-        // The border between two panes counts as a part of the lower one.
         const auto& paneBelow = panes[pane + 1];
         const double bottom = toFraction (area, paneBelow.getStart() - borderHeight);
         fractions[pane] = bottom - top;
         top = bottom;
     }
-
-    // The last pane gets the rest.
     fractions.back() = 1 - top;
 }
 

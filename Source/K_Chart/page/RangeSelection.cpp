@@ -9,12 +9,10 @@ namespace
 {
 constexpr int statisticsTop = 100;                       // below the page's top
 
-// Draws a dashed frame around the part of a chart over which the user is dragging the mouse.
+// Draws a dashed frame around the bars that the user is marking.
 void drawDashedFrame (juce::Graphics& g, juce::Rectangle<int> frame, juce::Colour colour)
 {
     g.setColour (colour);
-
-    // Each side is a rectangle that is one pixel wide.
     const auto left = frame.withWidth (1), right = frame.withLeft (frame.getRight() - 1);
     const auto top = frame.withHeight (1), bottom = frame.withTop (frame.getBottom() - 1);
     for (const auto& side : { left, right, top, bottom })
@@ -63,15 +61,11 @@ void AreaOperator::beginAt (juce::Point<float> position)
     startY = position.y;
 }
 
-// The user marks bars of a chart, such as days, by dragging over them. The marked range reaches from the bar that he
-// has pressed to the one at this position.
+// The user drags: the range reaches from the bar that he pressed to the bar at this position. On the pressed bar, he may only want to click.
 void AreaOperator::dragTo (juce::Point<float> position)
 {
-    // A time of 0 means that there is no bar.
     const auto time = pricePane.getData().getBarTime (findBar (position.x));
     const bool isOnBars = startTime > 0 && time > 0;
-
-    // As long as the mouse hasn't left the pressed bar, the user may only want to click.
     const bool mayBeClick = state == State::idle && time == startTime;
     if (! isOnBars || mayBeClick)
         return;
@@ -81,14 +75,11 @@ void AreaOperator::dragTo (juce::Point<float> position)
     repaint();
 }
 
-// The user releases the mouse after a drag over the bars of the chart, which marks them, or after a mere click. Returns
-// whether bars are marked now.
+// The user releases the mouse. The result tells whether he has marked a range of bars: after a click, nothing is marked.
 bool AreaOperator::endAt (juce::Point<float> position)
 {
     dragTo (position);
     const bool isRangeMarked = state == State::dragging;
-
-    // A drag from right to left ends at the earlier bar, so start and end are swapped.
     if (! isRangeMarked)
         cancel();
     else if (startTime > endTime)
@@ -96,13 +87,11 @@ bool AreaOperator::endAt (juce::Point<float> position)
     return isRangeMarked;
 }
 
-// The bars that the user has marked in the chart by dragging the mouse over them aren't marked any more.
+// No range of bars is marked any more.
 void AreaOperator::cancel()
 {
     startTime = endTime = 0;
     isWaitingForEarlierBar = false;
-
-    // Nothing was marked on screen.
     if (state == State::idle)
         return;
     state = State::idle;
@@ -133,18 +122,13 @@ void AreaOperator::showMenu()
     });
 }
 
-// The user has marked some bars of a chart, such as days. He wants to see only these, in the whole width of the chart.
+// The chart shows only the marked bars, in its whole width.
 void AreaOperator::zoomToRange()
 {
-    // Slots count the bars on show from the left.
     auto& data = pricePane.getData();
     const int firstSlot = data.indexOfTime (startTime) - data.getFirstIndex();
     const int lastSlot = data.indexOfTime (endTime) - data.getFirstIndex();
-
-    // The bars needn't be marked any more. The slots had to be found before, because this forgets the marked range.
-    cancel();
-
-    // Nothing more happens if the first of them is out of sight, or if there is only one.
+    cancel();                                            // the bars are no longer marked when the chart shows only them
     const bool areSeveralBarsOnShow = firstSlot >= 0 && lastSlot > firstSlot;
     if (areSeveralBarsOnShow)
         data.zoomToSlots (firstSlot, lastSlot);
@@ -163,45 +147,33 @@ void AreaOperator::showRangeStatistics()
         cancel();
 }
 
-// Shows statistics of the bars, such as days, that the user has marked in a chart.
-// This only returns when he has closed the dialog, or left the page.
+// Shows a dialog with the statistics of the marked bars, until the user closes it or leaves the page.
 void AreaOperator::runStatisticsDialog()
 {
-    // With arrows in the dialog, he can move the start or the end of the marked range by one bar.
     QZ_KStatistics statistics;
     statistics.onMove = [this] (RangeMove move) { moveStartOrEnd (move); };
-
-    // showRangeAndStatistics() finds the statistics by this pointer, and fills them.
     openStatistics = juce::Component::SafePointer<QZ_KStatistics> (&statistics);
-    showRangeAndStatistics();
+    showRangeAndStatistics();                            // fills openStatistics
     CQZCommonDialog dialog ("区域统计"_s, &statistics);
     dialog.setBounds (placeStatistics (dialog.getBounds()));
-
-    // If the user has left the page meanwhile, this object is gone afterwards. So nothing may follow here.
     dialog.runModal();
 }
 
-// The user has marked some bars of a chart, such as days, and wants to see statistics of them.
-// The dialog for these opens at the last marked bar, but never reaches out of the screen.
+// The dialog with the statistics opens at the end of the marked range, within the screen.
 juce::Rectangle<int> AreaOperator::placeStatistics (juce::Rectangle<int> dialog) const
 {
-    const int xOfLastBar = getCentreOfBar (pricePane.getData().indexOfTime (endTime));
-    const auto place = page.getScreenPosition() + juce::Point<int> (xOfLastBar, statisticsTop);
-
-    // If no screen is connected, the page takes its place.
+    const int endOfRange = getCentreOfBar (pricePane.getData().indexOfTime (endTime));
+    const auto place = page.getScreenPosition() + juce::Point<int> (endOfRange, statisticsTop);
     const auto* display = juce::Desktop::getInstance().getDisplays().getDisplayForPoint (place);
     const auto screen = display != nullptr ? display->userArea : page.getScreenBounds();
     return dialog.withPosition (place).constrainedWithin (screen);
 }
 
-// The user has marked a range of bars in the chart, and a dialog shows statistics of it. The arrows there move the
-// start or the end of the range by one bar.
+// Moves the start or the end of the marked range by one bar, as the user has clicked on an arrow in the open statistics.
 void AreaOperator::moveStartOrEnd (RangeMove move)
 {
     if (state != State::statistics)
         return;
-
-    // -1 stands for the bar before, 1 for the next one. If the range gets shorter, at least one bar stays marked.
     switch (move)
     {
         case RangeMove::startEarlier: return moveToNeighbour (startTime, -1);
@@ -211,31 +183,22 @@ void AreaOperator::moveStartOrEnd (RangeMove move)
     }
 }
 
-// The user has marked a range of bars in a chart, such as days. He lets it begin one bar later.
+// Moves the start of the marked range to the next bar, unless only one bar is marked.
 void AreaOperator::moveStartLater()
 {
-    // He may have asked for an earlier bar before, which is still being loaded. It is no longer needed.
-    isWaitingForEarlierBar = false;
-
-    // At least one bar stays marked.
+    isWaitingForEarlierBar = false;                      // the start no longer moves to an earlier bar that is still being loaded
     if (startTime != endTime)
         moveToNeighbour (startTime, 1);
 }
 
-// The user has marked a range of bars in a chart, such as days. This moves its start or its end by one bar: to an
-// earlier one (`direction` is -1) or to a later one (1). `startOrEnd` is the time of the bar there.
+// Moves the start or the end of the marked range to the bar before (-1) or after it (1). An earlier bar may have to be loaded first.
 void AreaOperator::moveToNeighbour (int64_t& startOrEnd, int direction)
 {
     auto& data = pricePane.getData();
     const int neighbour = data.indexOfTime (startOrEnd) + direction;
-
-    // Bars are counted from the oldest that is loaded. If an earlier one is needed, it has to be loaded first, and
-    // barsChanged() tries again then.
     isWaitingForEarlierBar = neighbour < 0 && data.hasEarlierBars();
     if (isWaitingForEarlierBar)
         return data.loadBackTo (startOrEnd - 1);
-
-    // There is no bar before the very first one, or after the newest.
     if (neighbour < 0 || neighbour >= data.size())
         return;
     startOrEnd = data.getBarTime (neighbour);
@@ -243,42 +206,33 @@ void AreaOperator::moveToNeighbour (int64_t& startOrEnd, int direction)
     showRangeAndStatistics();
 }
 
-// The user has marked a range of bars in a chart, such as days, and has moved its start or its end to the next bar.
-// If this bar is out of sight, the chart shows one bar more on that side.
-void AreaOperator::keepInSight (int indexOfBar)
+// The marked range now starts or ends at this bar. If the bar is out of sight, the chart shows one bar more on that side.
+void AreaOperator::keepInSight (int index)
 {
     auto& data = pricePane.getData();
-    if (indexOfBar < data.getFirstIndex())
+    if (index < data.getFirstIndex())
         data.widenVisible (/*left*/ 1, /*right*/ 0);
-    else if (indexOfBar > data.getLastIndex())
+    else if (index > data.getLastIndex())
         data.widenVisible (/*left*/ 0, /*right*/ 1);
 }
 
-// The user has marked a range of bars in the chart. Shows the present range there, and in the dialog with its
-// statistics if that is open.
+// Shows which bars are marked now, on the chart and in the open dialog with their statistics.
 void AreaOperator::showRangeAndStatistics()
 {
     repaint();
-
-    // The index is -1 if the chart has no such bar.
     const auto& data = pricePane.getData();
     const int first = data.indexOfTime (startTime), last = data.indexOfTime (endTime);
     if (openStatistics == nullptr || first < 0 || last < first)
         return;
-
     const auto& bars = data.getBars();
     openStatistics->show ({ bars.begin() + first, bars.begin() + last + 1 }, data.getSecurity());
 }
 
-// The user has marked a range of bars in a chart, such as days. The chart has new bars now, or shows others than
-// before, so this updates the range.
+// Updates the marked range after the bars of the chart have changed. If it waits for an earlier bar to start at, it tries again.
 void AreaOperator::barsChanged()
 {
     if (state == State::idle)
         return;
-
-    // If the marked bars are gone, this ends a drag. Open statistics stay as they are.
-    // If the range is to begin at an earlier bar that had to be loaded first, this tries again.
     const bool areMarkedBarsGone = pricePane.getData().indexOfTime (startTime) < 0;
     if (areMarkedBarsGone)
         cancelDrag();
@@ -310,20 +264,14 @@ juce::Rectangle<int> AreaOperator::getMarkedArea() const
 
 void AreaOperator::repaint() { page.repaint (paintedArea.getUnion (getMarkedArea())); }
 
-// Shows over the chart which of its bars, such as days, the user has marked. During the drag, there is a dashed frame
-// around them. While their statistics are open, they lie under a pale band.
+// Paints a dashed frame around the bars over which the user is dragging, or a pale band over the bars whose statistics are open.
 void AreaOperator::paint (juce::Graphics& g, juce::Rectangle<int> panes)
 {
-    // repaint() needs this area later, to remove what is painted now.
     paintedArea = getMarkedArea();
     if (paintedArea.isEmpty())
         return;
-
-    // Nothing is painted over the axes beside the panes.
     juce::Graphics::ScopedSaveState saved (g);
     g.reduceClipRegion (panes);
-
-    // The band is as high as all panes together.
     const auto band = panes.withX (paintedArea.getX()).withWidth (paintedArea.getWidth());
     if (state == State::dragging)
         drawDashedFrame (g, paintedArea, page.findColour (skin::kline::dragFrame));

@@ -39,15 +39,11 @@ juce::Rectangle<int> getRow (juce::Rectangle<int> dialog, int row)
     return dialog.reduced (margin).withTrimmedTop (row * rowHeight).withHeight (rowHeight);
 }
 
-// For statistics of some bars of a chart, such as days, this adds the money that flowed into a share during one of
-// them, and out of it. Inflow is the money of large orders to buy, and outflow that of large orders to sell.
+// Adds the money that large orders have brought into the security, and taken out of it, during a bar. Not every bar has these figures.
 void addMoneyFlows (RangeFigures& range, const v1::HisQuote& bar)
 {
-    // Not every bar has these figures.
     if (! isKnown (bar.superLargeIn))
         return;
-
-    // Large orders are counted in two classes.
     const double inflow = bar.superLargeIn + bar.largeIn;
     const double outflow = bar.superLargeOut + bar.largeOut;
     range.inflow += inflow;
@@ -57,19 +53,17 @@ void addMoneyFlows (RangeFigures& range, const v1::HisQuote& bar)
         ++range.inflowBars;
 }
 
-// Computes the average price of all shares that were traded during some bars. A bar sums up the trades of a day, for
-// instance. The result is RangeFigures::unknown if nothing was traded.
+// The average price of all shares that were traded during these bars. A bar whose average price isn't known counts with its close.
 double computeAveragePrice (const std::vector<v1::HisQuote>& bars)
 {
-    double paidMoney = 0, numShares = 0;
+    double value = 0, volume = 0;
     for (const auto& bar : bars)
     {
-        // If the average price of a bar isn't known, its last price (the close) has to do.
         const double price = isKnown (bar.averagePrice) ? bar.averagePrice : bar.close;
-        paidMoney += (double) bar.volume * price;
-        numShares += (double) bar.volume;
+        value += (double) bar.volume * price;
+        volume += (double) bar.volume;
     }
-    return numShares > 0.0 ? paidMoney / numShares : RangeFigures::unknown;
+    return volume > 0.0 ? value / volume : RangeFigures::unknown;
 }
 
 void drawDate (juce::Graphics& g, juce::Rectangle<int> row, const juce::String& caption, const juce::String& date)
@@ -81,8 +75,7 @@ void drawDate (juce::Graphics& g, juce::Rectangle<int> row, const juce::String& 
 }
 }
 
-// Computes statistics of some bars of a chart, from the oldest to the newest. Each bar has the prices of a security,
-// such as a share, in a day or another period: the first (open), the highest, the lowest and the last (close).
+// Computes figures over a run of bars, which is given from the oldest to the newest. Nobody trades an index: its average is that of the closes.
 RangeFigures computeRange (const std::vector<v1::HisQuote>& bars, const v1::ObjInfo& security)
 {
     RangeFigures range;
@@ -94,13 +87,10 @@ RangeFigures computeRange (const std::vector<v1::HisQuote>& bars, const v1::ObjI
     range.previousClose = bars.front().previousClose;
     range.highest = std::ranges::max_element (bars, {}, &v1::HisQuote::high)->high;
     range.lowest = std::ranges::min_element (bars, {}, &v1::HisQuote::low)->low;
-
-    // The numbers of bars in which the price rose, fell, or ended where it had begun.
     range.rising = (int) std::ranges::count_if (bars, [] (const auto& bar) { return bar.close > bar.open; });
     range.falling = (int) std::ranges::count_if (bars, [] (const auto& bar) { return bar.close < bar.open; });
     range.flat = (int) bars.size() - range.rising - range.falling;
 
-    // The amount is the money that was paid, and the volume the number of shares that were traded for it.
     double volume = 0, sumOfCloses = 0;
     for (const auto& bar : bars)
     {
@@ -109,25 +99,17 @@ RangeFigures computeRange (const std::vector<v1::HisQuote>& bars, const v1::ObjI
         sumOfCloses += bar.close;
         addMoneyFlows (range, bar);
     }
-
-    // Shares are traded in lots, usually of 100.
     range.lots = volume / std::max (security.sharesPerLot, 1);
-
-    // Nobody trades an index itself, so there is no price that was paid for it. Its average is that of the closes.
     range.average = security.isIndex() ? sumOfCloses / (double) bars.size() : computeAveragePrice (bars);
     return range;
 }
 
 //======================================================================================================================
-// Shows statistics of the bars, such as days, that the user has marked in a chart. Beside the date of the first bar
-// stand two arrows, which let the marked range begin earlier or later. The date of the last bar has two as well.
+// Beside each date stand two arrows, to an earlier and to a later bar. Held down, an arrow goes on from bar to bar.
 QZ_KStatistics::QZ_KStatistics() : font (makeYaHeiFont (16.0f))
 {
     setOpaque (true);
-
-    // The arrows are made in the order of RangeMove, by which they are found later.
-    // Their directions are given as parts of a full turn.
-    constexpr float toLeft = 0.5f, toRight = 0.0f;
+    constexpr float toLeft = 0.5f, toRight = 0.0f;       // of a full turn
     const std::tuple<RangeMove, const char*, float> table[] {
         { RangeMove::startEarlier, "startLeft", toLeft }, { RangeMove::startLater, "startRight", toRight },
         { RangeMove::endEarlier, "endLeft", toLeft }, { RangeMove::endLater, "endRight", toRight } };
@@ -135,9 +117,7 @@ QZ_KStatistics::QZ_KStatistics() : font (makeYaHeiFont (16.0f))
     {
         auto& arrow = *arrows.emplace_back (std::make_unique<juce::ArrowButton> (name, direction, textColour));
         arrow.setWantsKeyboardFocus (false);
-
-        // Held down, an arrow goes on from bar to bar: first after 400 milliseconds, and then every 80.
-        arrow.setRepeatSpeed (400, 80);
+        arrow.setRepeatSpeed (400, 80);                  // milliseconds until the first repetition, and between two
         arrow.onClick = [this, move] { runCallback (onMove, move); };
         addAndMakeVisible (arrow);
     }
@@ -191,15 +171,12 @@ void QZ_KStatistics::show (const std::vector<v1::HisQuote>& bars, const v1::ObjI
     repaint();
 }
 
-// Places the arrows of a dialog that shows statistics of some bars in a chart. Two arrows stand at the right end of
-// each date: the left one moves it to the bar before, and the right one to the next bar.
+// Two arrows stand at the right end of each date, to an earlier and to a later bar.
 void QZ_KStatistics::resized()
 {
     const auto placeArrows = [this] (int dateRow, RangeMove toEarlierBar, RangeMove toLaterBar)
     {
         const auto frameOfDate = getRow (getLocalBounds(), dateRow).withTrimmedLeft (captionWidth).withWidth (dateWidth);
-
-        // The arrows take their places from the right.
         auto room = frameOfDate.reduced (2, 4);
         arrows[(size_t) toLaterBar]->setBounds (room.removeFromRight (arrowWidth).reduced (1, 0));
         arrows[(size_t) toEarlierBar]->setBounds (room.removeFromRight (arrowWidth).reduced (1, 0));
@@ -221,19 +198,16 @@ void QZ_KStatistics::paint (juce::Graphics& g)
     drawEntries (g, belowDates.withTrimmedTop (gap));
 }
 
-// Writes how many bars of the chart the statistics cover. The text stands in the middle of a horizontal line.
+// The number of bars stands in the middle of a horizontal line.
 void QZ_KStatistics::drawBarCount (juce::Graphics& g, juce::Rectangle<int> row) const
 {
     const auto text = "周期个数:"_s + barCount;
     const auto gapInLine = row.withSizeKeepingCentre (getTextWidth (font, text) + gapsBesideBarCount, rowHeight);
-
-    // The line consists of two pieces of the same length, to the left and to the right of the text.
-    const int lengthOfPiece = row.getRight() - gapInLine.getRight();
+    const int lengthBesideGap = row.getRight() - gapInLine.getRight();
     const int y = row.getY() + (rowHeight - 1) / 2;
     g.setColour (juce::Colours::grey);
-    g.fillRect (row.getX(), y, lengthOfPiece, 1);
-    g.fillRect (gapInLine.getRight(), y, lengthOfPiece, 1);
-
+    g.fillRect (row.getX(), y, lengthBesideGap, 1);
+    g.fillRect (gapInLine.getRight(), y, lengthBesideGap, 1);
     g.setColour (textColour);
     drawText (g, text, row, juce::Justification::centred, false);
 }

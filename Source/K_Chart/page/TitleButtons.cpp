@@ -22,8 +22,7 @@ constexpr int rightMargin = 1, frameWidth = 1;
 
 juce::String Title_Buttons::getFirstIndex() { return indexRows[0].code; }
 
-// Makes the row above a chart. A full chart has buttons there. The chart on the home page has a list of stock indices,
-// figures that sum up the prices of many shares: the user chooses which one the chart shows.
+// The title row of a full chart has buttons, and that of the home page's chart a list of indices.
 Title_Buttons::Title_Buttons (Form form, Listener& owner) : listener (owner)
 {
     if (form == Form::buttons)
@@ -32,22 +31,18 @@ Title_Buttons::Title_Buttons (Form form, Listener& owner) : listener (owner)
         createIndexList();
 }
 
-// Makes the list above the chart of the home page. There, the user chooses which index the chart shows. An index tells
-// how the prices of many shares develop together.
+// Makes the list from which the user chooses the index that the chart shows.
 void Title_Buttons::createIndexList()
 {
     indexList = std::make_unique<juce::ComboBox>();
-
-    // The toolkit doesn't allow 0 as an id, so the ids begin with 1.
     for (const auto& [name, code] : indexRows)
         indexList->addItem (juce::String::fromUTF8 (name), indexList->getNumItems() + 1);
     indexList->setSelectedId (1, juce::dontSendNotification);
     indexList->setMouseCursor (juce::MouseCursor::PointingHandCursor);
     indexList->onChange = [this]
     {
-        // If the chart shows an index that isn't in the list, no row is selected, and `row` is below 0.
         const int row = indexList->getSelectedItemIndex();
-        if (row >= 0)
+        if (row >= 0)                                    // below 0: the chart shows an index that isn't in the list
             listener.indexChosen (indexRows[row].code);
     };
     addAndMakeVisible (*indexList);
@@ -114,27 +109,22 @@ int Title_Buttons::getPreferredWidth() const
     return width;
 }
 
-// Places the buttons above a chart, side by side from the right. Hidden ones leave no gap.
+// Places the list of indices, or the buttons side by side from the right. Neighbours share a line of their frames, and hidden buttons leave no gap.
 void Title_Buttons::resized()
 {
-    // On the home page, a list of indices stands in place of the buttons.
     auto area = getLocalBounds().withTrimmedRight (rightMargin);
     if (indexList != nullptr)
         return indexList->setBounds (area);
-
     for (size_t i = 0; i < buttons.size(); ++i)
     {
         if (! buttons[i]->isVisible())
             continue;
         buttons[i]->setBounds (area.removeFromRight (buttonDescriptions[i].width));
-
-        // The next button overlaps this one by the width of a frame, so that there is only one line between them.
         area.setRight (buttons[i]->getX() + frameWidth);
     }
 }
 
-// The user has clicked one of the buttons above a chart. Some of them open a menu, which the listener fills.
-// If it leaves the menu empty, the button acts at once.
+// The user has clicked a button. If the listener has a menu for the button, the menu opens. Any other button acts at once.
 void Title_Buttons::clicked (ChartButton button)
 {
     const auto& clickedButton = *buttons[(size_t) button];
@@ -142,13 +132,11 @@ void Title_Buttons::clicked (ChartButton button)
     listener.fillButtonMenu (button, menu);
     if (menu.isEmpty())
         return listener.chartButtonClicked (button);
-
-    // The function is called after the menu has closed. The id is 0 if the user has chosen nothing.
     const auto options = juce::PopupMenu::Options().withTargetScreenArea (clickedButton.getScreenBounds()).withStandardItemHeight (menuItemHeight);
-    menu.showAsync (options, *this, [] (Title_Buttons& self, int chosenId)
+    menu.showAsync (options, *this, [] (Title_Buttons& self, int id)
     {
-        if (chosenId != 0)
-            self.listener.buttonMenuChosen (chosenId);
+        if (id != 0)                                     // 0: the user has closed the menu
+            self.listener.buttonMenuChosen (id);
     });
 }
 

@@ -19,23 +19,16 @@ double roundDownToTwoDigits (double value) { return roundDown (value, std::max (
 double roundUpToTwoDigits (double value) { return roundDownToTwoDigits (value) + getPlaceOfSecondDigit (value); }            // 4400 for 4321
 bool isZeroInside (const ValueScale& scale) { return scale.minimum < 0 && scale.maximum > 0; }
 
-// The numbers on an axis are divided by a unit, such as 1000, to keep them short. One label names this unit: "X1000".
-// In large units, the Chinese words 万 (wan, ten thousand) and 亿 (yi, 100 million) stand for 4 and 8 of the zeros.
+// Names the unit of an axis with large numbers: 1000 is "X1000". Larger units than 10000 are written with 万 (ten thousand) or 亿 (100 million).
 juce::String describeUnit (double unit)
 {
     constexpr int zerosOfWan = 4, zerosOfYi = 8;
     const int zeros = static_cast<int> (std::lround (std::log10 (unit)));
     const auto oneWith = [] (int numZeros) { return "X1" + juce::String::repeatedString ("0", numZeros); };
-
-    // "X10" to "X10000"
     if (zeros <= zerosOfWan)
-        return oneWith (zeros);
-
-    // "X10万" to "X1000万"
+        return oneWith (zeros);                          // "X10" to "X10000"
     if (zeros < zerosOfYi)
-        return oneWith (zeros - zerosOfWan) + "万"_s;
-
-    // "X1亿" and more
+        return oneWith (zeros - zerosOfWan) + "万"_s;    // "X10万" to "X1000万"
     return oneWith (zeros - zerosOfYi) + "亿"_s;
 }
 
@@ -72,14 +65,10 @@ double chooseStepFromZero (const ValueScale& scale, double usualStep)
     return isFarEnoughFromZero (scale, stepWithTwoDigits) ? stepWithTwoDigits : onlyZero;
 }
 
-// The axis beside a chart names some of its values, at even distances: these are its ticks. This finds them for an axis
-// with a 0 inside, which is always one of them.
+// Puts ticks at even steps, from 0 up to the top of the axis, and from 0 down to its bottom.
 TickValues computeAroundZero (const ValueScale& scale, double usualStep)
 {
-    // If the axis has only room for the 0, this step is infinite, and no other value is added.
     const double step = chooseStepFromZero (scale, usualStep);
-
-    // From 0 up to the top, and then from 0 down to the bottom.
     TickValues ticks;
     for (double value = 0; value <= scale.maximum && ticks.size() < maximumTicks; value += step)
         addTick (ticks, scale, value);
@@ -120,11 +109,9 @@ double estimateStep (double range, double height)
     return roundStep (std::min (stepOfTwoLabels, largestStep)) / 100;
 }
 
-// Chooses a round distance between the values that an axis names. `range` is the difference between its highest and its
-// lowest value, and `height` its height in pixels.
+// Chooses a round distance between the values on an axis, so that each label has twice its height as room.
 double chooseStep (double range, double height)
 {
-    // Each label needs twice its height as room. The step is doubled until there are few enough labels.
     const double mostLabels = height / (2 * labelHeight);
     double step = estimateStep (range, height);
     while (range / step > mostLabels)
@@ -132,14 +119,11 @@ double chooseStep (double range, double height)
     return step;
 }
 
-// Chooses the values that an axis names, at even distances. They are counted from 0 if the axis reaches from below 0 to
-// above it, and otherwise from the top.
+// Chooses the values that an axis names, at even distances.
 TickValues computeTickValues (const ValueScale& scale, juce::Rectangle<int> area)
 {
-    // The axis has no range of values, or no room for a label.
     if (! scale.isValid() || area.getHeight() < labelHeight)
         return {};
-
     const double step = chooseStep (scale.maximum - scale.minimum, area.getHeight());
     return isZeroInside (scale) ? computeAroundZero (scale, step) : computeFromTop (scale, step);
 }
@@ -178,15 +162,12 @@ TickValues keepReadable (const TickValues& values)
     return readable;
 }
 
-// Writes a number on the axis beside a chart. Large numbers come here divided by a unit, which keeps them short.
-// One label has to name this unit, such as "X1000". It stands in place of the 0.
+// Writes a number that was divided by the unit of its axis. An axis of large numbers names the unit in place of the 0, such as "X1000".
 juce::String formatLabel (double number, double unit, int decimals)
 {
     if (number == 0 && unit > 1)
         return describeUnit (unit);
-
-    // Without decimals, the number is cut off, not rounded.
-    return formatFixed (decimals == 0 ? std::trunc (number) : number, decimals);
+    return formatFixed (decimals == 0 ? std::trunc (number) : number, decimals); // whole numbers are cut off, not rounded
 }
 
 // Makes the labels ("ticks") of the axis beside a chart, for these values. Large numbers are divided by a unit to keep
@@ -217,59 +198,45 @@ int getColourOfChange (double change)
     return hundredThousandths > 0 ? skin::kline::rise : skin::kline::fall;
 }
 
-// Makes the labels of an axis that tells by how many percent prices differ from the price `base`. The labels have no
-// sign: their colour tells a rise from a fall.
+// Makes labels that name the change from a price in percent, in the colour of a rise or a fall.
 std::vector<AxisTick> makePercentTicks (const TickValues& values, double base)
 {
-    // There is no price to start from.
     if (base <= 0)
         return {};
-
     std::vector<AxisTick> ticks;
     for (const auto& [y, value] : values)
     {
         const double change = value - base;
-        const double percent = std::abs (change) / base * 100;
-        ticks.push_back ({ .y = y, .text = formatFixed (percent, 2) + "%", .colourId = getColourOfChange (change) });
+        ticks.push_back ({ .y = y, .text = formatFixed (std::abs (change) / base * 100, 2) + "%", .colourId = getColourOfChange (change) });
     }
     return ticks;
 }
 
-// Makes the labels of a logarithmic axis, on which equal distances stand for equal changes in percent.
+// Makes the labels of a logarithmic axis, at the same heights as on an ordinary axis.
 std::vector<AxisTick> makeLogarithmicTicks (const ValueScale& scale, juce::Rectangle<int> area)
 {
-    // The labels stand at the same heights as on an ordinary axis.
     auto ordinaryScale = scale;
     ordinaryScale.logarithmic = false;
     std::vector<AxisTick> ticks;
     for (const auto& tick : computeTickValues (ordinaryScale, area))
-    {
-        // At this height, the logarithmic axis has another value than the ordinary one.
-        const double value = scale.getValue (tick.y);
-        ticks.push_back ({ .y = tick.y, .text = formatFixed (value, 2), .colourId = skin::kline::axisText });
-    }
+        ticks.push_back ({ .y = tick.y, .text = formatFixed (scale.getValue (tick.y), 2), .colourId = skin::kline::axisText });
     return ticks;
 }
 }
 
-// The axis beside a chart names some of its values, at even distances. This makes such a distance round: a small one
-// becomes 1, 5 or 10, and a larger one becomes a digit with zeros, such as 300 for 345.
+// Makes a distance between two values on an axis round: 1, 5, 10, or one digit with zeros, such as 300 for 345.
 double roundStep (double distance)
 {
     for (const double smallStep : { 1, 5, 10 })
         if (distance < smallStep)
             return smallStep;
-
-    // For 345, this is 100.
     const double placeOfFirstDigit = getPlaceOfFirstDigit (distance);
     return placeOfFirstDigit * std::round (distance / placeOfFirstDigit);
 }
 
-// The axis beside a chart has no room for long numbers. This finds the unit by which they are divided: 1, 10, 100 ...
-// The largest number then has no more than five digits.
+// What the numbers on an axis are divided by, so that no label has more than five digits: 1, 10, 100 ...
 double getUnitForShortLabels (const ValueScale& scale, int lotSize)
 {
-    // Numbers of traded shares are counted in lots of 100: this is their lotSize. For all other values, it is 1.
     constexpr double firstNumberWithSixDigits = 100000;
     const double largest = std::max (std::abs (scale.minimum / lotSize), std::abs (scale.maximum / lotSize));
     double unit = 1;
@@ -278,20 +245,16 @@ double getUnitForShortLabels (const ValueScale& scale, int lotSize)
     return unit;
 }
 
-// Widens the range of the axis beside a chart, so that it begins and ends at round numbers: 1234 to 5678 becomes 1200
-// to 5700. Numbers up to 100 stay as they are.
+// Widens the range of an axis to round numbers, unless its numbers are small.
 juce::Range<double> roundOutwards (juce::Range<double> range)
 {
     if (range.isEmpty())
         return range;
     const double lowest = range.getStart(), highest = range.getEnd();
-    const double start = std::abs (lowest) > 100 ? roundDownToTwoDigits (lowest) : lowest;
-    const double end = std::abs (highest) > 100 ? roundUpToTwoDigits (highest) : highest;
-    return { start, end };
+    return { std::abs (lowest) > 100 ? roundDownToTwoDigits (lowest) : lowest, std::abs (highest) > 100 ? roundUpToTwoDigits (highest) : highest };
 }
 
-// Makes the labels of the axis beside a chart. They name prices, volumes (how many shares were traded), or by how many
-// percent prices have changed.
+// Makes the labels of an axis that names prices, volumes or changes in percent.
 std::vector<AxisTick> makeValueTicks (const ValueScale& scale, juce::Rectangle<int> area, const AxisSettings& settings)
 {
     if (settings.type == logarithmicScale)
@@ -299,8 +262,6 @@ std::vector<AxisTick> makeValueTicks (const ValueScale& scale, juce::Rectangle<i
     const auto values = computeTickValues (scale, area);
     if (values.empty())
         return {};
-
-    // percentBase is the price from which changes are counted.
     if (settings.type == percentScale)
         return makePercentTicks (values, settings.percentBase);
     return makePlainTicks (scale, values, settings);

@@ -10,20 +10,16 @@ constexpr int border = 15, rowHeight = 30, previewWidth = 160, labelWidth = 50;
 constexpr int numCandles = 7, leftOfCandles = 6, candleStep = 18, candleWidth = 12, wickLength = 12;
 }
 
-// The user can choose how the candles of a chart look, and sees a preview with random ones. A candle reaches from the
-// first price of a day (open), for instance, to the last (close).
+// The preview has random candles, and at least one that falls and one that rises.
 KStyleSet::Preview::Preview()
 {
-    // Falling candles look different from rising ones, so there is at least one of each. The first one falls, because
-    // these numbers are counted from the top.
-    candles = { { .open = 0.2f, .close = 0.8f }, { .open = 0.7f, .close = 0.1f } };
+    candles = { { .open = 0.2f, .close = 0.8f }, { .open = 0.7f, .close = 0.1f } };        // counted from the top
     auto& random = juce::Random::getSystemRandom();
     while (candles.size() < numCandles)
         candles.push_back ({ random.nextFloat(), random.nextFloat() });
 }
 
-// Paints some invented candles, on which the user sees the style that he has chosen: filled or outlined. A candle
-// stands for a day, for instance: its body reaches from the opening price (open) to the closing price (close).
+// Draws the candles from left to right. Their open and close are given as parts of the height, counted from the top.
 void KStyleSet::Preview::paint (juce::Graphics& g)
 {
     g.fillAll (findColour (skin::window::background));
@@ -31,8 +27,7 @@ void KStyleSet::Preview::paint (juce::Graphics& g)
     int x = leftOfCandles;
     for (const auto& [open, close] : candles)
     {
-        // Both are parts of the height, counted from the top. So a close below the open is the greater number.
-        const bool isFalling = open < close;
+        const bool isFalling = open < close;             // the close stands lower on screen
         const int top = border + static_cast<int> (std::min (open, close) * height);
         const int bottom = border + static_cast<int> (std::max (open, close) * height);
         const juce::Rectangle<int> body (x, top, candleWidth, std::max (bottom - top, 1));
@@ -41,8 +36,6 @@ void KStyleSet::Preview::paint (juce::Graphics& g)
             g.drawRect (body);
         else
             g.fillRect (body);
-
-        // The wicks: thin lines from the body up to the highest price and down to the lowest one
         g.fillRect (x + candleWidth / 2, top - wickLength, 1, wickLength);
         g.fillRect (x + candleWidth / 2, bottom, 1, wickLength);
         x += candleStep;
@@ -51,8 +44,7 @@ void KStyleSet::Preview::paint (juce::Graphics& g)
     g.drawRect (getLocalBounds());
 }
 
-// Makes the dialog in which the user chooses how candles are drawn. A candle shows how a price moved in a day, for
-// instance. Falling candles (阴线) and rising ones (阳线) can each be outlined (空心线) or filled (实心线).
+// The user chooses a style for falling candles (阴线) and one for rising candles (阳线): outlined or filled. The preview follows every choice.
 KStyleSet::KStyleSet (CandleStyles styles) : CBaseMessageComponent (PanelButtons::okAndCancel)
 {
     for (auto [label, text] : { std::pair (&fallingLabel, "阴 线"_s), std::pair (&risingLabel, "阳 线"_s), std::pair (&previewTitle, "图效预览"_s) })
@@ -62,14 +54,11 @@ KStyleSet::KStyleSet (CandleStyles styles) : CBaseMessageComponent (PanelButtons
         label->setColour (juce::Label::textColourId, juce::Colour (textColour));
         addAndMakeVisible (label);
     }
-
     for (auto [box, style] : { std::pair (&fallingStyle, styles.falling), std::pair (&risingStyle, styles.rising) })
     {
         box->addItem ("空心线"_s, CandleStyles::outlined);
         box->addItem ("实心线"_s, CandleStyles::filled);
         box->setSelectedId (style, juce::dontSendNotification);
-
-        // The preview follows every choice.
         box->onChange = [this]
         {
             preview.styles = getStyles();
@@ -79,8 +68,6 @@ KStyleSet::KStyleSet (CandleStyles styles) : CBaseMessageComponent (PanelButtons
     }
     preview.styles = styles;
     addAndMakeVisible (preview);
-
-    // The dialog got its size before it had these parts, so they must be placed now.
     resized();
 }
 

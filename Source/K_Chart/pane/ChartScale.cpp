@@ -60,31 +60,22 @@ float ValueScale::getY (double value) const
     return static_cast<float> (std::clamp (bottom - shareOfHeight * height, -farthestFromPane, farthestFromPane));
 }
 
-// Finds the value, such as a price, that stands at the height y of a chart, also above and below the scale. If the
-// scale has no range, the result is invalidValue.
+// The value that stands at a height on screen, also above and below the pane. If the scale has no range, the result is invalidValue.
 double ValueScale::getValue (float y) const
 {
     if (! isValid())
         return invalidValue;
-
-    // 0 is the lower end of the scale, and 1 the upper one.
     const double shareOfHeight = (top + height - y) / height;
-
-    // On a logarithmic scale, the logarithms of the values are evenly spaced, and not the values themselves. toLinear()
-    // gives a value's logarithm there, and otherwise the value itself.
     const double linearValue = toLinear (minimum) + shareOfHeight * (toLinear (maximum) - toLinear (minimum));
     return logarithmic ? std::exp (linearValue) : linearValue;
 }
 
-// A chart has several panes, one below the other. This is the part of a pane in which its lines are drawn: below the
-// band with the title, if there is one, and above a small margin.
-juce::Rectangle<int> getDrawingArea (juce::Rectangle<int> pane, bool hasTitleBand)
+// The part of a pane in which its lines are drawn: below the band with the title, if there is one, and above a small margin.
+juce::Rectangle<int> getDrawingArea (juce::Rectangle<int> bounds, bool hasTitleBand)
 {
     const int topMargin = hasTitleBand ? titleHeight : 1;
-    const int bottomMargin = std::max (2, pane.getHeight() / 80);
-
-    // If the pane is too low for its margins, the part has no height, but still lies inside the pane.
-    const int bottom = std::max (pane.getBottom() - bottomMargin, pane.getY());
-    const int top = std::min (pane.getY() + topMargin, bottom);
-    return pane.withTop (top).withBottom (bottom);
+    const int bottomMargin = std::max (2, bounds.getHeight() / 80);
+    const int bottom = std::max (bounds.getBottom() - bottomMargin, bounds.getY());
+    const int top = std::min (bounds.getY() + topMargin, bottom);
+    return bounds.withTop (top).withBottom (bottom);
 }

@@ -30,7 +30,7 @@ template <typename T> _KLINEDATA CK_View<T>::placeBar (const v1::HisQuote& bar, 
              .lowPoint = pointAt (centre, bar.low), .closePoint = pointAt (centre + halfBody, bar.close) };
 }
 
-// Finds out where the bars of a chart stand on screen. Each bar shows the prices of a day, for instance.
+// Finds the places of all bars on show. A slot without a bar gets an empty one.
 template <typename T> void CK_View<T>::relayout()
 {
     CBasic_View<T>::relayout();
@@ -38,12 +38,7 @@ template <typename T> void CK_View<T>::relayout()
     const int first = this->series.getFirstIndex(), last = this->series.getLastIndex();
     bars.reserve (static_cast<size_t> (std::max (last - first + 1, 0)));
     for (int i = first; i <= last; ++i)
-    {
-        // A place without a bar gets an empty one.
-        const auto bar = this->series.getBar (i).value_or (v1::HisQuote());
-        const int placeFromLeft = i - first;
-        bars.push_back (placeBar (bar, placeFromLeft));
-    }
+        bars.push_back (placeBar (this->series.getBar (i).value_or (v1::HisQuote()), i - first));
 }
 
 template <typename T> int CK_View<T>::indexAtX (float x) const
@@ -58,35 +53,26 @@ template <typename T> int CK_View<T>::indexAt (float x) const
     return slot < static_cast<int> (bars.size()) ? slot : -1;
 }
 
-// Selects the candles of a chart if one of them is at this position, and deselects them otherwise. Returns whether one
-// is there.
+// Selects the candles if one of them is at the position, and deselects them otherwise. A position above or left of the view changes nothing.
 template <typename T> bool CK_View<T>::hitTest (juce::Point<float> position)
 {
-    // Above or left of the view, the selection stays as it is.
-    const bool isAboveOrLeft = position.x < -1 || position.y < -1;
-    if (isAboveOrLeft)
+    const bool isBesideView = position.x < -1 || position.y < -1;
+    if (isBesideView)
         return false;
-
-    // Each bar (the prices of a day, for instance) is drawn as a candle in its own slot, an upright strip of the chart.
-    // Beside the bars, slots are free.
     const int slot = this->slots.getSlot (position.x);
-    const bool hasBar = slot >= 0 && slot < static_cast<int> (bars.size());
-    this->selected = hasBar && bars[static_cast<size_t> (slot)].contains (position);
+    const bool isOnBar = slot >= 0 && slot < static_cast<int> (bars.size());
+    this->selected = isOnBar && bars[static_cast<size_t> (slot)].contains (position);
     return this->selected;
 }
 
-// A candle shows the prices of a day or another period. Its body reaches from the first price (open) to the last
-// (close). Two thin lines, the wicks, lead from there to the highest price (high) and the lowest (low).
+// The body between open and close, and the wicks that reach to the high and the low. Narrow candles are only a line.
 template <typename T> void CK_View<T>::drawCandle (juce::Graphics& g, const _KLINEDATA& bar, juce::Range<int> pixels) const
 {
-    // `pixels` are those from left to right. With only one of them, the candle is a line from high to low.
     const int x = pixels.getStart(), width = pixels.getLength();
     const int high = pixel (bar.highPoint.y), low = pixel (bar.lowPoint.y);
     if (width == 1)
         return g.fillRect (x, high, 1, std::max (low - high, 1));
 
-    // The user chooses whether the bodies of rising candles, and those of falling ones, are outlined or filled.
-    // A body between equal prices is a line, which has no outline.
     const int open = pixel (bar.openPoint.y), close = pixel (bar.closePoint.y);
     const int top = std::min (open, close), bottom = std::max (open, close);
     const juce::Rectangle<int> body (x, top, width, bottom - top + 1);
@@ -94,8 +80,6 @@ template <typename T> void CK_View<T>::drawCandle (juce::Graphics& g, const _KLI
         g.drawRect (body);
     else
         g.fillRect (body);
-
-    // The wicks. On screen, y is 0 at the top.
     const int middle = x + width / 2;
     if (high < top)
         g.fillRect (middle, high, 1, top - high);
@@ -103,40 +87,31 @@ template <typename T> void CK_View<T>::drawCandle (juce::Graphics& g, const _KLI
         g.fillRect (middle, bottom + 1, 1, low - bottom);
 }
 
-// Draws the candles of a chart. Each of them shows the prices of a day, or of another period. The highest and the
-// lowest price of all are written beside their candles.
+// Paints candles, and names the highest and the lowest price. Candles that lie over those of another security have no names.
 template <typename T> void CK_View<T>::paint (juce::Graphics& g)
 {
     if (bars.empty() || ! this->scale.isValid())
         return;
     drawCandles (g);
-
-    // The user can lay another share over the one in the chart. Its candles have no labels.
     if (! isOverOtherCandles())
         drawExtremeLabels (g);
-
-    // A click on the candles selects them.
     if (this->selected)
         drawSelectionMarks (g);
 }
 
-// Draws the prices of a security as candles, one for each bar (a day, for instance). When so many bars are on show that
-// they stand closer than half a pixel, several neighbours share a candle.
+// Draws a candle for each bar. If the bars are too narrow for that, several neighbours share a candle.
 template <typename T> void CK_View<T>::drawCandles (juce::Graphics& g) const
 {
-    // Over the candles of another security, all have the same colour, so that the user can tell the two apart.
     const auto rising = this->colour (isOverOtherCandles() ? singleColour : skin::kline::risingCandle);
     const auto falling = this->colour (isOverOtherCandles() ? singleColour : skin::kline::fallingCandle);
-
     const size_t barsPerCandle = countBarsPerCandle();
-    for (size_t firstBar = 0; firstBar < bars.size(); firstBar += barsPerCandle)
+    for (size_t first = 0; first < bars.size(); first += barsPerCandle)
     {
-        // The candle is empty if there are no prices for its bars.
-        const auto candle = mergeBars (firstBar, std::min (firstBar + barsPerCandle, bars.size()));
+        const auto candle = mergeBars (first, std::min (first + barsPerCandle, bars.size()));
         if (candle.isEmpty())
             continue;
         g.setColour (candle.isFalling() ? falling : rising);
-        drawCandle (g, candle, this->slots.getPixels (static_cast<int> (firstBar)));
+        drawCandle (g, candle, this->slots.getPixels (static_cast<int> (first)));
     }
 }
 
@@ -212,20 +187,18 @@ template <typename T> void CK_View<T>::drawPriceLabel (juce::Graphics& g, double
     drawText (g, "←"_s + text, rightOfCandle, top, width, height, juce::Justification::centred, true);
 }
 
-// A chart shows the prices of each day, or of another period, as a candle. The user has selected the candles by a
-// click. To show this, some of them get a small square at their first price (open).
+// Shows that the candles are selected: every third one has a small square at its open. When many bars are on show, fewer have one.
 template <typename T> void CK_View<T>::drawSelectionMarks (juce::Graphics& g) const
 {
-    // Usually, every third candle has a square. When many candles are on show, fewer have one.
-    constexpr int sizeInPixels = 4, usualDistanceInBars = 3;
-    const auto distance = static_cast<size_t> (this->slots.getMarkDistance (usualDistanceInBars));
+    constexpr int size = 4, usualDistance = 3;           // in pixels, and in bars
+    const auto distance = static_cast<size_t> (this->slots.getMarkDistance (usualDistance));
     g.setColour (this->colour (skin::kline::selectionMarks));
     for (size_t slot = 0; slot < bars.size(); slot += distance)
     {
         const auto& bar = bars[slot];
         const int middleOfCandle = pixel (bar.highPoint.x), yOfOpen = pixel (bar.openPoint.y);
         if (! bar.isEmpty())
-            g.fillRect (middleOfCandle - sizeInPixels / 2, yOfOpen - sizeInPixels / 2, sizeInPixels, sizeInPixels);
+            g.fillRect (middleOfCandle - size / 2, yOfOpen - size / 2, size, size);
     }
 }
 

@@ -38,16 +38,11 @@ public:
         bounds = newBounds;
         relayout();
     }
-    // Finds out where each bar (a day, for instance) and each value stands in the pane. Runs again when the data, the
-    // part of them on show, or the size of the pane has changed.
+    // Finds the places of bars and values in the pane, after a change of data, range or scale.
     virtual void relayout()
     {
-        // From left to right, each bar has a slot.
         const auto area = getArea();
         slots = BarSlots ({ area.getX(), area.getRight() }, series);
-
-        // From bottom to top, the scale reaches from the lowest value to the highest. It goes on to round numbers if
-        // the axis beside the pane does so.
         const auto values = roundsRange ? roundOutwards (series.getMaxMin()) : series.getMaxMin();
         scale = { .top = (float) area.getY(), .height = (float) area.getHeight(), .maximum = values.getEnd(), .minimum = values.getStart(),
                   .logarithmic = scaleType == logarithmicScale };

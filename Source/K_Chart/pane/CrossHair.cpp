@@ -4,18 +4,13 @@
 
 CQZ_Reticle_XVernier::CQZ_Reticle_XVernier() { setInterceptsMouseClicks (false, false); }
 
-// Moves the cross-hair of a chart: an upright and a level line, which cross at this position.
+// Moves the cross-hair. Its lines have to be repainted at their former place and at the new one.
 void CQZ_Reticle_XVernier::setPosition (juce::Point<float> newPosition)
 {
-    // The listener gets a reference, and may change newPosition.
     if (listener != nullptr)
         listener->onReticleMoved (newPosition);
-
-    // The lines stand at whole pixels. So nothing changes on screen while these stay the same.
     if (position.toInt() == newPosition.toInt())
         return;
-
-    // The lines have to vanish from their former place, and to appear at the new one.
     repaintLines();
     position = newPosition;
     repaintLines();

@@ -21,8 +21,7 @@ void CVernier::setText (const juce::String& newText)
     repaint();
 }
 
-// Shows this label on an axis of a chart. The label tells the time or the value at the place where the user points, and
-// is centred on that place. `position` is the place, as seen from the axis.
+// Shows the label on its axis, centred on this position as far as there is room. On the time axis, the label is as wide as its text.
 void CVernier::setPosition (juce::Point<float> position)
 {
     if (text.isEmpty())
@@ -31,19 +30,15 @@ void CVernier::setPosition (juce::Point<float> position)
     auto place = getBounds();
     if (axis == Axis::time)
     {
-        // The time axis runs from left to right. Its label is as wide as the text.
         constexpr int horizontalMargins = 8, verticalMargins = 6;
         place.setSize (getTextWidth (font, text) + horizontalMargins, (int) font.getHeight() + verticalMargins);
         place.setX ((int) position.x - place.getWidth() / 2);
     }
     else
     {
-        // The value axis runs from the bottom to the top. Its label always has the same width.
         place.setHeight (getPreferredHeight());
         place.setY ((int) position.y - place.getHeight() / 2);
     }
-
-    // The label never leaves the axis, which is its parent.
     setBounds (place.constrainedWithin (getParentComponent()->getLocalBounds()));
     setVisible (true);
 }

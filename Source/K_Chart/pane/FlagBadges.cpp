@@ -34,8 +34,7 @@ void drawBadge (juce::Graphics& g, const SymbolItem& badge)
     g.drawEllipse (badge.area.reduced (lineWidth * 0.5f), lineWidth);
 }
 
-// A day in a chart of prices can have several badges, which are small circled characters. Only one of them is shown.
-// This draws a small angle (^) on top of it, to tell that there are more.
+// Draws a small angle on top of a badge, which tells that the bar has more badges.
 void drawCaret (juce::Graphics& g, juce::Rectangle<float> badge)
 {
     juce::Path caret;
@@ -90,8 +89,7 @@ void CUniverseSymbol::setSymbols (int distanceOfBars, const std::map<float, int>
     repaint();
 }
 
-// In a chart, badges tell which kinds of investors bought a share on each day. They are small circled characters. This
-// finds their places: the badges of a day stand in a column, from the lower edge up.
+// The badges of each bar stand one above the other, from the lower edge up. The pop-up of a bar that is gone closes.
 void CUniverseSymbol::layoutColumns()
 {
     const auto size = (float) badgeSize;
@@ -104,8 +102,6 @@ void CUniverseSymbol::layoutColumns()
             top -= size + (float) gap;
         }
     }
-
-    // A pop-up may be showing all badges of a day. It closes if the day's column is gone.
     if (! columns.contains (getOpenColumn()))
         hidePopup();
 }
@@ -135,18 +131,14 @@ void CUniverseSymbol::openPopup (const std::vector<SymbolItem>& column)
     repaint();
 }
 
-// Badges tell which kinds of investors bought a share on a day. The chart shows only the lowest badge of each day: with
-// the mouse on it, a pop-up opens with all of them. It closes when the mouse leaves it.
+// An open pop-up closes when the mouse leaves its place. When the mouse is on the lowest badge of a bar, a pop-up with all badges of the bar opens.
 void CUniverseSymbol::mouseAt (juce::Point<float> position)
 {
-    // The pop-up may still be on its way: what counts is the place to which it moves.
     const auto placeOfPopup = animator.getComponentDestination (&popup).toFloat();
     if (popup.isVisible() && placeOfPopup.contains (position))
         return;
     if (popup.isVisible())
         hidePopup();
-
-    // Each column has the badges of a day, from the lowest to the highest.
     for (const auto& column : std::views::values (columns))
     {
         const auto& lowestBadge = column.front();
@@ -159,16 +151,13 @@ void CUniverseSymbol::mouseMove (const juce::MouseEvent& event)  { mouseAt (even
 void CUniverseSymbol::mouseExit (const juce::MouseEvent& event)  { mouseAt (event.getEventRelativeTo (this).position); }
 void CUniverseSymbol::resized()                                  { layoutColumns(); }
 
-// In a chart, badges tell which kinds of investors bought a share on each day. They are small circled characters. Only
-// the lowest badge of a day is drawn here; when the mouse is on it, a pop-up shows all of them.
+// Of each bar, only the lowest badge shows. A caret tells that a pop-up has more, unless the pop-up is open.
 void CUniverseSymbol::paint (juce::Graphics& g)
 {
     for (const auto& [left, column] : columns)
     {
         const auto& lowestBadge = column.front();
         drawBadge (g, lowestBadge);
-
-        // A small angle (^) tells that there are more badges, unless the pop-up with them is open.
         const bool isOpen = popup.isVisible() && getOpenColumn() == left;
         if (column.size() > 1 && ! isOpen)
             drawCaret (g, lowestBadge.area);

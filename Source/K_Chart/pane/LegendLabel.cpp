@@ -43,15 +43,12 @@ void QZLabel::mouseDown (const juce::MouseEvent& event)
         listener->iconClicked (*this);                   // may delete this label
 }
 
-// The label names something in a chart, such as an indicator. While the mouse is over it, a cross shows at its right
-// end: a click on the cross takes the indicator off the chart.
+// While the mouse is over the label, a cross shows at the right end, to take away what the label names. Under the mouse, the cross is paler.
 void QZLabel::paintOverChildren (juce::Graphics& g)
 {
     if (hover == Hover::none)
         return;
     const int x = getWidth() - cross.getWidth(), y = (getHeight() - cross.getHeight()) / 2 + 1;
-
-    // When the mouse is on the cross itself, the cross is paler.
     g.setOpacity (hover == Hover::cross ? 0.7f : 1.0f);
     g.drawImageAt (cross, x, y);
 }

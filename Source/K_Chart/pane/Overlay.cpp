@@ -17,35 +17,25 @@ void CShapeOverlay_Data::setCode (const juce::String& newCode)
     ownBars.setCode (newCode);
 }
 
-// Begins to load the prices of another security, which are drawn over those of the chart. To be comparable, they need
-// bars of the same length (the period: a day, for instance), and the same adjustment for dividends.
+// Loads as many bars as the chart shows, in the period and the adjustment of the chart.
 void CShapeOverlay_Data::subscribe()
 {
     ownBars.setPeriod (chartBars.getPeriod());
     ownBars.setAdjustMode (chartBars.getAdjustMode());
     ownBars.subscribe (chartBars.getBarCount());
-
-    // Finds the bars for the same times as those of the chart. This is done again whenever more have arrived.
     align();
 }
 
-// The user can lay a second security over a chart, such as another share. Each bar of a chart holds the prices of a
-// day, or of another period. This finds the second security's bar for each one that the chart shows.
+// Finds the bars of this security for the same times as the bars on show in the chart.
 void CShapeOverlay_Data::align()
 {
     alignedBars.clear();
     const int first = chartBars.getFirstIndex(), last = chartBars.getLastIndex();
     if (last < first || ownBars.size() == 0)
         return;
-
-    // If earlier bars are missing, they are requested now. This function is called again when they have come.
     ownBars.loadBackTo (chartBars.getBarTime (first));
-
-    // At times when the second security wasn't traded, its bar is empty.
-    for (int indexInChart = first; indexInChart <= last; ++indexInChart)
-        alignedBars.push_back (findBarOrEmpty (ownBars, chartBars.getBarTime (indexInChart)));
-
-    // The axis makes room for the prices of the second security.
+    for (int chartBar = first; chartBar <= last; ++chartBar)
+        alignedBars.push_back (findBarOrEmpty (ownBars, chartBars.getBarTime (chartBar)));
     updatePriceAxis();
 }
 
@@ -95,14 +85,10 @@ std::optional<v1::HisQuote> CShapeOverlay_Data::getBar (int index) const
     return index >= 0 && index < size() ? std::optional (alignedBars[static_cast<size_t> (index)]) : std::nullopt;
 }
 
-// Lays a second security over a chart, such as another share. Its candles all have the same
-// colour; each of them shows the prices of a day, or of another period. `data` fits them to the
-// chart's own bars (chartBars) and prices (paneRange).
+// Draws another security over the candles of a chart, in a single colour.
 CK_AddBlock::CK_AddBlock (CCalc_MaxMinValue& paneRange, CK_Data& chartBars, const juce::String& code, int colourId) : data (paneRange, chartBars)
 {
-    // Clicks go to the chart below.
     setInterceptsMouseClicks (false, false);
-
     view.singleColour = colourId;
     data.setCode (code);
 }

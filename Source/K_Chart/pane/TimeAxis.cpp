@@ -22,8 +22,7 @@ const LabelFormats& findFormats (int period) { return *std::ranges::lower_bound 
 juce::Time toTime (int64_t seconds) { return juce::Time (seconds * 1000); }
 bool hasRoomForLabel (const std::vector<AxisTick>& labels, float x) { return labels.empty() || x >= labels.back().x + labelDistance; }
 
-// Chooses how a label below a chart writes its time. That depends on the largest unit that has changed since the label
-// before it: a new day needs its date, but within an hour, the minutes are enough.
+// Chooses the format for the largest unit of time that has changed since the label before.
 const char* chooseFormat (const LabelFormats& formats, juce::Time time, juce::Time timeBefore)
 {
     if (time.getYear() != timeBefore.getYear())
@@ -38,13 +37,10 @@ const char* chooseFormat (const LabelFormats& formats, juce::Time time, juce::Ti
 }
 }
 
-// Makes the labels of the time axis below a chart, whose bars stand for minutes, days or other periods.
-// Each label tells only what has changed since the label before: the year, month, day, hour or minute.
+// Makes the labels of a time axis. Each tells what has changed since the label before: the year, month, day, hour or minute.
 std::vector<AxisTick> makeTimeTicks (const CK_Data& bars, const BarSlots& slots)
 {
     const auto& formats = findFormats (bars.getPeriod());
-
-    // No label is before the first one. It is written as if the year had changed.
     const juce::Time longAgo;
     auto timeOfLastLabel = longAgo;
     std::vector<AxisTick> labels;
@@ -53,8 +49,6 @@ std::vector<AxisTick> makeTimeTicks (const CK_Data& bars, const BarSlots& slots)
         const float x = slots.getCentre (bar - bars.getFirstIndex());
         if (! hasRoomForLabel (labels, x))
             continue;
-
-        // An empty format means that the change needs no label. If the bars are half hours, only a new hour gets one.
         const auto time = toTime (bars.getBarTime (bar));
         const juce::String format = chooseFormat (formats, time, timeOfLastLabel);
         if (format.isEmpty())

@@ -17,16 +17,11 @@ CY_BasicCoordinate::CY_BasicCoordinate (const CGraphBasicData& shown) : series (
     addChildComponent (cursorLabel);
 }
 
-// Chooses how the axis beside a chart measures prices: as they are (valueScale), by their change in percent
-// (percentScale), or by their logarithm (logarithmicScale).
+// Lets the axis name prices, changes in percent, or values of a logarithmic scale. The value under the mouse hides until the mouse moves.
 void CY_BasicCoordinate::setCoordinateType (int newType)
 {
     type = newType;
-
-    // A label tells the price at the height of the mouse, still in the former way. It hides until the mouse moves.
     hideCursorValue();
-
-    // Writes the numbers on the axis anew.
     updateRange();
 }
 
@@ -36,19 +31,14 @@ AxisSettings CY_BasicCoordinate::getLabelSettings() const
     return { type, series.getDecimal(), prefersWholeNumbers, firstClose, lotSize };
 }
 
-// Makes the labels of the axis beside a chart for the values that are on show now.
+// Makes the labels of the axis for the values that are on show now, and also the one that tells the value under the mouse.
 void CY_BasicCoordinate::updateRange()
 {
-    // Some axes begin and end with round numbers.
     const auto values = roundsRange ? roundOutwards (series.getMaxMin()) : series.getMaxMin();
-
-    // The chart draws its lines in the same area, below its legend. So each label stands at the height of its value.
     const auto area = getDrawingArea (getLocalBounds(), leavesRoomForLegend);
     scale = { .top = (float) area.getY(), .height = (float) area.getHeight(), .maximum = values.getEnd(), .minimum = values.getStart(),
               .logarithmic = type == logarithmicScale };
     ticks = makeValueTicks (scale, getLocalBounds(), getLabelSettings());
-
-    // One more label follows the mouse, and tells the value at its height.
     if (cursorLabel.isVisible())
         showCursorValueAt (cursorPosition);
     repaint();

@@ -6,22 +6,14 @@
 
 constexpr int wantedReserve = 360;                       // held before those on show, so that the user can scroll back without waiting
 
-// Reads the bars of a chart from an answer of the exchange. Each bar holds the prices of a day, or of another period.
-// When a share pays a dividend, its price jumps down. Adjusted prices are changed so that the chart has no such jumps.
+// The bars of an answer, with prices as traded or adjusted for dividends.
 HeldBars::Bars readBars (const norvek::GluedK& answer, int adjustMode)
 {
     switch (adjustMode)
     {
-        case notAdjusted:
-            return IKStock::to_none_kline (answer);
-
-        // The newest prices stay as they are, and earlier ones are changed.
-        case adjustedForward:
-            return IKStock::to_former_kline (answer);
-
-        // adjustedBackward: the oldest prices stay as they are, and later ones are changed.
-        default:
-            return IKStock::to_latter_kline (answer);
+        case notAdjusted:     return IKStock::to_none_kline (answer);
+        case adjustedForward: return IKStock::to_former_kline (answer);
+        default:              return IKStock::to_latter_kline (answer);          // adjustedBackward
     }
 }
 
@@ -92,14 +84,11 @@ bool CK_Data::subscribe (int barCount)
     return live->isKnownToLibrary();
 }
 
-// The exchange couldn't send the bars of a chart. Each bar holds the prices of a day, or of another period. The program
-// asks for them again and again, but only the first failure is reported.
+// The subscription is repeated until it succeeds. Only the first failure is reported: the chart then says that there are no bars.
 void CK_Data::subscriptionFailed()
 {
     const bool isFirstFailure = ! hasSubscriptionFailed;
     hasSubscriptionFailed = true;
-
-    // An empty chart now shows a notice.
     if (isFirstFailure && bars.isEmpty())
         changed.call (Event::barsChanged);
 }
@@ -110,8 +99,7 @@ HeldBars::Bars CK_Data::convert (const norvek::GluedK& answer) const
     return readBars (answer, period == dayBars ? adjustMode : notAdjusted);
 }
 
-// The newest bars of the chart (days, for instance) have arrived, or the last one has changed by a trade. If they don't
-// fit the other bars, because some are missing between them or past prices have changed, all are loaded again.
+// Adds the newest bars to the chart. If they don't fit to its other bars, all are loaded again.
 void CK_Data::addNewestBars (const norvek::GluedK& answer)
 {
     const auto newest = convert (answer);
@@ -139,21 +127,15 @@ void CK_Data::continueReloading (const HeldBars::Bars& newest)
     requestEarlierBars();
 }
 
-// The chart has asked for earlier bars (days, for instance), and this is the answer.
+// Adds earlier bars to the chart, or to the reloaded bars that it will show soon.
 void CK_Data::earlierBarsArrived (const norvek::GluedK& answer, dvex::getter_indicator status)
 {
     isWaitingForEarlier = false;
-
-    // `data` means that there are even earlier bars, and `complete` that there are none. Anything else is a failure.
     const bool isOldestBarInAnswer = status == dvex::getter_indicator::complete;
     const bool hasRequestFailed = status != dvex::getter_indicator::data && ! isOldestBarInAnswer;
-
-    // The user may have wanted to scroll or zoom out to these bars. That is given up.
     if (hasRequestFailed)
         return cancelPendingScroll();
     earlierBarsExist = ! isOldestBarInAnswer;
-
-    // While all bars are being loaded again, the chart still shows the former ones, and the new ones are kept apart.
     if (isReloading())
         addToReloadedBars (convert (answer));
     else
@@ -186,14 +168,10 @@ void CK_Data::keepSameBarsOnShow (int numAdded)
     zoom.earlierBarsAdded (numAdded);
 }
 
-// All bars (days, for instance) are being loaded again, from the newest back to earlier ones. Meanwhile, the chart
-// shows the former bars. This adds some that have just arrived.
+// Adds earlier bars to the reloaded ones. The chart shows these as soon as they reach back to the first bar on show.
 void CK_Data::addToReloadedBars (const HeldBars::Bars& earlier)
 {
     reloadedBars.addEarlier (earlier, period);
-
-    // As soon as they reach back to the first bar on show, or there are no earlier ones, they take the place of the
-    // former bars.
     const bool isFirstBarReached = reloadedBars.getOldestTime() <= getBarTime (shown.first);
     if (earlierBarsExist && ! isFirstBarReached)
         requestEarlierBars();
@@ -215,11 +193,9 @@ void CK_Data::showReloadedBars()
         scrollOrZoomOut();
 }
 
-// Adds or replaces bars of the chart (days, for instance) by calling addOrReplace. If the newest bar was on show, the
-// chart then shows the newest one again, and otherwise the same days as before.
+// Adds or replaces bars. If the newest bar was on show, the chart shows the newest one again, and otherwise the same days as before.
 void CK_Data::changeBars (const std::function<void()>& addOrReplace)
 {
-    // The time of the first bar on show is noted, because its index may change.
     const bool wasNewestOnShow = isShowingNewest();
     const auto firstTimeOnShow = getBarTime (shown.first);
     addOrReplace();
@@ -238,33 +214,24 @@ BarWindow CK_Data::findWindowFrom (int64_t time) const
     return window;
 }
 
-// Asks for `count` bars before the oldest one that is loaded, unless an answer is still on its way.
-// A bar holds the prices of a day, for instance.
+// Asks for so many bars before the oldest one that is loaded, unless an answer is still on its way.
 void CK_Data::requestEarlierBars (int count)
 {
-    // While all bars are being loaded again, the request continues the new list. The chart still shows the old one.
     const auto& loaded = isReloading() ? reloadedBars : bars;
     if (isWaitingForEarlier || loaded.isEmpty())
         return;
     isWaitingForEarlier = true;
-
-    // earlierBarsArrived() gets the answer, unless reset() is called before it comes.
-    auto whenArrived = passOnLatest (*this, earlierRequest, &CK_Data::earlierBarsArrived);
+    auto whenArrived = passOnLatest (*this, earlierRequest, &CK_Data::earlierBarsArrived); // calls earlierBarsArrived, unless reset() comes first
     IKStock::GetKline ({ code.toStdString(), period }, static_cast<unsigned> (count), loaded.getOldestTime(), std::move (whenArrived));
 }
 
 // Asks for as many earlier bars as the chart has already, but at least 600. So few requests lead back to the very first bar.
 void CK_Data::requestEarlierBars() { requestEarlierBars (std::max (bars.size(), 600)); }
 
-// The user can scroll a chart back to earlier bars. Each bar holds the prices of a day, or of another period. They are
-// loaded before he gets there, so that he needn't wait.
+// Asks for earlier bars before the user has scrolled back to the oldest one held.
 void CK_Data::requestBarsInAdvance()
 {
-    // The index of the first bar on show is also the number of older ones.
-    // barCapacity: how many bars fit into the chart.
     const int numOlderBars = shown.first, barsOnTwoPages = 2 * shown.barCapacity;
-
-    // If the very first bar of the share is loaded already, no earlier ones exist.
     if (earlierBarsExist && numOlderBars < wantedReserve + barsOnTwoPages)
         requestEarlierBars();
 }
@@ -290,14 +257,11 @@ void CK_Data::setConfiguredBarCount (int count)
     zoom.addStep (count);
 }
 
-// Scrolls a chart by so many bars: to newer ones, or to older ones if `count` is below 0. Each bar holds the prices of
-// a day, or of another period. Returns whether the chart has moved.
+// Scrolls by so many bars: to newer ones, or to older ones if the number is below 0. False: the chart stays where it is.
 bool CK_Data::scrollBy (int count)
 {
     if (bars.isEmpty())
         return false;
-
-    // The chart may still be waiting for older bars, to scroll or zoom out to them. It gives that up.
     cancelPendingScroll();
     return count > 0 ? scrollToNewer (count) : scrollToOlder (-count);
 }
@@ -318,33 +282,25 @@ bool CK_Data::scrollToNewer (int distance)
     return true;
 }
 
-// Scrolls the chart back by so many bars (days, for instance), as far as they are loaded. It goes the rest of the way
-// when more have arrived. False: the chart hasn't moved yet.
+// Scrolls to older bars as far as they are loaded, and the rest of the way when more have come. False: the chart hasn't moved yet.
 bool CK_Data::scrollToOlder (int distance)
 {
-    // The index of the first bar on show is also the number of loaded bars before it.
     const int numOlderBars = shown.first, distanceNow = std::min (distance, numOlderBars);
     if (distanceNow < distance && earlierBarsExist)
         scrollWhenLoaded (distance - distanceNow);
     if (distanceNow > 0)
         showBars (shown.movedBy (-distanceNow), Event::rangeMoved);
-
-    // If few older bars are left, asks for more: for those that are missing, and for others in advance.
     requestBarsInAdvance();
     return distanceNow > 0;
 }
 
-// The user wanted to scroll back further than bars (days, for instance) were loaded. Now more have arrived, and the
-// chart goes the rest of the way.
+// Scrolls on to older bars that have just been loaded.
 void CK_Data::scrollToLoadedBars (int distance)
 {
-    // barCapacity is the number of bars that fit into the chart.
     auto window = shown;
     window.first = std::max (shown.first - distance, 0);
     window.last = std::min (window.first + window.barCapacity, bars.size()) - 1;
     showBars (window, Event::barsChanged);
-
-    // If few older bars are left, asks for more in advance, so that the user needn't wait the next time.
     requestBarsInAdvance();
 }
 
@@ -359,32 +315,23 @@ bool CK_Data::zoomIn()
     return true;
 }
 
-// Shows more bars in a chart. Each bar holds the prices of a day, or of another period.
-// Returns false if all bars are on show already.
+// Shows more bars, at once or as soon as they are loaded. False: all bars are on show already.
 bool CK_Data::zoomOut()
 {
     if (bars.isEmpty())
         return false;
-
     const int missingBars = zoom.countMissingBars (shown.barCapacity, bars.size());
     const bool mustLoadBars = missingBars > 0 && earlierBarsExist;
-
-    // rangeMoved tells the chart that no bars have changed: it only shows more of them.
     if (! mustLoadBars)
         return showMoreBars (Event::rangeMoved);
-
-    // The chart zooms out when the missing bars have come. Some more are requested,
-    // so that the user can also scroll back.
     zoomOutWhenLoaded();
     requestEarlierBars (missingBars + wantedReserve);
     return true;
 }
 
-// Zooms out, so that the chart shows more of the loaded bars (days, for instance). `event` tells the chart whether some
-// of them have just been loaded (barsChanged) or not (rangeMoved). False: all bars are on show already.
+// Shows more of the loaded bars. event: barsChanged if some were loaded just now, otherwise rangeMoved. False: all bars are on show already.
 bool CK_Data::showMoreBars (Event event)
 {
-    // zoomOut() changes the window, which is the range of bars on show.
     auto window = shown;
     if (! zoom.zoomOut (window, bars.size(), configuredBarCount))
         return false;
@@ -392,25 +339,20 @@ bool CK_Data::showMoreBars (Event event)
     return true;
 }
 
-// Makes a price chart show more than now: `left` more bars at its left edge, and `right` more at its right edge. A bar
-// holds the prices of one period, such as a day.
+// Shows so many more bars at the left and at the right edge of the chart, unless all bars are on show already.
 void CK_Data::widenVisible (int left, int right)
 {
     if (shown.hasAllBars())
         return;
-
-    // Go no further than the first and the last bar that are loaded.
     const int first = std::max (shown.first - left, 0), last = std::min (shown.last + right, bars.size() - 1);
-    auto widened = shown;
-    widened.fillChartWith (first, last);
-    showBars (widened, Event::rangeMoved);
+    auto window = shown;
+    window.fillChartWith (first, last);
+    showBars (window, Event::rangeMoved);
 }
 
-// The user has marked some bars of a chart, and wants to see only them. Each bar holds the prices of a day, or of
-// another period. The marked ones are counted from the first bar on show.
+// Shows only the bars that the user has marked. They are counted from the first bar on show.
 void CK_Data::zoomToSlots (int firstMarked, int lastMarked)
 {
-    // `window` tells which bars the chart shows. If these are only ten or fewer, they stay.
     auto window = shown;
     if (zoom.zoomToMarkedBars (window, firstMarked, lastMarked))
         showBars (window, Event::rangeMoved);
@@ -448,36 +390,30 @@ void CK_Data::findPriceRange()
     pricePaneRange->reset (highest, lowest, firstClose);
 }
 
-// Returns the range of prices that the chart has to show: from the lowest price of one bar to the highest of another.
-// A bar holds the prices of a day, for instance.
+// The range from the low of one bar to the high of another. If both are the same price, there is some room around it.
 juce::Range<double> CK_Data::getRangeBetween (int indexOfLowest, int indexOfHighest) const
 {
     const auto lowestBar = getBar (indexOfLowest), highestBar = getBar (indexOfHighest);
     if (! highestBar.has_value() || ! lowestBar.has_value())
         return { invalidValue, invalidValue };
-
-    // If all prices are the same, the range would have no height. So it gets some room above and below.
     const double highest = highestBar->high, lowest = lowestBar->low;
     const double room = highest <= lowest ? 0.2 * std::abs (highest) : 0;
     return { lowest - room, highest + room };
 }
 
-// Finds the bars with the highest and the lowest price that a chart shows. Each bar holds
-// the prices of a day, or of another period.
+// Finds the bars with the highest and the lowest price on show.
 void CK_Data::findExtremes()
 {
-    // Without any prices, both stay at -1.
     barOfHighestPrice = barOfLowestPrice = -1;
     const auto* allBars = bars.get().data();
     for (int i = shown.first; i <= shown.last; ++i)
     {
-        const auto& bar = allBars[i];
-        const bool hasPrices = bar.high > invalidValue && bar.low > invalidValue;
+        const bool hasPrices = allBars[i].high > invalidValue && allBars[i].low > invalidValue;
         if (! hasPrices)
             continue;
-        if (barOfHighestPrice < 0 || bar.high > allBars[barOfHighestPrice].high)
+        if (barOfHighestPrice < 0 || allBars[i].high > allBars[barOfHighestPrice].high)
             barOfHighestPrice = i;
-        if (barOfLowestPrice < 0 || bar.low < allBars[barOfLowestPrice].low)
+        if (barOfLowestPrice < 0 || allBars[i].low < allBars[barOfLowestPrice].low)
             barOfLowestPrice = i;
     }
 }
@@ -498,8 +434,7 @@ const v1::HisQuote& CK_Data::lastBar() const
     return bars.isEmpty() ? none : bars.get().back();
 }
 
-// Tells whether the chart draws a bar as a rise (1) or as a fall (-1). A bar stands for one period, such as a day:
-// `open` is the first price of that time, and `close` the last one. The result is 0 if there is no such bar.
+// 1: the bar is drawn as a rise, -1: as a fall, 0: there is no such bar. If it opened and closed at the same price, the bar before decides.
 int CK_Data::barDirection (int index) const
 {
     if (index < 0 || index >= bars.size())
@@ -509,8 +444,6 @@ int CK_Data::barDirection (int index) const
         return 1;
     if (bar.close < bar.open)
         return -1;
-
-    // The bar closed at the price at which it opened. It still is a fall if the bar before closed at a higher price.
     return bar.open < bar.previousClose ? -1 : 1;
 }
 
@@ -519,8 +452,7 @@ double CK_Data::getValue (int index, const juce::String& key) const
     return index >= 0 && index < bars.size() ? getKlineFieldValue (bars.get()[static_cast<size_t> (index)], key) : invalidValue;
 }
 
-// Reads one figure of a bar, which holds what was traded in a day or another period. The figure is chosen by a name
-// in Chinese, but in Latin letters: "ShouPanJia" is the closing price. An unknown name gives invalidValue.
+// A figure of a bar by its name in formulas and web pages, which is Chinese in Latin letters: "ShouPanJia" is the close. invalidValue: unknown name.
 double getKlineFieldValue (const v1::HisQuote& bar, const juce::String& key)
 {
     using Read = double (*) (const v1::HisQuote&);

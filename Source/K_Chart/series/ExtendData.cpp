@@ -70,13 +70,11 @@ DayValues alignDays (const Bars& bars, const FiguresByDay& figures, double onOth
 }
 }
 
-// Copies these values, one for each day of a chart, into the array from which the chart draws a line.
+// Copies the values, one for each bar, into the array from which a line or a drawing is painted.
 void DayValues::writeTo (CDataArray& array) const
 {
     array.values = values;
     array.size = static_cast<int> (values.size());
-
-    // The index of the first day that has a value. -1: there is none.
     array.firstValid = firstValid;
 }
 
@@ -95,21 +93,16 @@ void CExtend_MTrading::ask()
     question.ask ([asked = code.toStdString()] (JsonCallback callback) { dvex::getMarginTrading (asked, std::move (callback)); });
 }
 
-// Takes over figures about margin trading, which means buying shares on credit. For each day, they say how much money
-// was borrowed to buy a share, less what was paid back (`netBuying`), and how much was still owed (`balance`).
+// Reads the purchases on credit, which the library calls "...SellAmt", and the debts. After an empty answer, the former figures stay.
 void CExtend_MTrading::answerArrived (const juce::var& answer)
 {
-    // A record without a date has the day -1, and is left out.
     Published newFigures;
-    for (const auto& record : readElements (answer, "data"))
-        if (const auto day = readDay (record, "tdDate"); day >= 0)
+    for (const auto& entry : readElements (answer, "data"))
+        if (const auto day = readDay (entry, "tdDate"); day >= 0)
         {
-            // The name of this field is misleading: it says "sell", but holds the purchases.
-            newFigures.netBuying[day] = readDouble (record, "netMarginTradingSellAmt");
-            newFigures.balance[day] = readDouble (record, "marginTradingBalance");
+            newFigures.netBuying[day] = readDouble (entry, "netMarginTradingSellAmt");
+            newFigures.balance[day] = readDouble (entry, "marginTradingBalance");
         }
-
-    // After an empty answer, the former figures stay.
     if (! newFigures.balance.empty())
         published = std::move (newFigures);
     changed.call();
@@ -145,31 +138,24 @@ std::vector<CForecast_F10::Report> CForecast_F10::readReports (const juce::var& 
     return reports;
 }
 
-// By how many percent a figure of a company, such as its profit, has grown. From a loss to a profit or back, there is
-// no such number. An unknown figure is `invalidValue`, which is lower than all others.
+// By how many percent a figure grows. There is no such number between a profit and a loss.
 static double getGrowth (double value, double formerValue)
 {
-    const bool areKnown = value > invalidValue && formerValue > invalidValue;
+    const bool areKnown = value > invalidValue && formerValue > invalidValue && formerValue != 0.0;
     const bool haveSameSign = (value < 0) == (formerValue < 0);
-    const bool areComparable = haveSameSign && formerValue != 0.0;
-    return areKnown && areComparable ? (value - formerValue) / std::abs (formerValue) * 100.0 : invalidValue;
+    return areKnown && haveSameSign ? (value - formerValue) / std::abs (formerValue) * 100.0 : invalidValue;
 }
 
-// Takes over what a company is expected to earn, and calculates by how much this is more than in the year before. The
-// answer has two lists with Chinese names: "nianbao" are the yearly results so far, and "yuce" are the forecasts.
+// Reads the yearly results of a company and the forecasts for it, and compares each forecast with the results of the year before.
 void CForecast_F10::answerArrived (const juce::var& answer)
 {
-    // After an empty answer, the former figures stay.
     if (answer.isObject())
     {
         clear();
         const auto results = readReports (answer, "nianbao");
         for (const auto& forecast : readReports (answer, "yuce"))
         {
-            // A forecast names the last finished year, and is about the year after it.
             const auto yearBefore = findFigures (results, forecast.endOfFinishedYear);
-
-            // The chart shows a forecast at the day on which it was published.
             const auto day = forecast.publicationDay;
             forecasts.income[day] = forecast.figures.income;
             forecasts.profit[day] = forecast.figures.profit;
@@ -196,19 +182,16 @@ CForecast_F10::Aligned CForecast_F10::alignPublished (const Bars& bars, const Pu
 CForecast_F10::Aligned CForecast_F10::align (const Bars& bars) const       { return alignPublished (bars, forecasts); }
 CForecast_F10::Aligned CForecast_F10::alignGrowth (const Bars& bars) const { return alignPublished (bars, growth); }
 
-// Gets the data for the indicator 轮动乾坤, which shows what kinds of buyers a share had on each day.
-// Whenever the server may have new results, the newest day is asked for again.
+// The indicator 轮动乾坤 shows which kinds of buyers a share had on each day. The server tells when there are new results.
 CExtend_LDQK::CExtend_LDQK()
 {
-    // The server tells of new results, but doesn't send them. "zijin_bs" stands for those about buyers.
     newResults = rotationFeed().subscribe ([this] (const std::string& json, const std::string&)
     {
         const bool isAboutBuyers = parsePush (json).path.contains ("zijin_bs");
         if (isAboutBuyers)
             newestDay.askAgain();
     });
-
-    // While the connection was interrupted, such a message may have been missed.
+    // While the connection was interrupted, the server may have told of new results.
     resumptions = rotationFeed().resumed.subscribe ([this] { newestDay.askAgain(); });
 }
 
@@ -219,11 +202,9 @@ void CExtend_LDQK::ask()
     newestDay.ask ([asked = code.toStdString()] (JsonCallback callback) { fundRotation::getNewestResult (asked, std::move (callback)); });
 }
 
-// Notes which kinds of buyers, such as funds or the company's own executives, bought a share on a day. Each kind is a
-// bit of the number "flag".
+// Reads which kinds of buyers a share had on a day. The server tells them as the bits of a number. A record without a date is left out.
 static void readBuyers (const juce::var& record, FiguresByDay& buyersByDay)
 {
-    // A record without a date has the day -1, and is left out.
     const auto day = readDay (record, "dt");
     if (day >= 0)
         buyersByDay[day] = readInt (record, "flag");
@@ -243,18 +224,13 @@ void CExtend_LDQK::newestDayArrived (const juce::var& answer)
     changed.call();
 }
 
-// Tells which kinds of investors bought a share on each day of a chart. A day's value is a
-// number in which each bit stands for one kind.
+// The kinds of buyers that a share had on each bar's day. Each bit of a value stands for one kind.
 DayValues CExtend_LDQK::align (const Bars& bars) const
 {
-    // Past days and the newest day come in separate answers. If both have the same day, the newest result counts.
     auto buyersByDay = pastBuyers;
     for (const auto& [day, buyers] : newestBuyers)
         buyersByDay[day] = buyers;
-
-    // On a day without a record, no such investors bought.
-    constexpr double noBuyers = 0.0;
-    return alignDays (bars, buyersByDay, noBuyers);
+    return alignDays (bars, buyersByDay, 0.0);
 }
 
 // Asks for the price-earnings ratios of a share on past days: its price, divided by what the company earns per share.
@@ -301,17 +277,13 @@ void CExtend_Valuation::clear()
     industryRatios.clear();
 }
 
-// Takes over the price-earnings ratios of a share or of its industry, one for each day. Such a ratio is the price of a
-// share, divided by what the company earns for each share in a year. It tells how dear the share is.
+// Reads a share's or an industry's ratio of price to earnings for each day. After an empty answer, the former ratios stay.
 void CExtend_Valuation::ratiosArrived (FiguresByDay& ratios, const juce::var& answer, const char* nameOfRatio)
 {
-    // A record without a date has the day -1, and is left out.
     FiguresByDay newRatios;
-    for (const auto& record : readElements (answer, "data"))
-        if (const auto day = readDay (record, "tdDate"); day >= 0)
-            newRatios[day] = readFigure (record, nameOfRatio);
-
-    // After an empty answer, the former ratios stay.
+    for (const auto& entry : readElements (answer, "data"))
+        if (const auto day = readDay (entry, "tdDate"); day >= 0)
+            newRatios[day] = readFigure (entry, nameOfRatio);
     if (! newRatios.empty())
         ratios = std::move (newRatios);
     changed.call();
@@ -326,15 +298,12 @@ static bool isDayWithoutTrade (int64_t day, const Bars& bars)
     return ! isBeforeChart && ! std::ranges::binary_search (bars, day, {}, dayOf);
 }
 
-// Picks out the published price-earnings ratios of a share, but leaves out days on which it wasn't traded. Such a ratio
-// compares the price of a share with the yearly earnings of the company.
+// The published price-earnings ratios of a share, without those of days on which it wasn't traded.
 static std::vector<DayRatio> ratiosOfTradedDays (const FiguresByDay& published, const Bars& bars)
 {
     std::vector<DayRatio> ratios;
     if (bars.empty())
         return ratios;
-
-    // There is a bar for each day on which the share was traded. Days before the first bar count as traded, too.
     for (const auto& [day, ratio] : published)
         if (! isDayWithoutTrade (day, bars))
             ratios.push_back ({ day, ratio });
@@ -346,14 +315,11 @@ static double changeRatio (double ratio, double change) { return ratio > invalid
 
 static double getPriceChange (const v1::HisQuote& bar) { return bar.previousClose > 0 ? (bar.close - bar.previousClose) / bar.previousClose : 0.0; }
 
-// Estimates the price-earnings ratios of a share (its price, divided by the profit) for the newest days, as long as
-// they aren't published. The profit counts as unchanged, so the ratio rises and falls like the price.
+// Adds estimated price-earnings ratios for the newest days, whose ratios aren't published yet. They change as much as the price of the share.
 static void addEstimatedRatios (std::vector<DayRatio>& ratios, const Bars& bars)
 {
-    // Each bar holds the prices of one day. Begin with the first day after the last published ratio.
     auto [lastPublishedDay, ratio] = ratios.back();
-    const auto firstUnpublished = std::ranges::upper_bound (bars, lastPublishedDay, {}, dayOf);
-    for (auto bar = firstUnpublished; bar != bars.end(); ++bar)
+    for (auto bar = std::ranges::upper_bound (bars, lastPublishedDay, {}, dayOf); bar != bars.end(); ++bar)
     {
         ratio = changeRatio (ratio, getPriceChange (*bar));
         ratios.push_back ({ dayOf (*bar), ratio });
@@ -367,11 +333,9 @@ static double latestRatio (const FiguresByDay& published, int64_t day)
     return firstLater != published.begin() ? std::prev (firstLater)->second : invalidValue;
 }
 
-// Finds the price-earnings ratio that was usual in an industry on each of these days. Such a ratio compares the
-// price of a share with the yearly earnings of the company.
+// The price-earnings ratios that were usual in an industry on these days.
 static std::vector<double> findIndustryRatiosOnSameDays (const FiguresByDay& published, std::span<const DayRatio> days)
 {
-    // If no ratio was published for a day, the last one before it counts.
     std::vector<double> ratios;
     if (! published.empty())
         for (const auto& entry : days)
@@ -406,19 +370,14 @@ CExtend_Valuation::Series CExtend_Valuation::align (const Bars& bars) const
     return result;
 }
 
-// Finds which price-earnings ratio is low for a share, and which is usual. This ratio is the price, divided by the
-// profit. So the user can see whether the share is cheap or dear now, compared with its own past.
+// The lowest and the middle of the ratios above 0. The middle of two ratios is their mean, and a single ratio has no middle.
 CExtend_Valuation::Levels CExtend_Valuation::findLevels (std::vector<double> ratios)
 {
-    // A ratio below 0 means a loss, and doesn't count.
     std::erase_if (ratios, [] (double ratio) { return ratio <= 0; });
     std::sort (ratios.begin(), ratios.end());
     Levels levels;
     if (! ratios.empty())
         levels.low = ratios.front();
-
-    // The usual ratio is the one in the middle of the sorted list. Two ratios have their mean there, and a single one
-    // has no middle.
     if (ratios.size() == 2)
         levels.middle = (ratios[0] + ratios[1]) / 2.0;
     else if (ratios.size() > 2)
@@ -426,57 +385,43 @@ CExtend_Valuation::Levels CExtend_Valuation::findLevels (std::vector<double> rat
     return levels;
 }
 
-// Asks how many shares of a company are held by northbound investors, who buy them from Hong Kong. They can only buy
-// the shares on a certain list, the Stock Connect, whose Chinese name is LuGuTong.
+// Asks how many of the shares are held by northbound investors, who buy them from Hong Kong. They can only buy shares of the Stock Connect.
 void CExtend_Northbound::ask()
 {
-    // For other securities, there is nothing to ask. An answer about the former one may be on its way, and is ignored.
-    const bool isOnList = findSecurity (code).checkLuGuTong (stockConnect);
-    if (! isOnList)
-        return question.cancel();
-    question.ask ([askedCode = code.toStdString()] (JsonCallback callback) { dvex::getNorthboundHoldings (askedCode, std::move (callback)); });
+    if (findSecurity (code).checkLuGuTong (stockConnect))
+        question.ask ([asked = code.toStdString()] (JsonCallback callback) { dvex::getNorthboundHoldings (asked, std::move (callback)); });
+    else
+        question.cancel();
 }
 
-// Reads from an answer of the exchange how many shares of a company were held by investors from Hong Kong, day by day.
+// Reads the number of shares held on each day. After an empty answer, the former numbers stay.
 void CExtend_Northbound::answerArrived (const juce::var& answer)
 {
     FiguresByDay newHoldings;
     for (const auto& entry : readElements (readNested (answer, "data"), "holdings"))
-    {
-        const auto day = getBeijingDayNumber (readInt64 (entry, "unix_time"));
-        newHoldings[day] = readFigure (entry, "holding_vol");
-    }
-
-    // After an empty answer, the former numbers stay.
+        newHoldings[getBeijingDayNumber (readInt64 (entry, "unix_time"))] = readFigure (entry, "holding_vol");
     if (! newHoldings.empty())
         holdings = std::move (newHoldings);
-
-    // The chart wants to know of an empty answer, too: it may have to say that there are no numbers.
     changed.call();
 }
 
-// Finds how many shares of a company northbound investors, who buy from Hong Kong, held on each day in the chart. Each
-// of the `bars` stands for a day. If a day has no record, they held as many as on the day before.
+// How many shares investors from Hong Kong held on each bar's day. If a day has no record, they held as many as on the day before.
 DayValues CExtend_Northbound::align (const Bars& bars) const
 {
-    // Mark days without a record by NaN ("not a number"), except those after the last record: they stay unknown.
     constexpr double noRecord = std::numeric_limits<double>::quiet_NaN();
     auto held = alignDays (bars, holdings, noRecord);
-
-    // The marked days take over the number of the day before. Before the first record, the number is unknown.
-    for (size_t day = 0; day < held.values.size(); ++day)
-        if (std::isnan (held.values[day]))
-            held.values[day] = day > 0 ? held.values[day - 1] : invalidValue;
+    for (size_t i = 0; i < held.values.size(); ++i)
+        if (std::isnan (held.values[i]))
+            held.values[i] = i > 0 ? held.values[i - 1] : invalidValue;
     return held;
 }
 
-// Several indicators of a chart need the same figures, so they share the reader that loads them. It is created for the
-// first indicator, and deleted with the last one: `remembered` finds it again, but doesn't keep it alive.
-template <typename Reader> static std::shared_ptr<Reader> getOrCreate (std::weak_ptr<Reader>& remembered)
+// Several indicators of a chart share the reader of their figures. It is created for the first of them, and deleted with the last.
+template <typename Reader> static std::shared_ptr<Reader> getOrCreate (std::weak_ptr<Reader>& held)
 {
-    auto reader = remembered.lock();
+    auto reader = held.lock();
     if (reader == nullptr)
-        remembered = reader = std::make_shared<Reader>();
+        held = reader = std::make_shared<Reader>();
     return reader;
 }
 

@@ -6,13 +6,13 @@
 
 namespace
 {
-// Finds the bar to which a time belongs, or else the next later one. A bar holds the prices of one period, and `period`
-// says how long this is, such as a day or a week. The result is the end of the list if all bars are earlier.
+// Finds the first bar in the day, week, month or quarter of this time, or else the next later bar. Gives the end of the list if there is none.
 auto findFirstNotBefore (const HeldBars::Bars& bars, int64_t time, int period)
 {
-    // Days, weeks and so on are numbered, and all times in the same one have the same number.
-    const auto isEarlier = [period] (const auto& bar, int64_t wantedNumber) { return getPeriodNumber (period, bar.time) < wantedNumber; };
-    return std::lower_bound (bars.begin(), bars.end(), getPeriodNumber (period, time), isEarlier);
+    return std::lower_bound (bars.begin(), bars.end(), getPeriodNumber (period, time), [period] (const auto& bar, int64_t number)
+    {
+        return getPeriodNumber (period, bar.time) < number;
+    });
 }
 
 // Whether bars may be missing before these. After an interruption, the newest 500 bars come at once.
@@ -47,36 +47,26 @@ bool HeldBars::areContinuedBy (const Bars& newest, int period) const
     return ! havePastPricesChanged;
 }
 
-// Adds the newest bars to those of a chart. Each bar holds the prices of a day, or of another period. The last bar
-// changes with each trade, so new bars often take the place of older versions.
+// Adds the newest bars. They replace those of the same days and all later ones.
 void HeldBars::addNewest (const Bars& newest, int period)
 {
     if (newest.empty())
         return;
-
-    // All bars from the time of the first new one on are replaced.
     const auto firstReplaced = findFirstNotBefore (bars, newest.front().time, period);
     const auto firstNew = static_cast<size_t> (firstReplaced - bars.begin());
     bars.resize (firstNew);
     bars.insert (bars.end(), newest.begin(), newest.end());
-
-    // Each bar also tells the last price of the bar before it.
     updatePreviousCloses (firstNew);
 }
 
-// Puts earlier bars in front of those held, so that the user can scroll further back in the chart. A bar holds the
-// prices of one period, such as a day. Returns how many bars were added.
+// Puts earlier bars in front of those held. Some of them may be held already, and are left out. Returns how many were new.
 int HeldBars::addEarlier (const Bars& earlier, int period)
 {
-    // The last ones of the earlier bars may be held already, and are left out.
     auto endOfNew = earlier.end();
     if (! bars.empty())
         endOfNew = findFirstNotBefore (earlier, bars.front().time, period);
     bars.insert (bars.begin(), earlier.begin(), endOfNew);
-
-    // Each bar also has the last price of the bar before it. Set this anew, from the first bar on.
-    constexpr size_t firstBar = 0;
-    updatePreviousCloses (firstBar);
+    updatePreviousCloses (0);
     return static_cast<int> (endOfNew - earlier.begin());
 }
 

@@ -26,33 +26,22 @@ struct CK_HistoryDataMgr::History
     {
     }
 
-    // Asks the exchange for new bars if those held are more than a minute old. Each bar holds
-    // the prices of a day, or of another period.
+    // Requests new bars if those held are outdated, or if the exchange's clock was set back.
     void requestIfOutdated()
     {
-        // The exchange's clock may have been set back since the answer. Before the first answer, timeOfAnswer is 0.
         const auto secondsSinceAnswer = std::abs (dvex::marketTime() - timeOfAnswer);
         if (secondsSinceAnswer > 60 && ! isWaitingForAnswer)
             request();
     }
 
-    // Asks the exchange for the bars of a share, for instance. Each bar holds the
-    // prices of a day, or of another period.
     void request()
     {
-        // After a failure, another try is scheduled for later. This one takes its place.
         retry.cancel();
         isWaitingForAnswer = true;
-
-        // The answer may come on any thread. It is passed on to the thread of the user
-        // interface, if this object still lives then.
         auto takeAnswer = toMessageThread (*this, [] (History& self, const norvek::GluedK& answer, dvex::getter_indicator status)
         {
             self.answerArrived (answer, status);
         });
-
-        // `label` names the share and the period. GetKline gives the last bars before
-        // a time, here the newest ones of all.
         if (count == allBars)
             IKStock::GetAllKline (label, std::move (takeAnswer));
         else
@@ -109,17 +98,12 @@ void CK_HistoryDataMgr::dropUnreadHistories()
     std::erase_if (histories, [now] (const auto& entry) { return now - entry.second->lastReadTime > oneMinute; });
 }
 
-// Returns the newest bars of a security, as far as they are here. A bar holds the prices of one period, such as a day.
-// If they are missing or outdated, they are requested, and the listeners of `arrived` are told when they come.
+// The newest bars of a security, as far as they have come. Missing or outdated ones are requested.
 std::vector<v1::HisQuote> CK_HistoryDataMgr::readOrRequest (const LabelExK& label, int barCount, int adjustMode)
 {
-    // All who need the same bars, with prices adjusted for dividends in the same way, share a History. It requests and
-    // keeps the bars.
     auto& history = histories[{ label.code, label.period, barCount, adjustMode }];
     if (history == nullptr)
         history = std::make_unique<History> (arrived, label, barCount, adjustMode);
-
-    // A History that nobody has read for some time is deleted.
     history->lastReadTime = juce::Time::getMillisecondCounter();
     history->requestIfOutdated();
     return history->bars.get();
@@ -137,20 +121,16 @@ std::vector<v1::HisQuote> CK_HistoryDataMgr::loadHistory (const HistoryRequest& 
     return readOrRequest ({ request.code.toStdString(), request.period }, allBars, request.adjustMode);
 }
 
-// The user steps through a list of securities. This loads the prices of those that he may see next, so that their
-// charts open at once. `period` says for how long each bar of a chart stands, such as a day.
+// The user steps through a list of securities. The bars of those that he may see next are loaded now, so that their charts open at once.
 void CK_HistoryDataMgr::preload (const juce::StringArray& codes, int period)
 {
-    // Drop prices that are older than a minute, and those of charts that the user won't see next any more.
     const auto now = juce::Time::getMillisecondCounter();
     std::erase_if (preloadedCharts, [&] (const auto& entry)
     {
-        const auto& [codeOfChart, periodOfChart] = entry.first;
+        const auto& [code, periodOfChart] = entry.first;
         const bool isOutdated = now - entry.second.requestTime > oneMinute;
-        return isOutdated || periodOfChart != period || ! codes.contains (juce::String (codeOfChart));
+        return isOutdated || periodOfChart != period || ! codes.contains (juce::String (code));
     });
-
-    // Load what is missing. A code is empty where the list has no next security.
     for (const auto& code : codes)
     {
         const ChartKey chart { code.toStdString(), period };
@@ -185,17 +165,14 @@ bool CK_HistoryDataMgr::isPreloaded (const LabelExK& label) const
     return found != preloadedCharts.end() && found->second.answer.message != nullptr;
 }
 
-// Hands out the bars (the prices of each day, for instance) that were loaded for a chart before the user opened it.
-// The answer is empty if there are none, or if they are older than a minute.
+// Hands out the bars that were loaded ahead for a chart. The answer is empty if there are none, or if they are older than a minute.
 norvek::GluedK CK_HistoryDataMgr::takePreloaded (const LabelExK& label)
 {
-    // The bars are handed out only once, so they leave the list here.
     const auto taken = preloadedCharts.extract ({ label.code, label.period });
     if (taken.empty())
         return {};
-    const auto& preloaded = taken.mapped();
-    const bool isOutdated = juce::Time::getMillisecondCounter() - preloaded.requestTime > oneMinute;
-    return isOutdated ? norvek::GluedK() : preloaded.answer;
+    const bool isOutdated = juce::Time::getMillisecondCounter() - taken.mapped().requestTime > oneMinute;
+    return isOutdated ? norvek::GluedK() : taken.mapped().answer;
 }
 
 // Bars as JSON, for web pages.

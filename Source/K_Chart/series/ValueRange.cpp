@@ -7,37 +7,28 @@ void CCalc_MaxMinValue::reset (double highest, double lowest, double firstClose)
     seriesOverCandles.clear();
 }
 
-// Lines can be drawn over the prices of a chart, such as their average, or the prices of another share. The chart makes
-// room for such a line here. `series` has its highest and its lowest value.
+// Widens the range of the price pane for the values of an indicator, or for the line of another security.
 void CCalc_MaxMinValue::setSeries (const ValueSeries& series)
 {
     if (! series.hasValues())
         return;
     const auto rangeBefore = getRange();
     addOrReplace (series);
-
-    // The chart is told a moment later, and only once if several lines change.
     if (getRange() != rangeBefore)
         triggerAsyncUpdate();
 }
 
-// Notes the highest and the lowest value of a line over the candles, so that the chart makes room for it. The candles
-// are the prices of the chart's own security. The line shows an indicator, such as an average, or another security.
+// Keeps the values of an indicator or of another security, in place of those with the same name.
 void CCalc_MaxMinValue::addOrReplace (const ValueSeries& series)
 {
-    // The same line may have been noted before, with other values.
     std::erase_if (seriesOverCandles, [&series] (const auto& other) { return other.name == series.name; });
-
-    // An indicator is drawn as it is. The prices of another security are scaled to the candles, for which the first
-    // closing price of both must be known.
     if (series.type == ValueSeries::indicator)
         seriesOverCandles.push_back (series);
     else if (candles.firstClose > 0 && series.firstClose > 0)
         seriesOverCandles.push_back (scaleToCandles (series));
 }
 
-// Another security is drawn as a line over the candles, which are the prices of the chart's own one. The line begins at
-// the same height as the candles, so that the user can compare both. This scales its highest and lowest price.
+// Scales the highest and the lowest price of another security, whose line begins at the same height as the candles.
 ValueSeries CCalc_MaxMinValue::scaleToCandles (ValueSeries series) const
 {
     series.maximum = series.maximum / series.firstClose * candles.firstClose;
@@ -51,19 +42,17 @@ void CCalc_MaxMinValue::removeSeries (const std::string& name)
     triggerAsyncUpdate();
 }
 
-// Finds the range of values that a chart needs. It has room for the candles, which show the
-// prices, and for all lines that are drawn over them.
+// The range from the lowest to the highest value in the price pane.
 juce::Range<double> CCalc_MaxMinValue::getRange() const
 {
-    const bool isChartEmpty = candles.maximum <= invalidValue;
-    if (isChartEmpty)
+    const bool isPaneEmpty = candles.maximum <= invalidValue;
+    if (isPaneEmpty)
         return {};
-
     double highest = candles.maximum, lowest = candles.minimum;
-    for (const auto& line : seriesOverCandles)
+    for (const auto& series : seriesOverCandles)
     {
-        highest = std::max (highest, line.maximum);
-        lowest = std::min (lowest, line.minimum);
+        highest = std::max (highest, series.maximum);
+        lowest = std::min (lowest, series.minimum);
     }
     return { lowest, highest };
 }

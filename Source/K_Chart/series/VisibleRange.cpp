@@ -4,14 +4,11 @@
 
 namespace
 {
-// Zooms a price chart, so that it has room for `capacity` bars. A bar holds the prices of one period, such as a day.
-// The chart then begins with the wanted bar, if possible.
+// Makes room for so many bars, and fills it, beginning at the wanted bar. If too few bars follow that one, earlier bars are shown, too.
 void showBarsFrom (BarWindow& window, int wantedFirst, int capacity, int numLoaded)
 {
     window.barCapacity = capacity;
     const int count = std::min (capacity, numLoaded);
-
-    // If too few bars follow the wanted one, begin with an earlier one, so that the chart gets full.
     const int first = std::clamp (wantedFirst, 0, numLoaded - count);
     window.show (first, first + count - 1);
 }
@@ -23,24 +20,19 @@ int findFirstAroundMiddle (const BarWindow& window, int count)
     return newLast - count + 1;
 }
 
-// The user zooms in, so that the chart shows only `count` of its bars (each holds the prices of a day, for instance).
-// Finds the first of them. The bar under the cross-hair comes into the middle, if possible.
+// Finds the first bar to show when the user zooms in to so many bars around the cross-hair.
 int findFirstAroundCrossHair (const BarWindow& window, int count)
 {
     const int barsLeftOfMiddle = (count - 1) / 2;
     const int wantedFirst = window.getBarUnderCrossHair() - barsLeftOfMiddle;
-
-    // All bars must be among those that are on show now, from window.first to window.last.
     const int lastPossibleFirst = window.last - count + 1;
     return std::max (window.first, std::min (wantedFirst, lastPossibleFirst));
 }
 
-// When the user zooms in, only `count` bars of the chart (days, for instance) stay on show. Returns the first of them.
-// The bars around the cross-hair stay. Without a cross-hair, the newest bar stays if it is on show, or else the middle.
+// Finds the first bar to show when the user zooms in to so many bars: those around the cross-hair, the newest ones, or those in the middle.
 int findFirstBarForZoomIn (const BarWindow& window, int count, int numLoaded)
 {
-    const bool hasCrossHair = window.crossHairSlot >= 0;
-    const bool isNewestOnShow = window.last == numLoaded - 1;
+    const bool hasCrossHair = window.crossHairSlot >= 0, isNewestOnShow = window.last == numLoaded - 1;
     if (hasCrossHair)
         return findFirstAroundCrossHair (window, count);
     if (isNewestOnShow)
@@ -49,15 +41,12 @@ int findFirstBarForZoomIn (const BarWindow& window, int count, int numLoaded)
 }
 }
 
-// Chooses which bars a chart shows, by their indices. Each bar holds the prices of a day, or of
-// another period. The cross-hair stays on its bar.
+// Shows other bars. The cross-hair stays on its bar.
 void BarWindow::show (int newFirst, int newLast)
 {
-    // crossHairSlot counts from the first bar on show. Below 0, there is no cross-hair.
     const bool isCrossHairOnBar = crossHairSlot >= 0 && size() > 0;
     if (isCrossHairOnBar)
         crossHairSlot -= newFirst - first;
-
     first = newFirst;
     last = newLast;
 }
@@ -120,14 +109,11 @@ void CalcKRang::showMoreBars (BarWindow& window, int numLoaded) const
     showBarsFrom (window, findFirstAroundMiddle (window, count), count, numLoaded);
 }
 
-// The user had marked some bars of a chart, and zoomed to them. This returns to the bars that were on show before.
-// Each bar holds the prices of a day, or of another period.
+// Shows the same bars as before the user zoomed to those that he had marked.
 void CalcKRang::undoZoomToMarkedBars (BarWindow& window)
 {
     const auto former = windowsToReturnTo.back();
     windowsToReturnTo.pop_back();
-
-    // The cross-hair isn't taken over from `former`: show() keeps it on its present bar.
     window.barCapacity = former.barCapacity;
     window.show (former.first, former.last);
 }

@@ -101,14 +101,11 @@ void CCodeEditorCtrl::highlightLine (int line)
     isFaultyLineSelected = true;
 }
 
-// When a test has found an error in a formula, the faulty line is selected, and whatever the user types would replace
-// it. To prevent this, the cursor moves to the end of the line's code, which ends the selection.
+// Moves the cursor from a selected faulty line to the end of its code, so that the user's typing doesn't replace the line.
 void CCodeEditorCtrl::deselectFaultyLine()
 {
     if (! isFaultyLineSelected)
         return;
-
-    // If there is a comment in the line, the code ends before it.
     auto endOfCode = getSelectionEnd();
     const auto lineTokens = getLineTokens (endOfCode.getLineNumber());
     const auto comment = std::ranges::find (lineTokens, (int) CCodeEditorTokeniser::comment, &Token::type);
@@ -124,35 +121,29 @@ void CCodeEditorCtrl::insertTextAtCaret (const juce::String& text)
     CodeEditorComponent::insertTextAtCaret (text);
 }
 
-// Tells how wide a character is in the formula editor. The toolkit takes all characters for equally wide, but Chinese
-// ones are wider than letters.
+// Letters and digits are equally wide. Chinese characters aren't: each is measured once.
 float CCodeEditorCtrl::getCharacterWidth (juce::juce_wchar character) const
 {
-    // Below 128 are letters, digits and common signs. In the editor's font, these are equally wide.
     if (character < 128)
         return getCharWidth();
-
-    // Any other character is measured only once.
-    const auto [entry, isNew] = measuredWidths.try_emplace (character);
+    const auto [measured, isNew] = measuredWidths.try_emplace (character);
     if (isNew)
-        entry->second = getExactTextWidth (getFont(), juce::String::charToString (character));
-    return entry->second;
+        measured->second = getExactTextWidth (getFont(), juce::String::charToString (character));
+    return measured->second;
 }
 
-// Tells how far from the left end of its line a character stands in the formula editor. This is the width of all
-// characters before `index`, of which Chinese ones are wider than letters.
+// The width of the characters before `index` in this line. A tab reaches to the next tab stop.
 float CCodeEditorCtrl::getWidthBefore (const juce::String& line, int index) const
 {
+    constexpr float roundingError = 0.01f;
     const float tabWidth = getCharWidth() * (float) getTabSize();
     float width = 0;
-    auto nextCharacter = line.getCharPointer();
-    for (int i = 0; i < index && ! nextCharacter.isEmpty(); ++i)
+    auto place = line.getCharPointer();
+    for (int i = 0; i < index && ! place.isEmpty(); ++i)
     {
-        const auto character = nextCharacter.getAndAdvance();
+        const auto character = place.getAndAdvance();
         if (character == '\t')
         {
-            // A tab reaches to the next tab stop. If it begins exactly at a stop, `width` may be a little too small.
-            constexpr float roundingError = 0.01f;
             const float tabStopsBefore = std::floor (width / tabWidth + roundingError);
             width = (tabStopsBefore + 1) * tabWidth;
         }
@@ -162,8 +153,7 @@ float CCodeEditorCtrl::getWidthBefore (const juce::String& line, int index) cons
     return width;
 }
 
-// Where a character stands in the editor. The toolkit's getCharacterBounds() takes all characters for equally wide,
-// which Chinese ones aren't. So it is asked only for the start of the line.
+// Where a character stands. The toolkit's getCharacterBounds() is right only at the start of a line: it takes all characters for equally wide.
 juce::Rectangle<int> CCodeEditorCtrl::getCharacterArea (const juce::CodeDocument::Position& position) const
 {
     const int line = position.getLineNumber();
@@ -172,22 +162,18 @@ juce::Rectangle<int> CCodeEditorCtrl::getCharacterArea (const juce::CodeDocument
     return lineStart.translated (juce::roundToInt (widthBefore), 0);
 }
 
-// Finds where in the text of the formula editor the cursor goes if the user clicks at a point. The toolkit itself would
-// be wrong, as it takes all characters for equally wide.
+// Where in the text the cursor goes if the user clicks at this point.
 juce::CodeDocument::Position CCodeEditorCtrl::findCursorPlace (juce::Point<int> mouse) const
 {
-    // Above or below the text, the nearest line counts.
     const int lastLine = std::max (0, getDocument().getNumLines() - 1);
     const int line = juce::jlimit (0, lastLine, getFirstLineOnScreen() + mouse.y / getLineHeight());
     const auto text = getDocument().getLine (line).trimCharactersAtEnd ("\r\n");
-
-    // In the left half of a character, a click puts the cursor before it, and in the right half behind it.
-    const float xInLine = (float) (mouse.x - getTextLeft());
+    const float x = (float) (mouse.x - getTextLeft());
     float left = 0;
     for (int index = 0; index < text.length(); ++index)
     {
         const float right = getWidthBefore (text, index + 1);
-        const bool isBeforeMiddle = xInLine < (left + right) / 2;
+        const bool isBeforeMiddle = x < (left + right) / 2;
         if (isBeforeMiddle)
             return { getDocument(), line, index };
         left = right;
@@ -197,11 +183,9 @@ juce::CodeDocument::Position CCodeEditorCtrl::findCursorPlace (juce::Point<int> 
 
 juce::Rectangle<int> CCodeEditorCtrl::getCaretRectangleForCharIndex (int index) const { return getCharacterArea ({ getDocument(), index }); }
 
-// Moves the blinking cursor of the formula editor to its character. The toolkit itself would place it as if all
-// characters were equally wide, but Chinese ones are wider than letters.
+// Moves the blinking cursor to its character. The toolkit itself would place it as if all characters were equally wide.
 void CCodeEditorCtrl::updateCaretPosition()
 {
-    // The toolkit gives no access to its cursor, so this is looked for among the child components.
     for (auto* child : getChildren())
         if (auto* blinkingCursor = dynamic_cast<juce::CaretComponent*> (child))
             blinkingCursor->setCaretPosition (getCharacterArea (getCaretPos()));
@@ -228,8 +212,7 @@ void CCodeEditorCtrl::textChanged (int firstChange)
         repaint();
 }
 
-// Finds the tokens (words, signs and comments, each with its colour) in the text up to `end`, unless they are known
-// already. It always goes on behind the last known one, as a comment may have begun many lines above.
+// Reads the tokens of the text up to this place, unless they are known already. A token, such as a comment, may reach over several lines.
 void CCodeEditorCtrl::readTokensUntil (int end) const
 {
     int position = tokens.empty() ? 0 : tokens.back().end;
@@ -241,25 +224,18 @@ void CCodeEditorCtrl::readTokensUntil (int end) const
         const int start = position;
         const int type = tokeniser.readNextToken (source);
         position = source.getPosition();
-
-        // If nothing was read, the text ends here.
         if (position == start)
-            return;
+            return;                                      // the text ends here
         tokens.push_back ({ start, position, type });
     }
 }
 
-// Finds the tokens in a line of the formula editor: its words, signs and comments, which are coloured by their type.
-// `tokens` has their places in the whole text. The result has their places in the line.
+// The words, signs and comments of a line, with their places in this line.
 std::vector<CCodeEditorCtrl::Token> CCodeEditorCtrl::getLineTokens (int line) const
 {
     const int lineStart = juce::CodeDocument::Position (getDocument(), line, 0).getPosition();
     const int lineLength = getDocument().getLine (line).length(), lineEnd = lineStart + lineLength;
-
-    // The text is read only as far as it is needed.
     readTokensUntil (lineEnd);
-
-    // A comment may reach over several lines. Only its part in this line counts.
     std::vector<Token> lineTokens;
     for (auto token = findTokenEndingAfter (lineStart); token != tokens.end() && token->start < lineEnd; ++token)
     {
@@ -269,43 +245,35 @@ std::vector<CCodeEditorCtrl::Token> CCodeEditorCtrl::getLineTokens (int line) co
     return lineTokens;
 }
 
-// Draws a token (a word, a sign or a comment) of a line in the editor. `baselineStart` is where the line begins, at the
-// height on which its letters stand.
+// Draws a word or comment of a line. If there are tabs in it, the texts between them are drawn one by one.
 void CCodeEditorCtrl::drawToken (juce::Graphics& g, const juce::String& line, const Token& token, juce::Point<int> baselineStart) const
 {
-    // Tabs can't be drawn, as each is as wide as the space up to the next tab stop. So only the parts between them are
-    // drawn, without the blanks around each.
     int start = token.start;
-    for (const auto& part : juce::StringArray::fromTokens (line.substring (token.start, token.end), "\t", ""))
+    for (const auto& text : juce::StringArray::fromTokens (line.substring (token.start, token.end), "\t", ""))
     {
-        const int left = baselineStart.x + juce::roundToInt (getWidthBefore (line, start + countBlanksAtStart (part)));
-        if (part.containsNonWhitespaceChars())
-            drawText (g, part.trim(), { (float) left, (float) baselineStart.y });
-
-        // The next part begins behind the tab.
-        start += part.length() + 1;
+        const int left = baselineStart.x + juce::roundToInt (getWidthBefore (line, start + countBlanksAtStart (text)));
+        if (text.containsNonWhitespaceChars())
+            drawText (g, text.trim(), { (float) left, (float) baselineStart.y });
+        start += text.length() + 1;                      // with the tab
     }
 }
 
-// Draws a line of text in the formula editor. The toolkit itself would do this as if all characters were equally wide,
-// but Chinese ones are wider than letters.
+// Draws a line of the formula's text. What the user has marked gets a coloured background.
 void CCodeEditorCtrl::paintLine (juce::Graphics& g, int line) const
 {
-    const juce::CodeDocument::Position lineStart (getDocument(), line, 0);
+    const juce::CodeDocument::Position start (getDocument(), line, 0);
     const auto text = getDocument().getLine (line);
-    const auto [left, top] = getCharacterBounds (lineStart).getPosition();
+    const auto [left, top] = getCharacterBounds (start).getPosition();
 
-    // What the user has marked in this line gets a coloured background.
-    const auto marked = getHighlightedRegion().getIntersectionWith ({ lineStart.getPosition(), lineStart.getPosition() + text.length() });
+    const auto marked = getHighlightedRegion().getIntersectionWith ({ start.getPosition(), start.getPosition() + text.length() });
     if (! marked.isEmpty())
     {
-        const float markedLeft = getWidthBefore (text, marked.getStart() - lineStart.getPosition());
-        const float markedRight = getWidthBefore (text, marked.getEnd() - lineStart.getPosition());
+        const float markedLeft = getWidthBefore (text, marked.getStart() - start.getPosition());
+        const float markedRight = getWidthBefore (text, marked.getEnd() - start.getPosition());
         g.setColour (findColour (highlightColourId));
         g.fillRect ((float) left + markedLeft, (float) top, markedRight - markedLeft, (float) getLineHeight());
     }
 
-    // The tokens are the words, signs and comments of the line. All of them stand on its baseline.
     const int baseline = top + juce::roundToInt (getFont().getAscent());
     for (const auto& token : getLineTokens (line))
     {
@@ -387,33 +355,25 @@ void CCodeEditorCtrl::mouseDrag (const juce::MouseEvent& event)
 
 void CCodeEditorCtrl::mouseDoubleClick (const juce::MouseEvent& event) { CodeEditorComponent::mouseDoubleClick (correctForWideCharacters (event)); }
 
-// Scrolls the text of the formula editor by the mouse wheel. The user shall also be able to do so while he marks text
-// with a mouse button down. Then the toolkit's own scrolling has no effect.
+// Scrolls the text by the mouse wheel, also while the user marks text with the mouse.
 void CCodeEditorCtrl::mouseWheelMove (const juce::MouseEvent& event, const juce::MouseWheelDetails& wheel)
 {
-    // The tip explains the word under the mouse, and this word now moves away.
     hideKeywordTip();
     if (! event.mods.isAnyMouseButtonDown())
         return CodeEditorComponent::mouseWheelMove (event, wheel);
-
-    // The toolkit's scroll bars also move by 10 lines for each unit of the wheel.
-    constexpr float linesPerUnit = 10;
+    constexpr float linesPerUnit = 10;                   // as in the toolkit's scroll bars
     const int linesUp = juce::roundToInt (wheel.deltaY * linesPerUnit);
-
-    // The user can scroll down until the last line of the text stands at the bottom.
-    const int lastTopLine = std::max (0, getDocument().getNumLines() - getNumLinesOnScreen());
-    scrollToLine (juce::jlimit (0, lastTopLine, getFirstLineOnScreen() - linesUp));
+    const int lastPosition = std::max (0, getDocument().getNumLines() - getNumLinesOnScreen());
+    scrollToLine (juce::jlimit (0, lastPosition, getFirstLineOnScreen() - linesUp));
 }
 
-// Shows a tip that explains the word under the mouse, if it is one of the formula language, such as a function.
+// Shows an explanation of the function under the mouse. The toolkit also reports a mouse that rests while the user types.
 void CCodeEditorCtrl::mouseMove (const juce::MouseEvent& event)
 {
-    // The toolkit also reports a mouse that rests while the user types. Then no tip shall appear.
     const bool hasMoved = event.getScreenPosition() != lastMousePlace;
     lastMousePlace = event.getScreenPosition();
     if (! hasMoved || event.mods.isAnyMouseButtonDown())
         return;
-
     const auto found = findWordUnder (event.getPosition());
     if (found.word == nullptr)
         return hideKeywordTip();
@@ -467,36 +427,27 @@ void CCodeEditorCtrl::focusLost (FocusChangeType cause)
     repaint();                                           // an empty text shows its hint again
 }
 
-// Passes a key to the list of completions (words that begin with the typed letters) if that is open, or else to the
-// text. Returns whether the key was used.
+// Passes a key to the list of completions if that is open, or else to the text. Escape is left to the window, which closes.
 bool CCodeEditorCtrl::keyPressed (const juce::KeyPress& key)
 {
     hideKeywordTip();
     const bool wasListOpen = completionList->isVisible();
     if (wasListOpen && handleCompletionKey (key))
         return true;
-
-    // Escape is left to the window, which closes.
     if (key == juce::KeyPress::escapeKey)
         return false;
-
-    // A line with an error is shown selected, and Backspace would delete all of it.
     const bool isBackspace = key == juce::KeyPress::backspaceKey;
     if (isBackspace)
-        deselectFaultyLine();
+        deselectFaultyLine();                            // A line with an error is shown selected, and Backspace would delete all of it.
     const bool isUsed = CodeEditorComponent::keyPressed (key);
-
-    // Other words may fit now, or none.
     if (wasListOpen || isBackspace || typesWord (key))
         updateCompletions();
     return isUsed;
 }
 
-// While the user types, the formula editor lists completions: words that begin with what he has typed. This handles a
-// key while the list is open. Returns false if the key has no meaning for the list.
+// Moves through the open list of completions, accepts one or closes the list. Returns false for a key that does none of this.
 bool CCodeEditorCtrl::handleCompletionKey (const juce::KeyPress& key)
 {
-    // Down from the last row, the selection goes to the first, and up from the first to the last.
     const int numRows = completionModel->getNumRows();
     const int row = completionList->getSelectedRow();
     if (key == juce::KeyPress::downKey)
@@ -529,15 +480,12 @@ juce::StringArray CCodeEditorCtrl::getShownCompletions() const
     return words;
 }
 
-// While the user types a formula, the editor lists completions: words of the formula language that begin with what he
-// has typed. This brings the list up to date, or hides it if there are none.
+// Lists the words of the formula language that begin with what stands before the cursor.
 void CCodeEditorCtrl::updateCompletions()
 {
     completionList->setVisible (false);
     const auto wordStart = findTypedWordStart();
     const auto typedWord = getDocument().getTextBetween (wordStart, getCaretPos());
-
-    // Only at the end of a word, the user may want it to be completed.
     const bool isInsideWord = isWordCharacter (getCaretPos().getCharacter());
     if (typedWord.isEmpty() || isInsideWord)
         return;
@@ -545,17 +493,12 @@ void CCodeEditorCtrl::updateCompletions()
     if (completionModel->words.empty())
         return;
     placeCompletionList (wordStart);
-
-    // The user may have scrolled the former list, or selected another row there.
     completionList->updateContent();
     completionList->selectRow (0);
     completionList->getViewport()->setViewPosition (0, 0);
     completionList->repaint();
     completionList->setVisible (true);
-
-    // He goes on typing in the text.
-    constexpr bool takesKeyboard = false;
-    completionList->toFront (takesKeyboard);
+    completionList->toFront (false);
 }
 
 // Places the list of words that can complete the typed one, which begins at `wordStart`. The list stands below this

@@ -12,8 +12,7 @@ constexpr const char* numberedWords[] { "ALIGN", "LINETHICK", "PRECISION", "PXDN
 constexpr const char* statementWords[] { "END", "THEN", "ELSE", "UNTIL",
                                          "DATA3", "DATA4", "DATA5", "DATA6", "DATA7", "DATA8", "DATA9", "DATA10", "DOWNTO", "REPEAT", "CONTINUE" };
 
-// While the user types, the formula editor offers words that begin with what he has typed. Short words come first, and
-// equally long ones are sorted by the alphabet. All words of 10 letters and more count as equally long.
+// The order in which completions are offered: short words first. Long ones, of 10 letters and more, are sorted by the alphabet alone.
 bool isOfferedBefore (const FormulaWord& a, const FormulaWord& b)
 {
     constexpr int longWord = 10;
@@ -56,15 +55,13 @@ const Vocabulary& getVocabulary()
     return vocabulary;
 }
 
-// Finds a word of the formula language, which must be written in capitals. Null: there is no such word.
+// Finds a word of the formula language, written in capitals. Some words are followed by a number: LINETHICK3 gives LINETHICK.
 const FormulaWord* findWordInCapitals (const std::string& word)
 {
     const auto& words = getVocabulary().byText;
     const auto found = words.find (word);
     if (found != words.end())
         return found->second;
-
-    // A few words are followed by a number. In LINETHICK3, the word is LINETHICK.
     const auto withoutNumber = word.substr (0, word.find_last_not_of ("0123456789") + 1);
     const bool mayHaveNumber = std::ranges::find (numberedWords, withoutNumber) != std::end (numberedWords);
     return mayHaveNumber ? words.at (withoutNumber) : nullptr;
@@ -93,8 +90,7 @@ int skip (Source& source, bool (*matches) (juce::juce_wchar))
     return count;
 }
 
-// Moves `source`, a place in the text of a formula, past the next character if this is one of `characters`. Returns
-// whether it was.
+// Skips the next character if it is one of these. Returns whether it was.
 bool skipOneOf (Source& source, std::string_view characters)
 {
     const bool isOneOfThem = std::ranges::find (characters, source.peekNextChar()) != characters.end();
@@ -113,31 +109,26 @@ bool skipHexNumber (Source& source)
     return isFound;
 }
 
-// Moves `source`, a place in the text of a formula, past the exponent of a number, such as e3 or E-3. If there is none,
-// returns false and leaves `source` where it is.
+// Skips the exponent of a number, such as e3 or E-3. Returns false and skips nothing if there is none.
 bool skipExponent (Source& source)
 {
-    // Whether an "e" begins an exponent is only clear when a digit has followed, so a copy goes ahead.
     Source ahead (source);
     if (! skipOneOf (ahead, "eE"))
         return false;
     skipOneOf (ahead, "+-");
-    const bool hasDigits = skip (ahead, isDigit) > 0;
-    if (hasDigits)
+    const bool isFound = skip (ahead, isDigit) > 0;
+    if (isFound)
         source = ahead;
-    return hasDigits;
+    return isFound;
 }
 
-// Reads a number in the text of a formula, such as 5, 1.5, .5 or 2e-3f. Returns its type, which decides on its colour
-// in the editor, or noNumber.
+// Reads a number such as 5, 1.5, .5 or 2e-3f, and returns its token type, or noNumber.
 int readDecimalNumber (Source& source)
 {
     int numDigits = skip (source, isDigit);
     const bool hasPoint = skipOneOf (source, ".");
     if (hasPoint)
         numDigits += skip (source, isDigit);
-
-    // A point alone is no number. It has been skipped, but only in the caller's copy of the source.
     if (numDigits == 0)
         return noNumber;
     const bool hasExponent = skipExponent (source);
@@ -190,23 +181,17 @@ std::string takeWord (Source& source)
 
 bool isBeforeColon (Source source) { source.skipWhitespace(); return source.peekNextChar() == ':'; }
 
-// Reads a word in the text of a formula, and returns its type, which decides on its colour: a word of the formula
-// language (keyword), a name before a colon, which gets a value there (colonVariable), or another name (identifier).
+// Reads a word and returns its token type: a word of the formula language, a name before a colon, or another name.
 int readWord (Source& source)
 {
-    // No word of the language is this long, and the compiler refuses such names.
     const auto word = takeWord (source);
     if (word.length() > longestName)
         return CCodeEditorTokeniser::identifier;
-
-    // Words of the language may be written in small letters, too.
     if (findWordInCapitals (toUpperAscii (word)) != nullptr)
         return CCodeEditorTokeniser::keyword;
     if (! isBeforeColon (source))
         return CCodeEditorTokeniser::identifier;
-
-    // The spaces before the colon are read as a part of the name.
-    source.skipWhitespace();
+    source.skipWhitespace();                             // the spaces before the colon become part of the name's token
     return CCodeEditorTokeniser::colonVariable;
 }
 
@@ -214,12 +199,11 @@ bool isAtComment (Source source) { return skipOneOf (source, "/") && skipOneOf (
 void skipLineEnd (Source& source) { skipOneOf (source, "\r"); skipOneOf (source, "\n"); }
 bool isAtLineEnd (const Source& source) { return source.peekNextChar() == '\n' || source.peekNextChar() == 0; }
 
-// In the formula editor, "#" and the rest of its line have a colour of their own, up to a comment. Skips this text.
+// Skips the rest of a line up to a comment. A line that ends with a backslash goes on in the next one.
 void skipPreprocessorLine (Source& source)
 {
     while (! isAtLineEnd (source) && ! isAtComment (source))
     {
-        // Slashes in a quoted text begin no comment. A line that ends with a backslash goes on in the next one.
         if (source.peekNextChar() == '"')
             skipQuotedText (source);
         else if (skipOneOf (source, "\\"))
@@ -229,16 +213,13 @@ void skipPreprocessorLine (Source& source)
     }
 }
 
-// Skips a comment in the text of a formula: from // to the end of the line, or from /* to */.
+// Skips a comment: // with the rest of its line, or /* with all up to its end.
 void skipComment (Source& source)
 {
-    // Skip the first slash. The second character tells the kind of comment.
-    source.skip();
+    source.skip();                                       // the first slash
     const bool mayHaveSeveralLines = skipOneOf (source, "*");
     if (! mayHaveSeveralLines)
         return source.skipToEndOfLine();
-
-    // nextChar() returns 0 at the end of the text, where an unfinished comment ends, too.
     for (auto c = source.nextChar(); c != 0; c = source.nextChar())
         if (c == '*' && skipOneOf (source, "/"))
             return;

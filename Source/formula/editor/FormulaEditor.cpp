@@ -19,8 +19,7 @@ std::shared_ptr<CFormula> findStoredVersion (const std::shared_ptr<CFormula>& fo
     return stored != nullptr ? stored : formula;
 }
 
-// Makes the formula on which the user works in the editor: a new one, or a copy of the stored formula, which stays as
-// it is until he saves his changes.
+// The formula on which the user works: a copy of the stored formula, or a new one.
 std::shared_ptr<CFormula> makeDraft (const std::shared_ptr<CFormula>& storedFormula, const FormulaEditRequest& request)
 {
     if (storedFormula != nullptr)
@@ -37,8 +36,6 @@ void drawLabel (juce::Graphics& g, const juce::String& text, juce::Point<int> fi
 }
 }
 
-// Makes the editor for a formula: a small program that computes something from prices, such as a line in a chart. The
-// user works on a draft, so the stored formula stays as it is until he saves.
 CFormulaEditorComponent::CFormulaEditorComponent (const FormulaEditRequest& request, Listener& owner)
     : storedFormula (findStoredVersion (request.formula)), draft (makeDraft (storedFormula, request)), listener (&owner),
       paramTable (draft->formulaType), codeEditor (document, tokeniser)
@@ -48,16 +45,9 @@ CFormulaEditorComponent::CFormulaEditorComponent (const FormulaEditRequest& requ
     setUpChartChoice();
     setUpSignalPrices();
     setUpButtons();
-
-    // A new formula isn't stored yet, and begins with empty fields.
     if (storedFormula != nullptr)
         loadFormula (*storedFormula);
-
-    // The user can undo what he types, but not what was there at first.
     document.clearUndoHistory();
-
-    // The parameters stand in the formula's text and in a table. Both are brought in line when the user pauses in the
-    // text, or goes to another field.
     document.addListener (this);
     juce::Desktop::getInstance().addFocusChangeListener (this);
     setSize (800, 650);
@@ -95,39 +85,29 @@ void CFormulaEditorComponent::setUpFields()
     paramTable.onEdited = [this] { hasTableChanged = true; };
 }
 
-// Lets the user choose where a formula is drawn: on the main chart, over the candles that show the prices, or in a pane
-// of its own below. Only formulas of the type "indicator" may have such a pane.
+// The user chooses where the formula is drawn. Only an indicator may have a pane of its own below the main chart.
 void CFormulaEditorComponent::setUpChartChoice()
 {
     chartChoice.addItem ("主图"_s, mainChart);
     if (getType() == formula_types::indicator)
         chartChoice.addItem ("副图"_s, ownPane);
     chartChoice.setSelectedId (mainChart, juce::dontSendNotification);
-
-    // A second box hides the candles. It is visible only while an indicator is to be drawn on the main chart.
     chartChoice.onChange = [this] { updateHideCandlesBox(); };
     addAndMakeVisible (chartChoice);
     addChildComponent (hideCandlesBox);
     updateHideCandlesBox();
 }
 
-// A trading formula gives four signals: to buy shares and to sell them again, or to sell borrowed shares and to buy
-// them back. The user selects a signal in the first box, and the price at which to trade on it in the second.
+// A trading formula gives four signals. The user selects a signal in the first box, and the price at which to trade on it in the second box.
 void CFormulaEditorComponent::setUpSignalPrices()
 {
-    // The prices are the average, first, highest, lowest and last one of a period of the chart, such as a day: of the
-    // period in which the signal comes, or of the next.
     timingChoice.addItemList ({ "多头买入"_s, "多头卖出"_s, "空头买入"_s, "空头卖出"_s }, 1);
     priceChoice.addItemList ({ "本周期中价"_s, "本周期开盘价"_s, "本周期最高价"_s, "本周期最低价"_s, "本周期收盘价"_s,
                                "次周期中价"_s, "次周期开盘价"_s, "次周期最高价"_s, "次周期最低价"_s, "次周期收盘价"_s }, 1);
-
-    // The second box shows and changes the price of the selected signal.
     timingChoice.setSelectedItemIndex (0, juce::dontSendNotification);
     timingChoice.onChange = [this] { showSignalPrice(); };
     priceChoice.onChange = [this] { signalPrices[(size_t) timingChoice.getSelectedItemIndex()] = priceChoice.getSelectedItemIndex(); };
     showSignalPrice();
-
-    // For other formulas, both boxes stay invisible.
     if (getType() == formula_types::trading)
     {
         addAndMakeVisible (timingChoice);
@@ -162,28 +142,18 @@ juce::Button& CFormulaEditorComponent::getButton (const juce::String& text) cons
     return **std::find_if (buttons.begin(), buttons.end(), [&text] (const auto& button) { return button->getButtonText() == text; });
 }
 
-// Fills the fields of the formula editor with a formula: the one that the user edits, its version that came with
-// the program, or another formula that serves as a template.
+// Fills all fields with a formula: the edited one, its shipped version, or a template. The initials of its name are the shortcut to find it.
 void CFormulaEditorComponent::loadFormula (CFormula& formula)
 {
-    // Fields report only what the user types, so nameChanged() and noteChanged() are called here.
-    constexpr bool reportsChange = false;
-    nameField.setText (juce::String (formula.getName()), reportsChange);
+    nameField.setText (juce::String (formula.getName()), false);
     nameChanged();
-
-    // The user can find a formula by its shortcut. nameChanged() has made one from the name, but this formula may have
-    // another.
-    shortcutField.setText (juce::String (formula.getInitials()), reportsChange);
-    noteField.setText (juce::String (formula.getDescription()).removeCharacters ("\r"), reportsChange);
+    shortcutField.setText (juce::String (formula.getInitials()), false);
+    noteField.setText (juce::String (formula.getDescription()).removeCharacters ("\r"), false);
     noteChanged();
     loadParamsAndSource (formula);
-
-    // Only trading formulas give signals to buy or sell, with a price for each.
     if (const auto* tradingFormula = dynamic_cast<const CTrader*> (&formula))
         signalPrices = tradingFormula->signalPrice;
     showSignalPrice();
-
-    // An indicator may be drawn in a pane of its own. On the main chart, it may hide the candles that show the prices.
     const bool hasOwnPane = getType() == formula_types::indicator && ! formula.onMainChart;
     chartChoice.setSelectedId (hasOwnPane ? ownPane : mainChart, juce::dontSendNotification);
     hideCandlesBox.setToggleState (formula.hideCandles, juce::dontSendNotification);
@@ -233,7 +203,7 @@ void CFormulaEditorComponent::restoreFormula()
     loadFormula (shipped != nullptr ? *shipped : *storedFormula);
 }
 
-// Checks the name that the user has entered for a formula. Returns what is wrong with it, or an empty text.
+// What is wrong with the name that the user has entered; empty if nothing is.
 juce::String CFormulaEditorComponent::findNameError() const
 {
     const auto name = nameField.getText();
@@ -241,8 +211,6 @@ juce::String CFormulaEditorComponent::findNameError() const
         return "请输入指标名称！"_s;
     if (name.length() > maxNameCharacters)
         return "已超出字数限制，请调整！"_s;
-
-    // A formula that was stored before may keep its name.
     const bool isUnchanged = storedFormula != nullptr && name == juce::String (storedFormula->getName());
     return isUnchanged || ! isNameTaken (name) ? juce::String() : "存在同名指标，请修改！"_s;
 }
@@ -268,7 +236,6 @@ void CFormulaEditorComponent::nameChanged()
     nameTip.showErrorUnder (nameField, findNameError());
 }
 
-// The note that describes a formula has changed. Cuts it if it is too long, and shows how many characters are left.
 void CFormulaEditorComponent::noteChanged()
 {
     const auto note = noteField.getText();
@@ -372,15 +339,11 @@ void CFormulaEditorComponent::globalFocusChanged (juce::Component*)
     repaint();
 }
 
-// Lets the user change a formula in a dialog, or write a new one if the request names none. A formula is a small
-// program that computes something from prices, such as a line in a chart.
 void showFormulaEditorDialog (const FormulaEditRequest& request, CFormulaEditorComponent::Listener& listener)
 {
     CFormulaEditorComponent editor (request, listener);
     const auto title = request.formula != nullptr ? "公式编辑器-修改"_s : "公式编辑器-新建"_s;
-
-    // If the user closes the dialog after a change, it asks him whether to save.
-    const auto titleOfSaveQuestion = "修改指标"_s;
+    const auto titleOfSaveQuestion = "修改指标"_s;       // The dialog asks whether to save if the user closes it after a change.
     CModifiableTipDlg dialog (titleOfSaveQuestion, title, editor, juce::DocumentWindow::maximiseButton | juce::DocumentWindow::closeButton);
     dialog.centreWithSize (802, 682);
     dialog.runModal();

@@ -20,39 +20,32 @@ bool hasSameValues (const FormulaParam& a, const FormulaParam& b)
 }
 bool hasSameValuesAndStep (const FormulaParam& a, const FormulaParam& b) { return hasSameValues (a, b) && isSameNumber (a.stepValue, b.stepValue); }
 
-// Makes the parameters of a formula from the rows of the table in which the user has entered them.
+// The parameters in the rows of the table. Tests of a formula vary each parameter by its step: by 1, if the user has entered none.
 std::vector<FormulaParam> toParams (const std::vector<ParamRow>& rows)
 {
     std::vector<FormulaParam> params;
     for (const auto& row : rows)
-    {
-        // Tests of a formula vary each parameter by its step: by 1, if the user has entered none.
-        const float step = row.step > 0 ? (float) row.step : 1.0f;
         params.push_back ({ .name = row.name.toStdString(), .defaultValue = (float) row.defaultValue, .minimum = (float) row.minValue,
-                            .maximum = (float) row.maxValue, .stepValue = step });
-    }
+                            .maximum = (float) row.maxValue, .stepValue = row.step > 0 ? (float) row.step : 1.0f });
     return params;
 }
 
-// Each parameter of a formula has a step (`stepValue`), by which tests of the formula vary it. This copies the steps of
-// `paramsWithSteps` to the parameters with the same names.
+// Gives parameters the test steps of those with the same names.
 void copySteps (const std::vector<FormulaParam>& paramsWithSteps, std::vector<FormulaParam>& params)
 {
     for (auto& param : params)
     {
-        const auto namesake = std::ranges::find (paramsWithSteps, param.name, &FormulaParam::name);
-        if (namesake != paramsWithSteps.end())
-            param.stepValue = namesake->stepValue;
+        const auto sameParam = std::ranges::find (paramsWithSteps, param.name, &FormulaParam::name);
+        if (sameParam != paramsWithSteps.end())
+            param.stepValue = sameParam->stepValue;
     }
 }
 
-// The user has renamed an indicator. The saved settings of the chart get its new name, so the chart still shows it.
+// Renames an indicator in the saved settings of the chart.
 void renameInChartSettings (const juce::var& formerName, const juce::var& newName)
 {
     const juce::String chart = "k_chart";
     auto settings = UserSettings::getInstance()->getValue (chart);
-
-    // The names of the indicators on the main chart, and of those in the panes below it
     for (const auto* list : { "MainChart", "SubChart" })
         if (auto* indicators = settings[list].getArray())
             std::replace (indicators->begin(), indicators->end(), formerName, newName);
@@ -68,14 +61,10 @@ void CFormulaEditorComponent::sourceChanged()
     startTimer (typingPauseMilliseconds);
 }
 
-// The parameters of a formula stand in its text (source), and also in a table. When the user has changed the text and
-// then stopped typing for a moment, this brings both in line.
+// The user has stopped typing for a moment: the table of parameters follows the formula's source, unless he is typing in the table.
 void CFormulaEditorComponent::timerCallback()
 {
-    // The timer would go on repeating.
     stopTimer();
-
-    // The user may already be typing in the table. Then globalFocusChanged() does it as soon as he leaves the field.
     if (! paramTable.isEditing())
         syncTableWithSource();
 }
@@ -148,13 +137,12 @@ void CFormulaEditorComponent::declareInSource (const std::vector<FormulaParam>& 
     hasSourceChanged = false;
 }
 
-// Checks the parameters that the user has entered for a formula. Returns what is wrong with them, or an empty text.
+// What is wrong with the parameters in the table; empty if nothing is.
 juce::String CFormulaEditorComponent::checkParams (const std::vector<ParamRow>& rows) const
 {
     juce::StringArray namesAbove;
     for (const auto& row : rows)
     {
-        // Each message begins with the parameter's number: "参数1" for the first one.
         const auto numberedParam = "参数"_s + juce::String (namesAbove.size() + 1);
         if (row.defaultValue > row.maxValue)
             return numberedParam + "缺省值超出范围最大！"_s;
@@ -163,7 +151,6 @@ juce::String CFormulaEditorComponent::checkParams (const std::vector<ParamRow>& 
         if (row.minValue > row.defaultValue)
             return numberedParam + "缺省值超出范围最小！"_s;
 
-        // Two parameters can't have the same name, and a word of the formula language can't be a name.
         constexpr bool ignoreCase = true;
         const bool isRepeated = namesAbove.contains (row.name, ignoreCase);
         const int nameError = isRepeated ? formula_errors::repeatedName : checkParamName (row.name.toStdString());
@@ -176,8 +163,7 @@ juce::String CFormulaEditorComponent::checkParams (const std::vector<ParamRow>& 
 
 juce::String CFormulaEditorComponent::getSource() const { return document.getAllContent().trim(); }
 
-// Makes a formula (`draft`) from what the user has entered in the editor, and compiles it. Returns false if something
-// is wrong, after the user was told what. The name is checked only if the formula is to be saved.
+// Makes the draft of the formula from what the user has entered, and compiles it. Returns false if something is wrong, after the user was told what.
 bool CFormulaEditorComponent::buildFormula (bool checksName)
 {
     const auto nameError = checksName ? findNameError() : juce::String();
@@ -188,7 +174,6 @@ bool CFormulaEditorComponent::buildFormula (bool checksName)
         return false;
     }
 
-    // The formula's parameters (numbers that users can set) stand in its source and in a table. Bring both in line.
     syncTableWithSource();
     std::vector<ParamRow> rows;
     const bool isTableComplete = paramTable.readRows (rows);
@@ -208,9 +193,7 @@ bool CFormulaEditorComponent::buildFormula (bool checksName)
         showCompileError (compileError);
         return false;
     }
-
-    // An empty result means that the formula has passed.
-    testLabel.setResult ({});
+    testLabel.setResult ({});                            // no error
     return true;
 }
 
@@ -228,15 +211,12 @@ void CFormulaEditorComponent::copyFieldsToDraft (const std::vector<ParamRow>& pa
         tradingFormula->signalPrice = signalPrices;
 }
 
-// Selects the line of a formula in which the compiler has found an error, and tells the user what is wrong.
+// Marks the line in which the compiler has found an error, and tells the user what is wrong. The compiler counts from the first line with text.
 void CFormulaEditorComponent::showCompileError (const FormulaError& error)
 {
-    // The compiler doesn't get the empty lines at the top of the editor, so it counts from the first line with text.
     const auto text = document.getAllContent();
     const int startOfText = text.length() - text.trimStart().length();
     const int firstLineWithText = juce::CodeDocument::Position (document, startOfText).getLineNumber();
-
-    // If the compiler can't tell the line, none is selected.
     constexpr int unknownLine = -1;
     const int line = error.line < 0 ? unknownLine : firstLineWithText + error.line;
     codeEditor.highlightLine (line);
@@ -244,33 +224,24 @@ void CFormulaEditorComponent::showCompileError (const FormulaError& error)
     testLabel.setResult (formatCompileMessage (line, error.code));
 }
 
-// Tells whether the user would lose anything if the formula editor closed now.
+// Whether the user would lose anything if the editor closed now. In a new formula, everything that he has entered is a change.
 bool CFormulaEditorComponent::hasChanges()
 {
-    // What he has just typed into the formula's text may still be missing in the table of parameters.
     syncTableWithSource();
-
-    // A row that he hasn't completed yet would be lost, too.
     std::vector<ParamRow> rows;
     const bool isTableComplete = paramTable.readRows (rows);
     if (! isTableComplete)
         return true;
     if (storedFormula != nullptr)
         return fieldsDifferFrom (*storedFormula);
-
-    // In a new formula, all that he has entered is a change. The signalPrices, at which to trade, begin as zeros.
     return ! nameField.isEmpty() || ! noteField.isEmpty() || document.getNumCharacters() > 0 || ! rows.empty() || signalPrices != SignalPrices {};
 }
 
-// Whether what stands in the fields of the formula editor differs from a formula. If it doesn't differ from the stored
-// one, there is nothing to save.
+// Whether the user has entered anything else than what stands in this formula.
 bool CFormulaEditorComponent::fieldsDifferFrom (const CFormula& formula) const
 {
-    // Only trading formulas have prices at which to buy and sell.
     const auto* tradingFormula = dynamic_cast<const CTrader*> (&formula);
     const bool hasChangedPrices = tradingFormula != nullptr && signalPrices != tradingFormula->signalPrice;
-
-    // Only indicators have a choice of place. On the main chart, they can hide the candles that show the prices.
     const bool hasChangedPlace = getType() == formula_types::indicator && isOnMainChart() != formula.onMainChart;
     const bool hasChangedCandles = hideCandlesBox.isVisible() && hideCandlesBox.getToggleState() != formula.hideCandles;
     return hasChangedPrices || hasChangedPlace || hasChangedCandles || paramsDifferFrom (formula)
@@ -306,16 +277,13 @@ void CFormulaEditorComponent::discardChanges()
 // Saves the formula and closes the editor. If something is wrong, the user is told what, and the editor stays open.
 void CFormulaEditorComponent::saveChanges()
 {
-    // For a new formula, `storedFormula` is null. Where nothing has changed, discardChanges() only closes the editor.
     const bool hasNothingToSave = storedFormula != nullptr && ! hasChanges();
     if (hasNothingToSave)
-        return discardChanges();
-    constexpr bool checksName = true;
-    if (! buildFormula (checksName))
+        return discardChanges();                         // There are no changes: this only closes the editor.
+    if (! buildFormula (/*checksName*/ true))
         return;
 
-    // Other windows learn of the saved formula, and may close the editor. Then `alive` becomes null.
-    const SafePointer<juce::Component> alive (this);
+    const SafePointer<juce::Component> alive (this);     // Other windows learn of the saved formula, and may close the editor.
     const bool isNew = storedFormula == nullptr;
     const auto failure = isNew ? storeNewFormula() : replaceStoredFormula();
     if (failure.isNotEmpty())
@@ -324,21 +292,17 @@ void CFormulaEditorComponent::saveChanges()
         endDialog (*this, dialogOk);
 }
 
-// Adds the user's new formula (`draft`) to the stored ones. Returns why this has failed, or an empty text.
+// Adds the draft to the stored formulas. Returns why this has failed; empty if the formula is saved.
 juce::String CFormulaEditorComponent::storeNewFormula()
 {
     auto& store = *CFormulaMgr::getInstance();
-
-    // If the transaction isn't saved, it removes the formula again.
     FormulaChange transaction (store);
     store.addFormula (draft);
     if (! transaction.save())
         return juce::String (transaction.getFailure());
-
-    // The listener is the window that opened the editor. It may be deleted during formulaAdded(), and is null then.
     if (listener != nullptr)
         listener->formulaAdded (draft);
-    if (listener != nullptr)
+    if (listener != nullptr)                             // The listener may have been deleted during formulaAdded().
         listener->selectFormula (juce::String (draft->getName()));
     return {};
 }

@@ -54,27 +54,20 @@ void closeNeighbours (juce::TreeViewItem& item)
             parent.getSubItem (i)->setOpen (false);
 }
 
-// The tree of formulas is replaced by a new one when formulas have changed. This opens and selects the same items in
-// the new tree as in the former one.
+// Opens and selects the same items in a new tree as in the former one.
 void copyState (CTreeViewItemMain& formerRoot, CTreeViewItemMain& newRoot)
 {
-    // The identifier of an item consists of its name and the names of all items above it.
     std::map<juce::String, const CTreeViewItemMain*> formerItems;
     for (const auto* item : formerRoot.getItemsOfBranch())
         formerItems[item->getItemIdentifierString()] = item;
-
     for (auto* item : newRoot.getItemsOfBranch())
     {
-        const auto found = formerItems.find (item->getItemIdentifierString());
-        if (found == formerItems.end())
+        const auto former = formerItems.find (item->getItemIdentifierString());
+        if (former == formerItems.end())
             continue;
-        const auto& formerItem = *found->second;
-        item->setOpen (formerItem.isOpen());
-
-        // For the user, the selection stays the same, so it isn't reported as a new one.
-        constexpr bool deselectsOthers = true;
-        if (formerItem.isSelected())
-            item->setSelected (true, deselectsOthers, juce::dontSendNotification);
+        item->setOpen (former->second->isOpen());
+        if (former->second->isSelected())
+            item->setSelected (true, true, juce::dontSendNotification);
     }
 }
 }
@@ -105,8 +98,7 @@ FormulaNode makeGroupTree (const CFormulaMgr& store, bool withHouseIndicators)
 
 static int getCategory (const CFormula& formula) { return formula.isHouseIndicator() ? formula_types::house : formula.categoryId; }
 
-// Makes the tree of common formulas: those that the user has marked to have them at hand. They stand below their
-// categories, one of which is for "house indicators", the program's own.
+// The formulas that the user has marked as common, by category. House indicators are the program's own.
 FormulaNode makeCommonTree (const CFormulaMgr& store, bool withHouseIndicators)
 {
     auto root = makeRootWithCategories (withHouseIndicators);
@@ -114,8 +106,6 @@ FormulaNode makeCommonTree (const CFormulaMgr& store, bool withHouseIndicators)
         for (auto& node : root.children)
             if (getCategory (*formula) == node.category)
                 node.children.push_back (makeNode (*formula, node.category));
-
-    // Categories without common formulas are left out, and the first of the others is open.
     std::erase_if (root.children, [] (const FormulaNode& node) { return node.children.empty(); });
     if (! root.children.empty())
         root.children.front().open = true;
@@ -138,16 +128,14 @@ CTreeViewItemMain::CTreeViewItemMain (const FormulaNode& node, CListener& newLis
     setOpen (node.open);
 }
 
-// Lists this item of the formula tree and all items below it, from top to bottom as the open tree shows them.
+// This item, and all items below it in the order of the tree.
 std::vector<CTreeViewItemMain*> CTreeViewItemMain::getItemsOfBranch()
 {
     std::vector<CTreeViewItemMain*> items { this };
     for (int i = 0; i < getNumSubItems(); ++i)
     {
-        // This tree has only items of this class.
-        auto* subItem = static_cast<CTreeViewItemMain*> (getSubItem (i));
-        const auto itemsOfSubBranch = subItem->getItemsOfBranch();
-        items.insert (items.end(), itemsOfSubBranch.begin(), itemsOfSubBranch.end());
+        const auto itemsBelow = static_cast<CTreeViewItemMain*> (getSubItem (i))->getItemsOfBranch();
+        items.insert (items.end(), itemsBelow.begin(), itemsBelow.end());
     }
     return items;
 }
@@ -214,15 +202,11 @@ void CTreeViewItemMain::itemSelectionChanged (bool isNowSelected)
         listener.itemSelected();
 }
 
-// The toolkit calls this when an item in the tree of formulas was opened or closed. When it was closed, all items in it
-// are closed and deselected, so that the buttons never act on a formula that is out of sight.
+// When an item is closed, closes and deselects all items in it, so that the buttons never act on a formula that is out of sight.
 void CTreeViewItemMain::itemOpennessChanged (bool isNowOpen)
 {
-    // The second click of a double click on a folder's picture would undo the first.
-    platform::DesktopWindows::ignoreRestOfDoubleClick();
-
-    // The root of the tree is invisible. Only the toolkit closes it, and opens it again at once.
-    if (isNowOpen || level == rootLevel)
+    platform::DesktopWindows::ignoreRestOfDoubleClick(); // the second click on a folder's picture would undo the first
+    if (isNowOpen || level == rootLevel)                 // The root of the tree is invisible: the user can't close it.
         return;
     bool wasAnySelected = false;
     for (auto* item : getItemsOfBranch())
@@ -231,11 +215,8 @@ void CTreeViewItemMain::itemOpennessChanged (bool isNowOpen)
             continue;
         wasAnySelected |= item->isSelected();
         item->setOpen (false);
-        constexpr bool deselectsOthers = false;
-        item->setSelected (false, deselectsOthers);
+        item->setSelected (false, false);
     }
-
-    // Items report by themselves only that they were selected, not that they were deselected.
     if (wasAnySelected)
         listener.itemSelected();
 }
@@ -248,50 +229,38 @@ FormulaTreeView::FormulaTreeView (CTreeViewItemMain::CListener& newListener) : l
     getViewport()->setWantsKeyboardFocus (false);        // the tree has the keyboard
 }
 
-// The tree of formulas has got the keyboard. If the user came by the Tab key and nothing is selected, the first item
-// gets selected, so that he sees where the keyboard is.
+// When the user reaches the tree by the Tab key and nothing is selected, the first item gets selected. So he sees where the keyboard is.
 void FormulaTreeView::focusGained (FocusChangeType cause)
 {
     juce::TreeView::focusGained (cause);
-
-    // The root itself is invisible.
     if (cause == focusChangedByTabKey && getSelected() == nullptr && root != nullptr && root->getNumSubItems() > 0)
         root->getSubItem (0)->setSelected (true, true);
 }
 
-// Shows a new tree of formulas in place of the former one. What was open or selected stays so.
+// Shows a new tree. What was open or selected stays so.
 void FormulaTreeView::show (const FormulaNode& node)
 {
-    // The former tree lives until the end of this function, as the view still uses it until setRootItem().
     const auto formerRoot = std::exchange (root, std::make_unique<CTreeViewItemMain> (node, listener));
     if (formerRoot != nullptr)
         copyState (*formerRoot, *root);
-
-    // The view may scroll when it gets another root.
     const auto scrollPosition = getViewport()->getViewPosition();
     setRootItem (root.get());
     getViewport()->setViewPosition (scrollPosition);
 }
 
-// Selects an item in the tree of formulas and scrolls to it. `level` tells whether it is a category, a group or a
-// formula. Returns false if there is no such item.
+// Selects an item and scrolls to it. Only the branches that lead to it are open afterwards. Returns false if there is no such item.
 bool FormulaTreeView::select (const juce::String& name, int level)
 {
     auto* item = root != nullptr ? root->find (name, level) : nullptr;
     if (item == nullptr)
         return false;
-    constexpr bool deselectsOthers = true;
-    item->setSelected (true, deselectsOthers);
-
-    // On the way up to the root, open each branch that leads to the item, and close those beside it.
+    item->setSelected (true, true);
     for (juce::TreeViewItem* branch = item; branch->getParentItem() != nullptr; branch = branch->getParentItem())
     {
         branch->getParentItem()->setOpen (true);
         closeNeighbours (*branch);
     }
-
-    // Items that have just been opened have no place yet, so scrolling has to wait.
-    callLater (*this, [this] { scrollToKeepItemVisible (getSelected()); });
+    callLater (*this, [this] { scrollToKeepItemVisible (getSelected()); });      // Items that have just been opened have no place yet.
     return true;
 }
 

@@ -34,19 +34,16 @@ FormulaLook::FormulaLook()
 
 juce::Font FormulaLook::getComboBoxFont (juce::ComboBox&) { return makeYaHeiFont (17.0f); }
 
-// Draws a scroll bar in the windows for formulas. Only its thumb, the part that the user drags, can be seen: it is half
-// as wide as the scroll bar, and has round ends.
+// Only the thumb is drawn, half as wide as the scroll bar.
 void FormulaLook::drawScrollbar (juce::Graphics& g, juce::ScrollBar&, int x, int y, int width, int height, bool vertical,
                                  int thumbStart, int thumbSize, bool over, bool down)
 {
-    // A scroll bar that is too short has no thumb.
     if (thumbSize <= 0)
         return;
     const float thickness = (float) (vertical ? width : height);
     const auto thumb = vertical ? juce::Rectangle<int> (x, thumbStart, width, thumbSize) : juce::Rectangle<int> (thumbStart, y, thumbSize, height);
     g.setColour (juce::Colour (over || down ? scrollThumbOver : scrollThumb));
-    const float quarter = thickness / 4;
-    g.fillRoundedRectangle (thumb.toFloat().reduced (quarter), quarter);
+    g.fillRoundedRectangle (thumb.toFloat().reduced (thickness / 4), thickness / 4);
 }
 
 void drawFrame (juce::Graphics& g, juce::Rectangle<int> area, bool hasKeyboard)
@@ -114,8 +111,7 @@ void CTestFormulaLabel::setResult (const juce::String& error)
     repaint();
 }
 
-// This label tells how the test of a formula has ended. Now the user has changed the formula's text, so the message
-// that the test has passed may be wrong, and disappears. An error stays in sight while he mends it.
+// Once the formula's source has changed, "the test has passed" may be wrong and disappears. An error stays in sight while the user mends it.
 void CTestFormulaLabel::sourceChanged()
 {
     if (hasPassed)
@@ -143,8 +139,7 @@ void CInputTipLabel::paint (juce::Graphics& g)
     drawPieces (g, pieces, getLocalBounds().withTrimmedLeft (getWidth() - getPiecesWidth (g.getCurrentFont(), pieces) - 14));
 }
 
-// Shows a tip under a field that says what is wrong with its text, and colours the field red. An empty `error` means
-// that nothing is wrong: the tip disappears, and the field gets its usual colours.
+// Shows what is wrong with the text in a field, and colours the field red. An empty error means that the text is in order: the tip disappears.
 void CInputTipBox::showErrorUnder (juce::TextEditor& field, const juce::String& error)
 {
     using namespace formulaColours;
@@ -156,10 +151,7 @@ void CInputTipBox::showErrorUnder (juce::TextEditor& field, const juce::String& 
     field.repaint();
     placeUnder (field);
     setVisible (isWrong);
-
-    // The tip covers what else is there, but the user goes on typing in the field.
-    constexpr bool takesKeyboard = false;
-    toFront (takesKeyboard);
+    toFront (false);
     repaint();
 }
 
@@ -186,16 +178,12 @@ void CInputTipBox::paint (juce::Graphics& g)
 // How long the text would be without its selected part, which the next typed character replaces.
 int getLengthWithoutSelection (const juce::TextEditor& editor) { return editor.getTotalNumChars() - editor.getHighlightedRegion().getLength(); }
 
-// The toolkit calls this when the user types or pastes something into the name of a formula or group. What it returns
-// takes the place of the selected text.
+// Limits what the user can type into the name of a formula or group. One character too many is let in, so that he sees an error.
 juce::String CGroupInputFilter::filterNewText (juce::TextEditor& editor, const juce::String& newInput)
 {
-    // To refuse the input, the selected text itself is returned, so that nothing changes.
     static const auto forbidden = " `-=[]\\;',./~!@#$%^&*()_+{}:<>?\"|…￥·！—【】、：，。《》？”；’（）“‘\r\n\t"_s;
     if (newInput.containsAnyOf (forbidden))
         return refuseInput (editor);
-
-    // One character too many is let in, so that the user sees an error.
     constexpr int lengthThatShowsError = maxNameCharacters + 1;
     const int room = lengthThatShowsError - getLengthWithoutSelection (editor);
     return newInput.substring (0, std::max (0, room));
@@ -217,21 +205,17 @@ bool isReservedGroupName (const juce::String& name)
 CModifiableTipDlg::CModifiableTipDlg (const juce::String& newQuestionTitle, const juce::String& title, CListener& newContent, int buttons)
     : CQZCommonDialog (title, &newContent, { .buttons = buttons }), questionTitle (newQuestionTitle), listener (newContent) {}
 
-// The user wants to close a dialog. If he has changed something in it, he is first asked whether to save this.
+// Before unsaved changes are lost, the user is asked whether to save them. If he closes the question, the dialog stays open.
 void CModifiableTipDlg::closeButtonPressed()
 {
-    // The listener is the content of the dialog. Without changes, discardChanges() only closes the dialog.
     if (! listener.hasChanges())
-        return listener.discardChanges();
+        return listener.discardChanges();                // There are none: this only ends the dialog.
 
-    // The dialog may be gone before the user has answered. Then `alive` becomes null.
     const SafePointer<juce::Component> alive (this);
     constexpr int yes = dialogOk, no = dialogCancel;
     const int answer = showTipDialog (TipKind::question, { .title = questionTitle, .message = "当前未保存，是否保存？"_s });
     if (alive == nullptr)
         return;
-
-    // If he has closed the question without an answer, the dialog stays open.
     if (answer == yes)
         listener.saveChanges();
     else if (answer == no)
@@ -253,8 +237,6 @@ namespace
 class CTipDialog final : public FormulaPanel
 {
 public:
-    // Makes a small dialog that tells the user something or asks him. The texts of its buttons depend on its kind. Some
-    // kinds have no text for `dismiss`, and so no such button.
     CTipDialog (TipKind newKind, const TipText& textToShow)
         : kind (newKind), text (textToShow), confirm (juce::String::fromUTF8 (getStyle().confirm)),
           dismiss (juce::String::fromUTF8 (getStyle().dismiss), CFormulaDrawButton::dismiss)
@@ -264,28 +246,19 @@ public:
         addAndMakeVisible (confirm);
         if (dismiss.getButtonText().isNotEmpty())
             addAndMakeVisible (dismiss);
-
-        // This button gets the keyboard first.
         confirm.setExplicitFocusOrder (1);
-
-        // The title isn't visible. Screen readers read it out.
-        setTitle (text.heading + text.message + text.highlight + text.tail);
+        setTitle (text.heading + text.message + text.highlight + text.tail);     // for screen readers
     }
 
-    // Draws a small dialog that tells the user something or asks him: a heading, and a message in a line below it.
+    // Draws the heading, and the message in a line below it. Without a message, the heading stands lower.
     void paint (juce::Graphics& g) override
     {
         FormulaPanel::paint (g);
-
-        // A part of the message may be highlighted.
         constexpr int messageHeight = 20;
         const std::initializer_list<TextPiece> message { { text.message, black }, { text.highlight, formulaColours::orange }, { text.tail, black } };
         const auto font = makeYaHeiFont (16.0f);
         const int messageWidth = std::min (getPiecesWidth (font, message), getWidth() - 2 * gap);
-
-        // Without a message, the heading stands lower.
-        const int middle = getHeight() / 2;
-        const int headingBottom = messageWidth > 0 ? middle - messageHeight : middle;
+        const int headingBottom = messageWidth > 0 ? getHeight() / 2 - messageHeight : getHeight() / 2;
         drawHeading (g, headingBottom);
         g.setFont (font);
         drawPieces (g, message, { (getWidth() - messageWidth) / 2, headingBottom + gap, messageWidth, messageHeight });
@@ -310,18 +283,15 @@ private:
         { "success", formulaColours::good, true, "添 加", "取 消" },
     };
 
-    // Draws the heading of a small dialog that tells the user something or asks him, with an icon at its left. Both
-    // together stand in the middle of the dialog's width.
+    // Draws the icon with the heading beside it. Both together stand in the middle between the left and the right side of the dialog.
     void drawHeading (juce::Graphics& g, int bottom) const
     {
         const auto& style = getStyle();
         const auto icon = loadImageFile (style.icon);
-
-        // A large heading is a little higher than the icon.
         g.setFont (makeYaHeiFont (style.hasLargeHeading ? (float) icon.getHeight() + 4.0f : 16.0f));
         g.setColour (juce::Colour (style.headingColour));
-        const int widthOfBoth = icon.getWidth() + gap + getTextWidth (g.getCurrentFont(), text.heading);
-        const juce::Rectangle<int> area (getWidth() / 2 - widthOfBoth / 2, bottom - icon.getHeight(), widthOfBoth, icon.getHeight());
+        const int width = icon.getWidth() + gap + getTextWidth (g.getCurrentFont(), text.heading);
+        const juce::Rectangle<int> area (getWidth() / 2 - width / 2, bottom - icon.getHeight(), width, icon.getHeight());
         g.drawImageAt (icon, area.getX(), area.getY());
         drawText (g, text.heading, area.withTrimmedLeft (icon.getWidth() + gap), juce::Justification::centredLeft);
     }

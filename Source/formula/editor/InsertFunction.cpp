@@ -126,17 +126,13 @@ CInsertFunctionComponent::CInsertFunctionComponent() : functions (std::make_uniq
     setSize (800, 650);
 }
 
-// The user can choose a function of the formula language from a list, in which the functions stand by categories. This
-// fills the categories.
+// Sorts the functions of the formula language into their categories. A few are kept from the user.
 void CInsertFunctionComponent::fillCategories()
 {
     for (const auto& function : getFormulaFunctions())
     {
-        // Some functions aren't offered to the user.
         if (function.category == FormulaFunction::hiddenCategory || function.name.empty())
             continue;
-
-        // A category is added together with its first function.
         const auto name = toText (getFunctionCategoryName (function.category));
         auto category = std::ranges::find (categories, name, &Category::name);
         if (category == categories.end())
@@ -161,23 +157,17 @@ void CInsertFunctionComponent::paintListBoxItem (int row, juce::Graphics& g, int
     drawCellText (g, categories[(size_t) row].name, { leftMargin, 0, width - leftMargin, height });
 }
 
-// The user can choose a function of the formula language from a list. This lists the functions of the selected
-// category, sorted by the column that he has chosen: their names or their Chinese names.
+// Lists the functions of the selected category, sorted by name or by the Pinyin initials of their Chinese name.
 void CInsertFunctionComponent::listFunctions()
 {
     const int selectedCategory = categoryList.getSelectedRow();
     if (selectedCategory < 0)
         return;
-
-    // Chinese names are sorted by the initials of their Pinyin, which is Chinese in Latin letters.
-    constexpr auto allInitials = std::string::npos;
     struct Entry { std::string sortKey; const FormulaFunction* function; };
     std::vector<Entry> entries;
     for (const auto* function : categories[(size_t) selectedCategory].functions)
-    {
-        auto sortKey = sortColumn == nameColumn ? std::string (function->name) : toPinyinInitials (function->chineseName, allInitials);
-        entries.push_back ({ std::move (sortKey), function });
-    }
+        entries.push_back ({ sortColumn == nameColumn ? std::string (function->name) : toPinyinInitials (function->chineseName, std::string::npos),
+                             function });
     if (isAscending())
         std::ranges::stable_sort (entries, std::less(), &Entry::sortKey);
     else
@@ -187,8 +177,6 @@ void CInsertFunctionComponent::listFunctions()
     for (const auto& entry : entries)
         functions->shown.push_back (entry.function);
     functionList.updateContent();
-
-    // Selecting the first function shows its help, but only if its row wasn't selected before.
     functionList.deselectAllRows();
     functionList.selectRow (0);
     functionList.repaint();
@@ -200,17 +188,12 @@ void CInsertFunctionComponent::showHelp()
     helpField.setText (row >= 0 && row < functions->getNumRows() ? toText (functions->shown[(size_t) row]->help) : juce::String(), false);
 }
 
-// The user has clicked the title of a column in the list of functions. The list is now sorted by this column, and each
-// click turns the column's order around.
+// Sorts the functions by a column whose title was clicked. Each click on a title turns the order of its column around.
 void CInsertFunctionComponent::sortBy (int column)
 {
     sortColumn = column;
-
-    // Each column keeps an order of its own. The first of them is nameColumn.
     auto& isColumnAscending = ascending[(size_t) (column - nameColumn)];
     isColumnAscending = ! isColumnAscending;
-
-    // The header has an arrow that shows the order.
     header->repaint();
     listFunctions();
 }
@@ -244,7 +227,7 @@ juce::StringArray CInsertFunctionComponent::getShownFunctions() const
     return names;
 }
 
-// Finds the functions of the formula language whose names contain the keyword for which the user searches.
+// The functions whose name contains the keyword. Names that begin with the keyword come first, and short names before long ones.
 juce::StringArray CInsertFunctionComponent::findMatches (const juce::String& keyword) const
 {
     struct Match { juce::String name; int keywordPlace; };
@@ -256,18 +239,13 @@ juce::StringArray CInsertFunctionComponent::findMatches (const juce::String& key
             if (name.containsIgnoreCase (keyword))
                 matches.push_back ({ name, name.indexOfIgnoreCase (keyword) });
         }
-
-    // Names in which the keyword stands further in front come first. Otherwise, short names come before long ones.
     std::ranges::stable_sort (matches, {}, [] (const Match& match) { return std::pair (match.keywordPlace, match.name.length()); });
-
-    // Two functions are called IF, which is listed only once.
     juce::StringArray names;
     for (const auto& match : matches)
-        names.addIfNotAlreadyThere (match.name);
+        names.addIfNotAlreadyThere (match.name);         // two functions are called IF
     return names;
 }
 
-// Selects a function of the formula language in the list of functions, after the user has found it by the search box.
 void CInsertFunctionComponent::selectFunction (const juce::String& name)
 {
     const auto hasName = [&name] (const FormulaFunction* function) { return toText (function->name) == name; };
@@ -275,8 +253,6 @@ void CInsertFunctionComponent::selectFunction (const juce::String& name)
     const auto category = std::ranges::find_if (categories, hasFunction);
     if (category == categories.end())
         return;
-
-    // The list only shows the functions of the selected category.
     categoryList.selectRow ((int) (category - categories.begin()));
     functionList.selectRow (getShownFunctions().indexOf (name));
     functionList.grabKeyboardFocus();

@@ -12,14 +12,12 @@ bool isLetter (juce::juce_wchar c) { return (c >= 'A' && c <= 'Z') || (c >= 'a' 
 bool isPartOfName (juce::juce_wchar c) { return isLetter (c) || isDigit (c) || c == '_'; }
 bool hasExplanation (const FormulaWord& word) { return word.brief.isNotEmpty() || word.help.isNotEmpty(); }
 
-// Finds the whole name to which a letter in a line of a formula belongs.
+// Finds the name in a line to which the letter at this place belongs. Digits in front of a name are a number: in 2MA, the name is MA.
 juce::Range<int> findName (const juce::String& line, int placeOfLetter)
 {
     int start = placeOfLetter, end = placeOfLetter;
     while (start > 0 && isPartOfName (line[start - 1]))
         --start;
-
-    // Digits in front of a name are a number: in 2MA, the name is MA.
     while (isDigit (line[start]))
         ++start;
     while (end < line.length() && isPartOfName (line[end]))
@@ -28,19 +26,15 @@ juce::Range<int> findName (const juce::String& line, int placeOfLetter)
 }
 }
 
-// Finds the word of the formula language at a place in a line, such as the name of a function. The formula editor
-// explains it when the mouse is there, so words without an explanation aren't found.
+// Finds the word of the formula language that stands at this place in a line.
 FoundWord findWordAt (const juce::String& line, int index)
 {
     if (index < 0 || index >= line.length())
         return {};
-
-    // The brackets in A[1] have an explanation, too.
     if (line[index] == '[' || line[index] == ']')
         return { findFormulaWord ("[]"), index };
     if (! isLetter (line[index]))
         return {};
-
     const auto name = findName (line, index);
     const auto* word = findFormulaWord (line.substring (name.getStart(), name.getEnd()));
     return word != nullptr && hasExplanation (*word) ? FoundWord { word, name.getStart() } : FoundWord {};
@@ -57,18 +51,16 @@ CKeyWordTip::CKeyWordTip (const FormulaWord& word)
     setSize (width + 2 * (margin + frame), titleHeight + lineHeight * lines.size() + margin);
 }
 
-// Places the tip that explains a word in the formula editor. It stands below a word in the upper half of the editor,
-// and above one in the lower half. If there is no room, it takes the other side.
-void CKeyWordTip::placeAt (juce::Rectangle<int> word, juce::Rectangle<int> editor, juce::Rectangle<int> window)
+// The tip explains a word in `line`. It stands below a line in the upper half of the editor, and above one in the lower half, if there is room.
+void CKeyWordTip::placeAt (juce::Rectangle<int> line, juce::Rectangle<int> editor, juce::Rectangle<int> window)
 {
-    // The tip begins where the word does, or further left if the window ends too soon.
-    const int x = std::max (0, std::min (word.getX(), window.getRight() - getWidth() - margin));
-    const int yBelow = word.getBottom() + 1;
-    const int yAbove = word.getY() - getHeight();
+    const int x = std::max (0, std::min (line.getX(), window.getRight() - getWidth() - margin));
+    const int yBelow = line.getBottom() + 1;
+    const int yAbove = line.getY() - getHeight();
     const bool fitsBelow = yBelow + getHeight() <= window.getBottom();
     const bool fitsAbove = yAbove >= window.getY();
-    const bool isWordInLowerHalf = word.getBottom() > editor.getCentreY();
-    const bool standsAbove = fitsAbove && (isWordInLowerHalf || ! fitsBelow);
+    const bool isLineInLowerHalf = line.getBottom() > editor.getCentreY();
+    const bool standsAbove = fitsAbove && (isLineInLowerHalf || ! fitsBelow);
     setTopLeftPosition (x, standsAbove ? yAbove : yBelow);
 }
 

@@ -10,11 +10,9 @@ constexpr int openAll = 4, closeAll = 5, firstButton = 6;
 CFormulaMgr& store() { return *CFormulaMgr::getInstance(); }
 }
 
-// Tells the user why his change of the stored formulas or their groups has failed, and shows them as they are. Always
-// returns false, so that a caller can pass this on as its own result.
+// Tells the user why the stored formulas and groups couldn't be changed, and shows them as they are. Always returns false.
 bool CFormulaMainComponent::fail (const juce::String& failure, const juce::String& reason)
 {
-    // This window may be closed while the dialog is open.
     const SafePointer<juce::Component> alive (this);
     showTipDialog (TipKind::failure, { .heading = failure, .message = reason });
     if (alive != nullptr)
@@ -22,8 +20,7 @@ bool CFormulaMainComponent::fail (const juce::String& failure, const juce::Strin
     return false;
 }
 
-// Saves a change of the stored formulas or their groups, and shows it. Returns false if this has failed, after the user
-// was told why. `failure` is the heading of that message.
+// Saves a change of the stored formulas or groups, and shows it. Returns false if this has failed, after the user was told why.
 bool CFormulaMainComponent::save (FormulaChange& transaction, const juce::String& failure)
 {
     if (! transaction.save())
@@ -32,40 +29,32 @@ bool CFormulaMainComponent::save (FormulaChange& transaction, const juce::String
     return true;
 }
 
-// Creates a group in a category of formulas. Returns false if this has failed, after the user was told why.
+// Creates a group in a category. Returns false if this has failed, after the user was told why.
 bool CFormulaMainComponent::createGroup (const juce::String& name, int category)
 {
-    // If the change can't be saved, the transaction takes it back.
     FormulaChange transaction (store());
-
-    // Some categories can't have groups.
     if (! store().addTreeItem (name.toStdString(), category))
         return fail ("新建失败"_s, "此分类不能添加分组！"_s);
     return save (transaction, "新建失败"_s);
 }
 
-// Renames a group of formulas. Returns false if this has failed, after the user was told why.
+// Renames a group of formulas. Returns false if this has failed.
 bool CFormulaMainComponent::renameGroup (const juce::String& name, const juce::String& newName, int category)
 {
-    // If the change can't be saved, the transaction takes it back.
     FormulaChange transaction (store());
     const auto formulasOfGroup = store().collectFormulasOfTypeAndGroup (category, name.toStdString());
     if (! store().renameTreeItem (name.toStdString(), newName.toStdString(), category))
         return fail ("修改失败"_s, "分组已不存在！"_s);
-
-    // Each formula also keeps the name of its group.
     for (const auto& formula : formulasOfGroup)
         formula->setGroupText (newName.toStdString());
     return save (transaction, "修改失败"_s);
 }
 
-// Deletes a group of formulas, which must be empty. Returns false if this has failed, after the user was told why.
+// Deletes an empty group. Returns false if this has failed, after the user was told why.
 bool CFormulaMainComponent::removeGroup (const juce::String& name, int category)
 {
     if (! store().collectFormulasOfTypeAndGroup (category, name.toStdString()).empty())
         return fail ("删除失败"_s, "请先删除分类下的指标！"_s);
-
-    // If the change can't be saved, the transaction takes it back.
     FormulaChange transaction (store());
     if (! store().removeTreeItem (name.toStdString(), category))
         return fail ("删除失败"_s, "分组已不存在！"_s);
@@ -90,14 +79,11 @@ bool CFormulaMainComponent::removeFormula (const juce::String& name)
     return save (transaction, "删除失败"_s);
 }
 
-// Lets the user create a group of formulas in the category that is selected in the tree. Then he is asked whether to
-// add a formula to it.
+// Asks for the name of a new group in the selected category, which is a type of formulas. Then the user may add a formula to the group.
 void CFormulaMainComponent::askForNewGroup()
 {
     const auto categoryName = getTree().getSelected()->getText();
     const int category = getTree().getSelected()->getCategory();
-
-    // This window may be closed while a dialog is open. Then `alive` becomes null.
     const SafePointer<juce::Component> alive (this);
     const auto group = askGroupName ({ .category = categoryName,
                                        .isTaken = [this] (const juce::String& name) { return isInTree (name); },
@@ -105,8 +91,7 @@ void CFormulaMainComponent::askForNewGroup()
     if (alive == nullptr || group.isEmpty())
         return;
     selectItem (group, groupLevel);
-    const bool addsFormula = showTipDialog (TipKind::created, { .heading = "新建成功"_s, .message = "现在去添加指标？"_s }) == dialogOk;
-    if (addsFormula && alive != nullptr)
+    if (showTipDialog (TipKind::created, { .heading = "新建成功"_s, .message = "现在去添加指标？"_s }) == dialogOk && alive != nullptr)
         showFormulaEditorDialog ({ .formulaType = category, .group = group }, *this);
 }
 
@@ -133,8 +118,7 @@ void CFormulaMainComponent::renameSelectedGroup()
         getTree().getSelected()->setOpen (wasOpen);
 }
 
-// The user has clicked 新建 (new) below the tree of formulas. If a category is selected there, he can create a group in
-// it. If a group is selected, he can write a formula for it.
+// Creates a group in the selected category, which is a type of formulas, or a formula in the selected group.
 void CFormulaMainComponent::createNew()
 {
     const auto* item = getTree().getSelected();
@@ -146,7 +130,7 @@ void CFormulaMainComponent::createNew()
         showFormulaEditorDialog ({ .formulaType = item->getCategory(), .group = item->getText() }, *this);
 }
 
-// The user wants to change what he has selected in the tree of formulas. He can rename a group, or edit a formula.
+// Renames the selected group, or opens the selected formula in the editor.
 void CFormulaMainComponent::modify()
 {
     const auto* item = getTree().getSelected();
@@ -155,8 +139,6 @@ void CFormulaMainComponent::modify()
     const auto formula = getSelectedFormula();
     if (formula == nullptr)
         return;
-
-    // Before he changes a formula that came with the program, he is warned. This window may be closed meanwhile.
     const SafePointer<juce::Component> alive (this);
     const TipText warning { .title = "修改指标"_s, .heading = "建议不要修改系统公式算法！"_s,
                             .message = "如已修改，可在编辑时"_s, .highlight = "恢复默认"_s, .tail = "。是否继续？"_s };
@@ -165,18 +147,15 @@ void CFormulaMainComponent::modify()
         showFormulaEditorDialog ({ .formula = formula }, *this);
 }
 
-// Deletes the group or formula that is selected in the tree of formulas, if the user confirms that he wants this.
+// Deletes the selected group or formula, if the user confirms that he wants this.
 void CFormulaMainComponent::remove()
 {
-    // Categories, which hold the groups, can't be deleted.
     const auto* item = getTree().getSelected();
     if (item == nullptr || item->getLevel() == categoryLevel)
         return;
     const auto name = item->getText();
     const int category = item->getCategory();
     const bool isGroup = item->getLevel() == groupLevel;
-
-    // This window may be closed while a dialog is open.
     const TipText question { .title = isGroup ? "删除分组"_s : "删除指标"_s, .message = "是否删除["_s, .highlight = name, .tail = "]？"_s };
     const SafePointer<juce::Component> alive (this);
     if (showTipDialog (TipKind::question, question) != dialogOk || alive == nullptr)
@@ -184,21 +163,17 @@ void CFormulaMainComponent::remove()
     const bool isRemoved = isGroup ? removeGroup (name, category) : removeFormula (name);
     if (! isRemoved || alive == nullptr)
         return;
-
-    // The listener tells the chart, which may show the deleted formula.
     if (! isGroup && listener != nullptr)
         listener->formulasChanged();
     showTipDialog (TipKind::success, { .heading = "删除成功"_s });
 }
 
-// Adds the selected formula to the user's common formulas, which he has at hand on the chart, or takes it out.
+// Adds the selected formula to the common formulas, which the user uses often, or takes it out.
 void CFormulaMainComponent::toggleCommon()
 {
     const auto formula = getSelectedFormula();
     if (formula == nullptr)
         return;
-
-    // If the change can't be saved, the transaction takes it back.
     FormulaChange transaction (store());
     formula->isCommon = ! formula->isCommon;
     if (! transaction.saveCommonList())
@@ -207,8 +182,6 @@ void CFormulaMainComponent::toggleCommon()
         return;
     }
     refresh();
-
-    // The listener tells the chart.
     if (listener != nullptr)
         listener->commonFlagChanged (*formula, formula->isCommon);
     showTipDialog (TipKind::success, { .heading = "设置成功"_s });
@@ -232,10 +205,9 @@ void CFormulaMainComponent::confirm()
         endDialog (*this, dialogOk);
 }
 
-// Tells the listener, for which this window was opened, which formula the user has chosen.
+// Tells the listener which formula the user has chosen. This is the last that it hears from the window.
 void CFormulaMainComponent::reportChoice (const juce::String& formulaName)
 {
-    // This is the last that the listener hears from the window. It isn't even told when the window closes.
     const auto formerListener = std::exchange (listener, nullptr);
     if (formerListener != nullptr)
         formerListener->formulaChosen (formulaName);
@@ -296,14 +268,12 @@ void CFormulaMainComponent::menuItemChosen (int id)
         item->setOpen (false);                           // closes all items below it, too
 }
 
-// The formula editor calls this when the user has saved a new formula.
+// The user has saved a new formula. If the chart shows a draft of it as a preview, the saved formula takes the draft's place.
 void CFormulaMainComponent::formulaAdded (const std::shared_ptr<CFormula>& formula)
 {
     refresh();
     if (listener != nullptr)
         listener->formulasChanged();
-
-    // The chart may still show the formula as it was before it was saved. The saved one takes its place.
     if (isDraftOnChart)
         previewFormula (formula);
 }
@@ -321,14 +291,11 @@ void CFormulaMainComponent::formulaRenamed (const juce::String& name)
         previewFormula (store().getFormula (name.toStdString()));
 }
 
-// Shows a formula on the chart: a stored one, or the draft of a formula that the user is editing.
+// Shows a stored formula on the chart, or the draft of a formula that the user is editing.
 void CFormulaMainComponent::previewFormula (const std::shared_ptr<CFormula>& formula)
 {
-    // A draft may have the same name as a stored formula, but it is another object.
     const bool isStored = store().getFormula (formula->getName()) == formula;
     isDraftOnChart = ! isStored;
-
-    // If the chart can't show the formula, it gives a reason.
     juce::String reason;
     if (listener != nullptr && ! listener->previewOnChart (formula, reason))
         showTipDialog (TipKind::failure, { .heading = "预览失败"_s, .message = reason });

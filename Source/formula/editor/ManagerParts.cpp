@@ -68,26 +68,18 @@ NoteComponent::NoteComponent()
 
 int NoteComponent::getNoteWidth() const { return getParentWidth() * 3 / 5 - 11; }
 
-// Beside the tree of formulas, a note describes the selected one. It slides in from the right edge, or out again.
+// The note on the selected formula slides in from the right edge, or out again.
 void NoteComponent::setInView (bool shouldBeInView)
 {
     if (inView == shouldBeInView)
         return;
     inView = shouldBeInView;
-
-    // The Tab key skips a note that is out of sight.
-    note.setWantsKeyboardFocus (inView);
+    note.setWantsKeyboardFocus (inView);                 // The Tab key skips a note that is out of sight.
     const juce::Rectangle<int> outside (getParentWidth(), 0, getNoteWidth(), getParentHeight());
     const auto inside = outside.translated (-getNoteWidth(), 0);
     if (inView)
         setBounds (outside);
-
-    // The note stays opaque, and slows down until it stands still.
-    constexpr float opacity = 1.0f;
-    constexpr bool movesSnapshot = false;
-    constexpr double startSpeed = 1.0, endSpeed = 0.0;
-    juce::Desktop::getInstance().getAnimator().animateComponent (this, inView ? inside : outside, opacity, slideMilliseconds, movesSnapshot,
-                                                                 startSpeed, endSpeed);
+    juce::Desktop::getInstance().getAnimator().animateComponent (this, inView ? inside : outside, 1.0f, slideMilliseconds, false, 1.0, 0.0);
 }
 
 void NoteComponent::resized() { note.setBounds (getLocalBounds().withTrimmedLeft (7).withTrimmedTop (38)); }

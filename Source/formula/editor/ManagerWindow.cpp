@@ -94,16 +94,12 @@ juce::Button* CFormulaMainComponent::findButton (const juce::String& text) const
     return nullptr;
 }
 
-// Shows the formulas as they are stored now. There are two trees, each in a tab of its own: one with all formulas, and
-// one with those that the user has marked as common.
+// Shows the formulas as they are stored now. House indicators (the program's own) can't serve as templates, as their source is secret.
 void CFormulaMainComponent::refresh()
 {
-    // House indicators are the program's own formulas. Their text is secret, so they can't serve as templates.
     const bool withHouseIndicators = use != Use::chooseTemplate;
     trees[allFormulas]->show (makeGroupTree (store(), withHouseIndicators));
     trees[commonFormulas]->show (makeCommonTree (store(), withHouseIndicators));
-
-    // If there are no common formulas, paint() draws a hint in place of their tree.
     trees[allFormulas]->setVisible (head.getTab() == allFormulas);
     trees[commonFormulas]->setVisible (head.getTab() == commonFormulas && ! lacksCommonFormulas());
     updateButtons();
@@ -111,15 +107,12 @@ void CFormulaMainComponent::refresh()
     repaint();
 }
 
-// The user has selected a tab: that of all formulas, or that of the common ones, which are his favourites.
+// The user has selected the tab of all formulas, or that of his common ones. Groups and formulas can be changed only where all of them are shown.
 void CFormulaMainComponent::tabChanged()
 {
     searchBox.clearKeyword();
-
-    // Groups and formulas can be changed only where all of them are shown. Where the user only chooses a formula, there
-    // are no such buttons.
     for (const auto button : { newButton, modifyButton, deleteButton })
-        if (buttons[button] != nullptr)
+        if (buttons[button] != nullptr)                  // Where the user only chooses a formula, there are no such buttons.
             buttons[button]->setVisible (head.getTab() == allFormulas);
     refresh();
 }
@@ -137,20 +130,17 @@ bool CFormulaMainComponent::isInTree (const juce::String& text) const
     return std::ranges::any_of (trees[allFormulas]->getRoot()->getItemsOfBranch(), [&text] (const auto* item) { return item->getText() == text; });
 }
 
-// Finds the formulas whose names contain the keyword that the user has typed into the search box. Only those in the
-// tree of the present tab count.
+// The formulas in the visible tree whose names contain the keyword.
 juce::StringArray CFormulaMainComponent::findMatches (const juce::String& keyword)
 {
-    std::set<juce::String> formulasInTree;
+    std::set<juce::String> visibleFormulas;
     for (const auto* item : getTree().getRoot()->getItemsOfBranch())
         if (item->getLevel() == formulaLevel)
-            formulasInTree.insert (item->getText());
-
-    // The store knows nothing of the tree, and also finds others.
+            visibleFormulas.insert (item->getText());
     constexpr bool amongAllFormulas = true;
     juce::StringArray matches;
     for (const auto& formula : store().searchFormulas (keyword.toStdString(), amongAllFormulas))
-        if (formulasInTree.contains (juce::String (formula->getName())))
+        if (visibleFormulas.contains (juce::String (formula->getName())))
             matches.add (juce::String (formula->getName()));
     return matches;
 }
@@ -186,21 +176,17 @@ void CFormulaMainComponent::updateButtons()
         buttons[commonButton]->setButtonText (isFormula && formula->isCommon ? "取消常用"_s : "设为常用"_s);
 }
 
-// Beside the tree of formulas, a note describes the selected one. Without a selected formula, it slides out of view.
+// Shows the note on the selected formula beside the tree. Without a selected formula, the note slides out.
 void CFormulaMainComponent::showNote()
 {
-    // While the note slides out, it keeps its text.
     const auto formula = getSelectedFormula();
     if (formula != nullptr)
         note.setNote (juce::String (formula->getDescription()));
     note.setInView (formula != nullptr);
-
-    // The tree gets the room that the note leaves.
     placeTrees();
 }
 
-// Places the two trees of formulas, of which only one is visible at a time. While a note describes the selected
-// formula, it takes the right part of their room.
+// Both trees, of which only one is visible, have the whole width, or what the note on a formula leaves them.
 void CFormulaMainComponent::placeTrees()
 {
     const int noteWidth = note.isInView() ? note.getNoteWidth() : 0;
@@ -214,12 +200,9 @@ void CFormulaMainComponent::itemSelected()
     showNote();
 }
 
-// The user has double-clicked a formula in the tree, or pressed Return on it. If this window only serves to choose a
-// formula, he has chosen this one. Otherwise it opens in the editor.
+// A double click or Return on a formula chooses it, or opens it in the editor, as soon as the tree has finished with this click or key.
 void CFormulaMainComponent::itemActivated()
 {
-    // Both happen a moment later, as the tree is still busy with the click or key. Formulas can be edited only in the
-    // tab that shows all of them, and only if the button for this is enabled.
     if (isChoosing())
         callLater (*this, [this] { confirm(); });
     else if (head.getTab() == allFormulas && buttons[modifyButton]->isEnabled())
@@ -239,15 +222,11 @@ void CFormulaMainComponent::resized()
     placeTrees();
 }
 
-// Places the buttons below the tree of formulas. They are others if the window only serves to choose a formula.
 void CFormulaMainComponent::placeButtons (juce::Rectangle<int> row)
 {
-    // The first button of each list stands at the edge of the window.
     using Indices = std::vector<ButtonIndex>;
     const auto fromLeft = isChoosing() ? Indices { commonButton } : Indices { newButton, modifyButton, deleteButton };
-    const auto fromRight = isChoosing() ? Indices { cancelButton, okButton } : Indices { previewButton, commonButton };
-
-    // The window may have no commonButton, which adds a formula to those that the user has at hand.
+    const auto fromRight = isChoosing() ? Indices { cancelButton, okButton } : Indices { previewButton, commonButton };  // OK and cancel stand apart
     constexpr int gap = 10, width = 100;
     for (const auto index : fromLeft)
         if (buttons[index] != nullptr)

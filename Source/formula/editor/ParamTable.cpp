@@ -31,37 +31,26 @@ juce::String getTextAfterTyping (const juce::TextEditor& editor, const juce::Str
 class CParamValueInputFilter final : public juce::TextEditor::InputFilter
 {
 public:
-    // The toolkit calls this when the user types, pastes or deletes something in a cell for a number. What it returns
-    // takes the place of the selected text.
+    // Lets the user type only digits, points and minus signs into a number, and only up to its greatest length.
     juce::String filterNewText (juce::TextEditor& editor, const juce::String& newInput) override
     {
-        // The user deletes the selected text.
         if (newInput.isEmpty())
             return {};
-
-        // Only digits, points and minus signs are let in, and only as long as the number isn't too long.
         const auto typed = newInput.retainCharacters ("0123456789.-");
         const auto newNumber = getTextAfterTyping (editor, typed);
         const int numDecimals = newNumber.fromFirstOccurrenceOf (".", false, false).length();
         const bool isTooLong = newNumber.length() > longestValue || numDecimals > mostDecimals;
-
-        // To refuse the input, the selected text itself is returned, so that nothing changes.
         return isTooLong || typed.isEmpty() ? refuseInput (editor) : typed;
     }
 };
 
-// Reads the number that the user has typed into a cell of a table. Returns false if it is wrong or unfinished, such as
-// "1.2.3" or "-".
+// Reads the number that the user has typed into a cell. Returns false for unfinished or wrong texts such as "-" and "1.2.3".
 bool readNumber (const juce::TextEditor& cell, double& number)
 {
     const auto text = cell.getText();
-    const auto withoutSign = text.startsWithChar ('-') ? text.substring (1) : text;
+    const auto digits = text.startsWithChar ('-') ? text.substring (1) : text;
     number = text.getDoubleValue();
-
-    // The cell only takes digits, points and minus signs. In a number, a minus sign
-    // stands only at the start, and there is no second point.
-    return withoutSign.containsAnyOf ("0123456789") && ! withoutSign.containsChar ('-')
-        && withoutSign.indexOfChar ('.') == withoutSign.lastIndexOfChar ('.');
+    return digits.containsAnyOf ("0123456789") && ! digits.containsChar ('-') && digits.indexOfChar ('.') == digits.lastIndexOfChar ('.');
 }
 
 juce::String nameOf (const juce::StringArray& typedRow) { return typedRow[0].trim(); }
@@ -69,8 +58,7 @@ juce::String nameOf (const juce::StringArray& typedRow) { return typedRow[0].tri
 bool isNewOrChanged (const ParamRow& param, const std::vector<ParamRow>& old) { return std::ranges::find (old, param) == old.end(); }
 bool wasInSource (const juce::String& name, const std::vector<ParamRow>& old) { return std::ranges::find (old, name, &ParamRow::name) != old.end(); }
 
-// Takes the row of a parameter out of the rows of a table. Returns the texts of its cells, or none if there is no such
-// row.
+// Removes the row of a parameter, and returns its texts; none if there is no such row.
 juce::StringArray takeRow (const juce::String& name, std::vector<juce::StringArray>& rows)
 {
     const auto row = std::ranges::find (rows, name, nameOf);
@@ -100,51 +88,36 @@ public:
         CCustomTextEditor::focusGained (cause);
         owner.updateRowColours();
     }
-    // The user has left this cell of the table in which he enters the parameters of a formula.
     void focusLost (FocusChangeType cause) override
     {
         CCustomTextEditor::focusLost (cause);
-
-        // The text was selected when he came. Moving the cursor deselects it.
-        constexpr bool selectsText = false;
-        moveCaretToTop (selectsText);
-
-        // Only the row in which the user types has a colour.
-        owner.updateRowColours();
+        moveCaretToTop (false);                          // deselects the text
+        owner.updateRowColours();                        // Only the row in which the user types has a colour.
     }
 
 private:
     CParamComponent& owner;
 };
 
-// Makes the table in which the user enters the parameters of a formula. The last column exists only for trading
-// formulas, which tell when to buy or sell: their tests vary each parameter by its step.
+// Only trading formulas have a column for steps, by which their tests vary a parameter.
 CParamComponent::CParamComponent (int formulaType)
     : hasStepColumn (formulaType == formula_types::trading), numColumns (hasStepColumn ? allColumns : allColumns - 1)
 {
-    // The column before the names has no cells: it only shows the numbers of the rows.
     for (auto& row : cells)
         for (int column = nameColumn; column < numColumns; ++column)
         {
             auto& cell = *row.emplace_back (std::make_unique<CParamTextEditor> (*this));
             addAndMakeVisible (cell);
             cell.setFont (makeYaHeiFont (16.0f));
-
-            // The table draws the lines between the cells, so these need no outlines.
             cell.setColour (juce::TextEditor::outlineColourId, juce::Colours::transparentWhite);
             cell.setColour (juce::TextEditor::focusedOutlineColourId, juce::Colours::transparentWhite);
             cell.setIndents (3, 0);
             cell.setSelectAllWhenFocused (true);
-
-            // Escape also reaches the window, and closes it.
             cell.setEscapeAndReturnKeysConsumed (false);
-
-            // A filter decides what the user can type.
-            constexpr bool isOwnedByCell = true;
             if (column == nameColumn)
-                cell.setInputFilter (new CParamNameInputFilter, isOwnedByCell);
+                cell.setInputFilter (new CParamNameInputFilter, true);
             else
-                cell.setInputFilter (new CParamValueInputFilter, isOwnedByCell);
+                cell.setInputFilter (new CParamValueInputFilter, true);
             cell.onTextChange = [this] { onEdited(); };
         }
 }
@@ -163,24 +136,18 @@ CParamComponent::Texts CParamComponent::toTexts (const ParamRow& param) const
     return texts;
 }
 
-// Writes texts into the table in which the user enters the parameters of a formula, from the top row on. All rows below
-// them become empty.
+// Fills the table from the top, and empties all rows below.
 void CParamComponent::setTexts (const std::vector<Texts>& texts)
 {
     for (size_t row = 0; row < numRows; ++row)
-        for (size_t column = 0; column < cells[row].size(); ++column)
+        for (size_t i = 0; i < cells[row].size(); ++i)
         {
-            const auto text = row < texts.size() ? texts[row][(int) column] : juce::String();
-            auto& cell = *cells[row][column];
-
-            // The user may be typing in this cell. If its text is still the same, his cursor must stay where it is.
+            const auto text = row < texts.size() ? texts[row][(int) i] : juce::String();
+            auto& cell = *cells[row][i];
             if (cell.getText() == text)
-                continue;
-            constexpr bool reportsChange = false, selectsText = false;
-            cell.setText (text, reportsChange);
-
-            // A long text is shown from its beginning.
-            cell.moveCaretToTop (selectsText);
+                continue;                                // The user may be typing in this cell, and keeps his cursor.
+            cell.setText (text, false);
+            cell.moveCaretToTop (false);
         }
 }
 
@@ -238,20 +205,16 @@ void CParamComponent::updateFromSource (const std::vector<ParamRow>& oldSourcePa
     setTexts (updatedRows);
 }
 
-// Reads a parameter of a formula from a row of the table where the user enters it. An incomplete row gives nothing.
+// The parameter in this row of the table, if the row is complete. Its cells begin with the name.
 std::optional<ParamRow> CParamComponent::readRow (const Row& row) const
 {
-    const auto &name = *row[0], &defaultValue = *row[1], &maxValue = *row[2], &minValue = *row[3];
-    ParamRow param { .name = name.getText().trim() };
-
-    // Only trading formulas have a fifth cell. It holds the step by which tests vary the parameter.
-    const bool isComplete = param.name.isNotEmpty() && readNumber (defaultValue, param.defaultValue) && readNumber (maxValue, param.maxValue)
-                         && readNumber (minValue, param.minValue) && (! hasStepColumn || readNumber (*row[4], param.step));
+    ParamRow param { .name = row[0]->getText().trim() };
+    const bool isComplete = param.name.isNotEmpty() && readNumber (*row[1], param.defaultValue) && readNumber (*row[2], param.maxValue)
+                         && readNumber (*row[3], param.minValue) && (! hasStepColumn || readNumber (*row[4], param.step));
     return isComplete ? std::optional (param) : std::nullopt;
 }
 
-// Reads the parameters of a formula from the table into which the user types them, up to the first row that isn't
-// complete. Returns false if there is anything in this row or below it: the user is still typing.
+// Reads the complete rows at the top of the table. Returns false if there is more in the table: the user is still typing a row.
 bool CParamComponent::readRows (std::vector<ParamRow>& params) const
 {
     auto row = cells.begin();
@@ -278,8 +241,7 @@ void CParamComponent::updateRowColours()
     }
 }
 
-// Finds where a column of the table begins. Each column is as wide as its title needs: the columns share the width of
-// the table by the number of characters in their titles.
+// Each column is as wide as its title needs: the columns share the width of the table by the number of characters.
 int CParamComponent::getColumnLeft (int column) const
 {
     int charactersBefore = 0, allCharacters = 0;
@@ -298,17 +260,12 @@ juce::Rectangle<int> CParamComponent::getCellArea (int row, int column) const
     return { left, headerHeight + rowHeight * row, getColumnLeft (column + 1) - left, rowHeight };
 }
 
-// Places the cells of the table in which the user enters the parameters of a formula.
+// Places the cells into which the user types, beginning with the names. They leave the lines above and beside them in view.
 void CParamComponent::resized()
 {
-    // The column before the names has no cells: it only shows the numbers of the rows.
     for (int row = 0; row < numRows; ++row)
         for (int column = nameColumn; column < numColumns; ++column)
-        {
-            // A pixel at the top and at the right is left to the lines between the cells.
-            const auto area = getCellArea (row, column).withTrimmedTop (1).withTrimmedRight (1);
-            cells[(size_t) row][(size_t) (column - nameColumn)]->setBounds (area);
-        }
+            cells[(size_t) row][(size_t) (column - nameColumn)]->setBounds (getCellArea (row, column).withTrimmedTop (1).withTrimmedRight (1));
 }
 
 void CParamComponent::paint (juce::Graphics& g)

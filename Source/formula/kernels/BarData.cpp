@@ -73,11 +73,9 @@ const std::unordered_map<int, WriteValues>& getBarFunctions()
 
 }
 
-// Computes a function of users' formulas that only reads the bars of a chart, such as CLOSE or MONTH. A bar has the
-// prices of one period, such as a day. `out` gets a value for each bar.
+// Writes the values of a function such as CLOSE or MONTH. Bars of weeks and longer periods have no time of day: there MINUTE and TIME are 0.
 void fillBarData (int function, int period, Bars bars, double* out)
 {
-    // Bars of a week or longer have no time of day. These functions give 0 for them.
     const bool isTimeOfDay = function == getFunctionId ("MINUTE") || function == getFunctionId ("TIME");
     if (period > dayBars && isTimeOfDay)
         std::fill_n (out, bars.size(), 0.0);

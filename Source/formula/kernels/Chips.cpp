@@ -7,15 +7,12 @@ namespace {
 // Single precision: with more digits, results would change in their last ones.
 constexpr double smallestWidth = 0.01f, largestTurnover = 0.99f, nearlyAll = 0.9999f, smallestPercent = 0.0001f, largestPercent = 99.99f;
 
-// Guesses how many shares of a company there are, for when the program doesn't know. It takes for granted that each
-// share was traded 100 times in the last 220 bars. A bar is one period of trading, such as a day.
+// Guesses how many shares of a security exist, as if each of them had been traded 100 times in the last 220 bars.
 double estimateShareCount (std::span<const v1::HisQuote> bars)
 {
-    constexpr size_t barsToRead = 220;
-    constexpr double tradesOfEachShare = 100;
     double shareCount = 0;
-    for (const auto& bar : bars.last (std::min<size_t> (bars.size(), barsToRead)))
-        shareCount += static_cast<double> (bar.volume) / tradesOfEachShare;
+    for (const auto& bar : bars.last (std::min<size_t> (bars.size(), 220)))
+        shareCount += static_cast<double> (bar.volume) / 100;
     return shareCount;
 }
 
@@ -23,45 +20,30 @@ double getTradedPart (double volume, double shareCount) { return shareCount > 0 
 
 }
 
-// Estimates at which prices the owners of a share bought it, for each bar (such as a day) of a chart.
-// Question::cost: below which price were `argument` percent of all shares bought?
-// Question::winner: which part of all shares was bought at the price `argument` or below?
+// COST: computes for each bar the price below which `argument` percent of all shares were bought. WINNER: the part bought below the price `argument`.
 int Winner_Calc::calculate (Question question, double shareCount, std::span<const v1::HisQuote> bars, const KernelInput& argument, double* out)
 {
-    // Buckets are small ranges of prices. They can't be laid out if a price isn't finite.
     if (bars.empty() || ! layOutBuckets (bars))
         return noResult;
-
-    // Where it isn't known how many shares exist, shareCount is 0.
     const double allShares = shareCount >= 1 ? shareCount : estimateShareCount (bars);
     for (int bar = 0; bar < static_cast<int> (bars.size()); ++bar)
     {
         addTrades (bars[static_cast<size_t> (bar)], allShares);
-
-        // `argument` may have its first value at a later bar, but the trades before that count, too.
         if (bar < argument.firstValid)
             continue;
-
         const double value = getValue (argument, bar);
         out[bar] = question == Question::cost ? getCost (value) : getWinner (value);
     }
-
-    // This is the first bar with a result.
     return argument.firstValid;
 }
 
-// Prepares an estimate of the prices at which the owners of a share have bought it. The range from the lowest to the
-// highest price is divided into equal steps (buckets), which are empty at first. False if this range isn't finite.
+// Divides the range from the lowest to the highest price into equal steps (buckets), which are empty at first. False if the range isn't finite.
 bool Winner_Calc::layOutBuckets (std::span<const v1::HisQuote> bars)
 {
-    // Each bar has the prices of one period, such as a day.
     lowestPrice = std::ranges::min_element (bars, {}, &v1::HisQuote::low)->low;
-    const double highestPrice = std::ranges::max_element (bars, {}, &v1::HisQuote::high)->high;
-    const double range = highestPrice - lowestPrice;
+    const double highestPrice = std::ranges::max_element (bars, {}, &v1::HisQuote::high)->high, range = highestPrice - lowestPrice;
     if (! std::isfinite (range))
         return false;
-
-    // The last bucket begins at the highest price, so the range has one step less than there are buckets.
     bucketWidth = std::max (range / (bucketCount - 1), smallestWidth);
     emptyBuckets();
     return true;
@@ -127,14 +109,10 @@ double Winner_Calc::getWinner (double price) const
     return std::min (boughtUpToPrice / totalHoldings, nearlyAll);
 }
 
-// Computes COST (percent) in a user's formula. COST (20), for example, is the price below which the present
-// owners have bought 20% of all shares.
+// COST: the price below which so many percent of all shares were bought. The search starts at the nearer end.
 double Winner_Calc::getCost (double percent) const
 {
-    // std::clamp isn't used, because it would leave NaN as it is. Here, NaN becomes the smallest percentage.
     const double percentBelow = std::min (std::max (smallestPercent, percent), largestPercent), percentAbove = 100 - percentBelow;
-
-    // Adds up the shares from the lowest price upwards or from the highest downwards, whichever is nearer.
     if (percentBelow <= 50)
         return findPriceUpwards (percentBelow / 100 * totalHoldings);
     return findPriceDownwards (percentAbove / 100 * totalHoldings);

@@ -34,30 +34,22 @@ FirstResultBar barsCount (const KernelCall& call)
     return first;
 }
 
-// Computes BARSSINCE (X) in a user's formula: how many bars ago the condition X was true for the first time. A bar is
-// one period of a chart, such as a day.
+// BARSSINCE (X): how many bars ago the condition X held for the first time.
 FirstResultBar barsSince (const KernelCall& call)
 {
-    // Formulas store conditions as numbers, and 0 means false. Rounding may have changed it a little.
-    const auto isTrue = [x = call.argument1.values] (int bar) { return std::abs (x[bar]) >= 0.000001; };
-    int firstTrue = call.argument1.firstValid;
-    while (firstTrue < call.barCount && ! isTrue (firstTrue))
-        ++firstTrue;
-
-    // The bars before that have no result.
-    for (int bar = firstTrue; bar < call.barCount; ++bar)
-        call.out[bar] = bar - firstTrue;
-    return firstTrue;
+    const auto holds = [x = call.argument1.values] (int bar) { return std::abs (x[bar]) >= 0.000001; };
+    int first = call.argument1.firstValid;
+    while (first < call.barCount && ! holds (first))
+        ++first;
+    for (int bar = first; bar < call.barCount; ++bar)
+        call.out[bar] = bar - first;
+    return first;
 }
 
-// Computes BARSLAST (X) in a user's formula: how many bars ago the condition X was true for the last time. A bar is
-// one period of a chart, such as a day.
+// BARSLAST (X): how many bars ago the condition X was true for the last time.
 FirstResultBar barsLast (const KernelCall& call)
 {
-    // Formulas store conditions as numbers, and 0 means false. Rounding may have changed it a little.
     const auto isTrue = [x = call.argument1.values] (int bar) { return std::abs (x[bar]) > 1e-6f; };
-
-    // The bars before the condition is true for the first time have no result.
     int firstTrue = call.argument1.firstValid;
     while (firstTrue < call.barCount && ! isTrue (firstTrue))
         ++firstTrue;

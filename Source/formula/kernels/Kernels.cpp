@@ -6,8 +6,7 @@
 
 static int getKey (int function, Shape shape) { return function * 16 + static_cast<int> (shape); }
 
-// Lists the kernels, which compute the functions of users' formulas for whole series of numbers. A function may have
-// several kernels. They differ in their shape: which arguments are series, and which are single numbers.
+// Lists the kernels: the code that computes the functions of the formula language. A shape says which arguments are series and which numbers.
 static std::unordered_map<int, const KernelRow*> collectKernels()
 {
     std::unordered_map<int, const KernelRow*> kernels;
@@ -18,9 +17,7 @@ static std::unordered_map<int, const KernelRow*> collectKernels()
     return kernels;
 }
 
-// Finds the kernel of a function, which is the code that computes the function for all days of a
-// chart. The shape says which arguments are single numbers, and which have a value for each day.
-// Returns null if there is no kernel for these.
+// Finds the code that computes a function of the formula language for these kinds of arguments.
 const KernelRow* findKernel (int function, Shape shape)
 {
     static const auto kernels = collectKernels();

@@ -136,26 +136,19 @@ inline bool hasEnoughBars (const KernelCall& call)
     return firstN > 0 && std::floor (firstN) <= usableBars;
 }
 
-// Computes functions such as MA (X, N) in formulas: `function`, here the average, of the last N values of X at each bar
-// (such as a day) of a chart. N can differ from bar to bar. Returns the first bar with a result.
+// Computes a function of the last N values at each bar, such as their average. Each bar has its own N. Returns the first bar with a result.
 template <auto function> FirstResultBar computeFromLastValues (const KernelCall& call)
 {
     if (! hasEnoughBars (call))
         return noResult;
-
     const KernelInput &x = call.argument1, &n = call.argument2;
     int firstResult = noResult;
     for (int bar = getFirstCommonBar (call); bar < call.barCount; ++bar)
     {
-        // The bar stays without a result if X has fewer than N values so far.
         call.out[bar] = invalidValue;
-
-        // N counts without its sign and fraction, and as 1 at least.
-        const int length = std::max (cutToLength (n.values[bar]), 1);
-        const int start = bar - length + 1;
+        const int length = std::max (cutToLength (n.values[bar]), 1), start = bar - length + 1;
         if (start < x.firstValid)
             continue;
-
         call.out[bar] = function (x.values + start, length);
         if (firstResult == noResult)
             firstResult = bar;
@@ -163,16 +156,14 @@ template <auto function> FirstResultBar computeFromLastValues (const KernelCall&
     return firstResult;
 }
 
-// Writes an average at each bar of a chart (a day, for example): the new value times newWeight, plus the average of the
-// bar before times oldWeight. So older values count less and less.
+// Computes an average in which each new value has one weight, and the average so far the other. It begins with the first value.
 inline FirstResultBar writeWeightedAverages (const KernelCall& call, double newWeight, double oldWeight)
 {
-    // The average begins with the first value.
     const double* x = call.argument1.values;
     const int first = call.argument1.firstValid;
     call.out[first] = x[first];
-    for (int bar = first + 1; bar < call.barCount; ++bar)
-        call.out[bar] = newWeight * x[bar] + oldWeight * call.out[bar - 1];
+    for (int i = first + 1; i < call.barCount; ++i)
+        call.out[i] = newWeight * x[i] + oldWeight * call.out[i - 1];
     return first;
 }
 
@@ -180,9 +171,7 @@ inline FirstResultBar writeWeightedAverages (const KernelCall& call, double newW
 class ValueCounter
 {
 public:
-    // Counts the values of a series for which a condition holds. For each bar, such as a day,
-    // `countsBefore` gets the count of all values before it. The difference between two of these counts is
-    // the count for the bars from one to the other.
+    // Counts, for each bar, the values before it for which the condition holds.
     template <typename Condition> ValueCounter (const KernelInput& series, int barCount, Condition holds)
         : countsBefore (static_cast<size_t> (barCount) + 1)
     {

@@ -7,15 +7,12 @@
 
 namespace {
 
-// Computes a function of two numbers, such as MAX (A, B) of users' formulas, at each bar of a chart (a day, for
-// example). Returns the first bar with a result.
+// Computes a function of two values at each bar, such as MAX (A, B). Returns the first bar with a result.
 template <auto function> FirstResultBar combine (const KernelCall& call)
 {
     const double *a = call.argument1.values, *b = call.argument2.values;
     const int firstResult = getFirstCommonBar (call);
     double* out = call.out;
-
-    // This tells the compiler that it may compute several bars at once, as none needs the result of another.
     VECTORISE_LOOP
     for (int bar = firstResult; bar < call.barCount; ++bar)
         out[bar] = function (a[bar], b[bar]);
@@ -35,18 +32,15 @@ FirstResultBar cross (const KernelCall& call)
 
 bool hasSignal (const KernelInput& series, int bar) { return bar >= series.firstValid && std::abs (series.values[bar]) > 0.00001; }
 
-// Computes ALTFILTER (A, B) of users' formulas. A and B give signals at some bars of a chart (days, for example). Of
-// the signals of A, only the first one is kept, and the next one after each signal of B. All others become 0.
+// ALTFILTER (A, B): keeps the first signal of A, and the first one after each signal of B. It replaces all others by 0.
 FirstResultBar filterAlternately (const KernelCall& call)
 {
     const KernelInput &a = call.argument1, &b = call.argument2;
     bool isNextKept = true;
     for (int bar = a.firstValid; bar < call.barCount; ++bar)
     {
-        // If both give a signal at the same bar, that of A is kept.
         if (hasSignal (b, bar))
             isNextKept = true;
-
         const bool isSignal = hasSignal (a, bar);
         call.out[bar] = isSignal && ! isNextKept ? 0 : a.values[bar];
         if (isSignal)
@@ -120,44 +114,35 @@ bool wasBelow (const KernelCall& call, int bar)
     return barsToCheck > 0;
 }
 
-// Computes LONGCROSS (A, B, N) of users' formulas: 1 at each bar of a chart (a day, for example) where A reaches B
-// after it was below B for N bars, else 0. Returns the first bar with a result.
+// LONGCROSS (A, B, N): 1 where A reaches B after it was below B for N bars, else 0. The first result is always 0.
 FirstResultBar longCross (const KernelCall& call)
 {
     const double *a = call.argument1.values, *b = call.argument2.values;
     const int firstResult = getStart (call);
-
-    // The first result is always 0.
     call.out[firstResult] = 0;
     for (int bar = firstResult + 1; bar < call.barCount; ++bar)
         call.out[bar] = a[bar] >= b[bar] && wasBelow (call, bar) ? 1 : 0;
     return firstResult;
 }
 
-// Computes a function such as RANGE (X, A, B) in a user's formula, which says for each bar of a chart (such as a day)
-// whether X lies between A and B. The result is 1 where the condition `function` holds, and 0 elsewhere.
+// 1 where `function`, a condition on three series, holds, else 0.
 template <auto function> FirstResultBar compareThree (const KernelCall& call)
 {
-    const int firstResult = getStart (call);
+    const int start = getStart (call);
     const double *x = call.argument1.values, *a = call.argument2.values, *b = call.argument3.values;
     double* out = call.out;
-
-    // Tells the compiler that no result depends on another, so that it may compute several at once.
     VECTORISE_LOOP
-    for (int bar = firstResult; bar < call.barCount; ++bar)
-        out[bar] = function (x[bar], a[bar], b[bar]) ? 1.0 : 0.0;
-    return firstResult;
+    for (int i = start; i < call.barCount; ++i)
+        out[i] = function (x[i], a[i], b[i]) ? 1.0 : 0.0;
+    return start;
 }
 
-// For LAST in formulas: whether a condition was true at all bars (such as days) of a chart from one to another, both
-// included. Either may be the earlier one. `falseValues` has already counted where the condition was false.
+// Whether a condition was true at all bars from one to another, of which either may come first. False if one of them has no value.
 bool wasTrueBetween (double barA, double barB, const KernelCall& call, const ValueCounter& falseValues)
 {
-    // Formulas can ask for bars that don't exist. Their numbers may be too large for an int, so check them as double.
     const auto hasValue = [&] (double bar) { return bar >= call.argument1.firstValid && bar < call.barCount; };
     if (! hasValue (barA) || ! hasValue (barB))
         return false;
-
     const int earlier = static_cast<int> (std::min (barA, barB)), later = static_cast<int> (std::max (barA, barB));
     return falseValues.count (earlier, later) == 0;
 }
@@ -203,19 +188,14 @@ FirstResultBar recursiveAverage (const KernelCall& call)
     return first;
 }
 
-// SMA (X, N, M) in formulas: an average of X at each bar (such as a day) of a chart. Each new value has the weight
-// M / N, and the average so far has the rest. Returns the first bar with a result.
+// SMA (X, N, M): an average in which each new value has the weight M / N, and the average so far has the rest. It begins at the second bar of X.
 FirstResultBar smoothedAverage (const KernelCall& call)
 {
-    // An N or M that is no count, such as -1, becomes 0, and then there is no result.
     const int n = toCount (call.argument2.number).value_or (0), m = toCount (call.argument3.number).value_or (0);
     if (m <= 0 || m >= n)
         return noResult;
-
     const double newWeight = static_cast<double> (m) / n, oldWeight = static_cast<double> (n - m) / n;
     writeWeightedAverages (call, newWeight, oldWeight);
-
-    // At the first bar of X, the average is just the value of X, which doesn't count as a result.
     return call.argument1.firstValid + 1;
 }
 

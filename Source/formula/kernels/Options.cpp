@@ -90,17 +90,11 @@ bool hasPriceAndVolatility (const OptionTerms& terms) { return terms.price > sma
 
 }
 
-// An option is the right to buy or sell an asset, such as a share, later for a fixed price.
-// This computes for a formula what the right is worth (its price), or how this price reacts to a change.
+// Computes the price of an option, or how the price reacts to a change of the market.
 double getOptionFigure (OptionFigure figure, const OptionTerms& terms)
 {
-    // Formulas expect this number, and not 0, if the asset's price or its volatility is missing.
     if (! hasPriceAndVolatility (terms))
-        return smallestNonZero;
-
-    // Delta tells how the option's price reacts to the asset's price, theta to a passing day, vega to the volatility
-    // (how much the asset's price moves), and rho to the interest rate.
-    // Gamma tells how delta reacts to the asset's price.
+        return smallestNonZero;                       // formulas expect this number, and not 0, if the market data are missing
     const BlackScholes option { terms };
     switch (figure)
     {
@@ -110,9 +104,7 @@ double getOptionFigure (OptionFigure figure, const OptionTerms& terms)
         case OptionFigure::theta: return option.getTheta();
         case OptionFigure::vega: return option.getVega();
         case OptionFigure::rho: return option.getRho();
-
-        // Formulas may ask for this one, but it isn't computed.
-        case OptionFigure::impliedVolatility: return 0;
+        case OptionFigure::impliedVolatility: return 0;          // formulas may ask for it, but it is always 0
     }
     return 0;
 }

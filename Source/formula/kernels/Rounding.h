@@ -7,11 +7,9 @@
 #include <cmath>
 #include <cstdint>
 
-// Results of calculations have tiny errors in their last digits, so they are rounded to about 13 digits. This tells to
-// how many decimals, for a number of this size: a scale of 100 stands for two.
+// The larger a number is, the fewer decimals it keeps when it is rounded: a scale of 100 stands for two. Without branches it is faster.
 inline double getScale (double size)
 {
-    // The last line that applies counts. Without branches, this is faster.
     double scale = 1e14;
     scale = size >= 1 ? 1e12 : scale;
     scale = size >= 1e2 ? 1e10 : scale;

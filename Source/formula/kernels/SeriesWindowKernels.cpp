@@ -11,15 +11,12 @@ namespace {
 // The first of the last `length` bars that have a value.
 int getFirstOfLast (const KernelCall& call, int bar, int length) { return std::max (bar - length + 1, call.argument1.firstValid); }
 
-// Computes COUNT (X, N) of users' formulas: at each bar of a chart (a day, for example), how many of the last N
-// values of X are positive. Each bar has its own N.
+// COUNT (X, N): how many of the last N values are positive. N = 0 stands for all values so far; then negative ones count, too.
 FirstResultBar count (const KernelCall& call)
 {
     const double *x = call.argument1.values, *n = call.argument2.values;
     const ValueCounter positiveValues (call.argument1, call.barCount, [] (double value) { return value >= 1e-6f; });
     const int first = getFirstCommonBar (call);
-
-    // N = 0 stands for all values so far. Then negative ones count, too.
     int nonZeroSoFar = 0;
     for (int bar = first; bar < call.barCount; ++bar)
     {
@@ -41,14 +38,11 @@ double addUp (const double* values, int firstBar, int lastBar)
     return removeRoundingError (sum);
 }
 
-// Computes SUM (X, N) of users' formulas: at each bar of a chart (a day, for example), the sum of
-// the last N values of X. Each bar has its own N.
+// SUM (X, N): the sum of the last N values, or of all values so far where N is 0.
 FirstResultBar sum (const KernelCall& call)
 {
     const double *x = call.argument1.values, *n = call.argument2.values;
     const int first = getFirstCommonBar (call);
-
-    // N = 0 stands for all values so far.
     double sumSoFar = 0;
     for (int bar = first; bar < call.barCount; ++bar)
     {
@@ -79,22 +73,19 @@ FirstResultBar getEarlierValues (const KernelCall& call)
     return firstResult;
 }
 
-// Computes REFX (X, N) in a user's formula: the value that X has N bars later. A bar is one period of a chart, such
-// as a day, and each bar has its own N.
+// REFX (X, N): the value of N bars later, or the last one. Each bar has its own N.
 FirstResultBar getLaterValues (const KernelCall& call)
 {
     const int first = getFirstCommonBar (call), last = call.barCount - 1;
     for (int bar = first; bar <= last; ++bar)
     {
-        // Where the chart ends before that, the last value counts.
-        const int laterBar = bar + toWholeLength (call.argument2.values[bar]);
-        call.out[bar] = call.argument1.values[std::min (laterBar, last)];
+        const int source = bar + toWholeLength (call.argument2.values[bar]);
+        call.out[bar] = call.argument1.values[std::min (source, last)];
     }
     return first;
 }
 
-// Returns the highest or the lowest value from one bar of a chart (such as a day) to another. `isBetter` says which of
-// the two is wanted: it compares two values.
+// The highest (or lowest) value from one bar to another.
 template <auto isBetter> double findBest (const double* values, int firstBar, int lastBar)
 {
     double best = values[lastBar];
@@ -103,22 +94,19 @@ template <auto isBetter> double findBest (const double* values, int firstBar, in
     return best;
 }
 
-// HHV (X, N) in a formula gives each bar of a chart, such as each day, the highest of the last N values of X.
-// LLV (X, N) gives the lowest. `isBetter` tells whether a value is higher than another, or lower for LLV.
+// HHV (X, N) and LLV (X, N): the highest (or lowest) of the last N values, or of all values so far where N is 0.
 template <auto isBetter> FirstResultBar extreme (const KernelCall& call)
 {
     const double *x = call.argument1.values, *n = call.argument2.values;
-    const int firstResult = getFirstCommonBar (call);
-    double bestSoFar = x[firstResult];
-    for (int bar = firstResult; bar < call.barCount; ++bar)
+    const int first = getFirstCommonBar (call);
+    double bestSoFar = x[first];
+    for (int bar = first; bar < call.barCount; ++bar)
     {
         bestSoFar = isBetter (x[bar], bestSoFar) ? x[bar] : bestSoFar;
-
-        // Each bar has its own N. 0 stands for all values so far.
         const int length = roundLength (n[bar]);
         call.out[bar] = length == 0 ? bestSoFar : findBest<isBetter> (x, getFirstOfLast (call, bar, length), bar);
     }
-    return firstResult;
+    return first;
 }
 
 // The average of some values. If all are equal, it is exactly their value.
@@ -128,57 +116,44 @@ double getAverage (const double* values, int length)
     return removeRoundingError (sum / length, newest);
 }
 
-// Computes EMA (X, N) in a user's formula: an average of X in which older values count less and less. There is one for
-// each bar of a chart, such as a day, and each bar has its own N. The larger N is, the more the older values count.
+// EMA (X, N): an average in which older values count less and less. Each bar has its own N.
 FirstResultBar exponentialAverage (const KernelCall& call)
 {
-    // There must be at least N bars.
     if (! hasEnoughBars (call))
         return noResult;
-
-    // The average begins with the first value.
     const double* x = call.argument1.values;
     const int first = getFirstCommonBar (call);
     call.out[first] = x[first];
-
-    // Each new value makes up 2 / (N + 1) of the new average, and the previous average makes up the rest.
     for (int bar = first + 1; bar < call.barCount; ++bar)
     {
-        const double n = call.argument2.values[bar], previous = call.out[bar - 1];
-        call.out[bar] = ((n - 1) * previous + 2 * x[bar]) / (n + 1);
+        const double length = call.argument2.values[bar], previous = call.out[bar - 1];
+        call.out[bar] = ((length - 1) * previous + 2 * x[bar]) / (length + 1);
     }
     return first;
 }
 
-// Computes DMA (X, A) of users' formulas: an average at each bar of a chart (a day, for example). The new value of X
-// has the weight A, from 0 to 1, and the average so far has the rest. Each bar has its own A.
+// DMA (X, A): an average in which each new value has the weight A, and the average so far has the rest. Each bar has its own A.
 FirstResultBar dynamicAverage (const KernelCall& call)
 {
-    const double *x = call.argument1.values, *a = call.argument2.values;
     const int first = getFirstCommonBar (call);
     double average = 0;
     for (int bar = first; bar < call.barCount; ++bar)
     {
-        // At the first bar, there is no average so far.
-        const double newWeight = bar == first ? 1 : std::clamp (a[bar], 0.0, 1.0);
-        average = newWeight * x[bar] + (1 - newWeight) * average;
+        const double newWeight = bar == first ? 1 : std::clamp (call.argument2.values[bar], 0.0, 1.0);
+        average = newWeight * call.argument1.values[bar] + (1 - newWeight) * average;
         call.out[bar] = average;
     }
     return first;
 }
 
-// Computes BACKSET (X, N) in a user's formula. Each bar of a chart (such as a day) where X isn't 0 is a signal. The
-// result is 1 at each signal and at the N - 1 bars before it, and 0 elsewhere. Each signal has its own N.
+// BACKSET (X, N): 1 at each signal and at the N - 1 bars before it, else 0. Each signal has its own N.
 FirstResultBar setBack (const KernelCall& call)
 {
     const double *signals = call.argument1.values, *n = call.argument2.values;
     const int first = getFirstCommonBar (call);
-
-    // Goes from the last bar to the first, because signals set the bars before them.
     int barsToSet = 0;
     for (int bar = call.barCount - 1; bar >= first; --bar)
     {
-        // A later signal may still have more bars to set than this one.
         if (isNonZero (signals[bar]))
             barsToSet = std::max (barsToSet, toWholeLength (n[bar]));
         call.out[bar] = barsToSet > 0 ? 1 : 0;
@@ -187,8 +162,7 @@ FirstResultBar setBack (const KernelCall& call)
     return first;
 }
 
-// `values` has a number for each bar of a chart (a day, for example). This adds them up from lastBar backwards until
-// their sum reaches the target. Returns the bar at which it does, or noResult.
+// Goes back from the last bar until the sum of the values reaches the target, and returns the bar at which it does.
 int findStartOfSum (double target, const double* values, int firstBar, int lastBar)
 {
     double sum = 0;
@@ -229,53 +203,44 @@ FirstResultBar barsOfSum (const KernelCall& call)
     return firstResult;
 }
 
-// Computes FILTER (X, N) of users' formulas. Each bar of a chart (a day, for example) at which X
-// isn't 0 is a signal. After a signal that is kept, all signals at the next N bars are left out.
-// The result is 1 where a signal is kept, else 0.
+// FILTER (X, N): 1 at each signal, except for those that come within N bars after a signal that was kept. Each signal has its own N.
 FirstResultBar filter (const KernelCall& call)
 {
-    const double *x = call.argument1.values, *n = call.argument2.values;
     const int first = getFirstCommonBar (call);
     int nextAllowed = first;
     for (int bar = first; bar < call.barCount; ++bar)
     {
-        const bool isKept = isNonZero (x[bar]) && bar >= nextAllowed;
+        const bool isKept = isNonZero (call.argument1.values[bar]) && bar >= nextAllowed;
         if (isKept)
-            nextAllowed = bar + roundLength (n[bar]) + 1;
+            nextAllowed = bar + roundLength (call.argument2.values[bar]) + 1;
         call.out[bar] = isKept ? 1 : 0;
     }
     return first;
 }
 
-// Computes FILTERX (X, N) of users' formulas. Each bar of a chart (a day, for example) at which X isn't 0 is a signal,
-// and clears all signals at the N bars before it. The result is 1 where a signal is left, else 0.
+// FILTERX (X, N): 1 at each signal, unless a later signal clears it. Each signal clears the N bars before it.
 FirstResultBar filterBack (const KernelCall& call)
 {
     const double *signals = call.argument1.values, *n = call.argument2.values;
     const int first = getFirstCommonBar (call);
-
-    // Go back from the last bar, as signals clear earlier ones.
     int firstBarToClear = call.barCount;
     for (int bar = call.barCount - 1; bar >= first; --bar)
     {
         const bool isSignal = isNonZero (signals[bar]);
         call.out[bar] = isSignal && bar < firstBarToClear ? 1 : 0;
-
-        // Even a signal that is cleared itself clears those before it.
         if (isSignal)
             firstBarToClear = std::min (firstBarToClear, bar - roundLength (n[bar]));
     }
     return first;
 }
 
-// Returns the bar of a chart (such as a day) that has the highest or the lowest value from one bar to another.
-// `isBetter` says which of the two is wanted: it compares two values.
+// The bar of the highest (or lowest) value from one bar to another.
 template <auto isBetter> int findBestBar (const double* values, int firstBar, int lastBar)
 {
-    int bestBar = firstBar;
+    int best = firstBar;
     for (int bar = firstBar + 1; bar <= lastBar; ++bar)
-        bestBar = isBetter (values[bar], values[bestBar]) ? bar : bestBar;
-    return bestBar;
+        best = isBetter (values[bar], values[best]) ? bar : best;
+    return best;
 }
 
 // HHVBARS (X, N) in a formula tells at each bar of a chart, such as each day, how many bars ago the highest
@@ -306,13 +271,10 @@ int getConditionLength (const KernelCall& call, int bar)
     return length > smallestNonZero ? std::max (toWholeLength (length), 1) : bar - getFirstCommonBar (call) + 1;
 }
 
-// Computes ANY (X, N) of users' formulas: 1 at each bar of a chart (a day, for example) if the condition X was true at
-// one or more of the last N bars, else 0. Each bar has its own N.
+// ANY (X, N): 1 where the condition X was true at one or more of the last N bars, else 0.
 FirstResultBar any (const KernelCall& call)
 {
     const auto isTrue = [x = call.argument1.values] (int bar) { return std::abs (x[bar]) > 0.000001; };
-
-    // N may begin later than X, and with it the results. But these also depend on what X was before.
     const int firstResult = getFirstCommonBar (call);
     int latestTrue = INT_MIN;
     for (int bar = call.argument1.firstValid; bar < call.barCount; ++bar)
@@ -325,14 +287,10 @@ FirstResultBar any (const KernelCall& call)
     return firstResult;
 }
 
-// Computes ALL (X, N) in a user's formula: 1 where the condition X was true at each of the last N bars, and 0
-// elsewhere. A bar is one period of a chart, such as a day, and each bar has its own N.
+// ALL (X, N): 1 where the condition X was true at each of the last N bars, else 0.
 FirstResultBar all (const KernelCall& call)
 {
-    // Formulas store conditions as numbers, and 0 means false. Rounding may have changed it a little.
     const auto isFalse = [x = call.argument1.values] (int bar) { return std::abs (x[bar]) < 0.0000001; };
-
-    // N may begin later than X. The results begin with N, but the earlier values of X count for them, too.
     const int firstResult = getFirstCommonBar (call);
     int trueInARow = 0;
     for (int bar = call.argument1.firstValid; bar < call.barCount; ++bar)

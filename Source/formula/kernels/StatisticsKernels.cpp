@@ -128,11 +128,9 @@ template <Deviation kind> WITH_AVX2_VERSION void replaceByDeviations (double* su
         sums[i] = toDeviation<kind> (sums[i], length);
 }
 
-// Computes STD (X, N) of users' formulas, or a similar function: at each bar of a chart (a day, for example), how far
-// the last N values of X are from their mean. `length` is N.
+// Writes at each bar the standard deviation of the last `length` values, or a similar measure such as their variance.
 template <Deviation kind> FirstResultBar deviation (const KernelCall& call, int length)
 {
-    // At first, call.out gets the sums of the squared distances. Then these are replaced by what the function gives.
     const int firstResult = call.argument1.firstValid + length - 1;
     sumSquaredDistancesFromMean (call.argument1.values, call.out, firstResult, call.barCount, length);
     replaceByDeviations<kind> (call.out + firstResult, call.barCount - firstResult, length);
@@ -158,18 +156,16 @@ double getAbsoluteDeviation (const double* values, int length)
     return sum / length;
 }
 
-// Returns the standard deviation of some values, which tells how far they typically are from their mean. `kind` may
-// also ask for a similar measure, such as the variance, which is its square.
+// The standard deviation of some values, or a similar measure such as their variance. It is 0 for a sample of a single value.
 template <Deviation kind> double getDeviation (const double* values, int length)
 {
-    // If the values are only a sample of many more, the sum is divided by length - 1 in the end, which must not be 0.
     if (isSample<kind> && length < 2)
         return 0;
     const double mean = getMean (values, length);
-    double sumOfSquares = 0;
+    double squares = 0;
     for (int i = 0; i < length; ++i)
-        sumOfSquares += (values[i] - mean) * (values[i] - mean);
-    return toDeviation<kind> (sumOfSquares, length);
+        squares += (values[i] - mean) * (values[i] - mean);
+    return toDeviation<kind> (squares, length);
 }
 
 // The slope of a line through some values, but 0 if it can be a rounding error. The larger the values are, the larger are such errors.
@@ -238,16 +234,12 @@ template <bool wantsSlope> FirstResultBar regression (const KernelCall& call, in
     return firstResult;
 }
 
-// Computes `function` of the last `length` values at each bar of a chart, such as a day. The results begin at the first
-// bar for which there are so many values.
+// Computes `function` of the last `length` values at each bar. Returns the first bar that has so many.
 template <auto function> FirstResultBar computeWindows (const KernelCall& call, int length)
 {
     const int firstResult = call.argument1.firstValid + length - 1;
     for (int bar = firstResult; bar < call.barCount; ++bar)
-    {
-        const double* lastValues = call.argument1.values + bar - length + 1;
-        call.out[bar] = function (lastValues, length);
-    }
+        call.out[bar] = function (call.argument1.values + bar - length + 1, length);
     return firstResult;
 }
 
@@ -257,15 +249,13 @@ struct Moments { double covariance = 0, varianceA = 0, varianceB = 0; };
 bool hasMissingValue (const Moments& window) { return std::isnan (window.varianceA + window.varianceB); }
 double getCovariance (const Moments& window) { return window.covariance; }
 
-// Computes RELATE of users' formulas, the correlation of two series A and B: 1 if they rise and fall together, -1 if
-// one rises when the other falls, and about 0 if they have nothing to do with each other.
+// RELATE: the correlation of two series A and B, from -1 to 1. By definition it is 1 if A doesn't change, and else 0 if B doesn't change.
 double getCorrelation (const Moments& window)
 {
-    // If one of them doesn't change, there is no correlation. Then RELATE is 1 if it is A, and 0 if it is only B.
     if (window.varianceA <= smallestNonZero)
         return 1;
-    const double productOfDeviations = std::sqrt (window.varianceB) * std::sqrt (window.varianceA);
-    return productOfDeviations <= smallestNonZero ? 0 : window.covariance / productOfDeviations;
+    const double product = std::sqrt (window.varianceB) * std::sqrt (window.varianceA);
+    return product <= smallestNonZero ? 0 : window.covariance / product;
 }
 
 // BETA2: by how much A changes when B changes by 1. 0 if B doesn't change.
@@ -280,15 +270,12 @@ struct PairSums
     double a = 0, b = 0, aa = 0, bb = 0, ab = 0;
 };
 
-// Tells how much two series A and B vary, each for itself (its variance) and both together (their covariance). `window`
-// has the sums of some neighbouring values: of A, of B, and of the products A * A, B * B and A * B.
+// The covariance and the variances of two series in a window.
 Moments getMoments (const PairSums& window, double valueCount)
 {
     const double factor = 1 / valueCount, meanA = window.a * factor, meanB = window.b * factor;
     const double covariance = window.ab * factor - meanA * meanB;
     const double varianceA = window.aa * factor - meanA * meanA, varianceB = window.bb * factor - meanB * meanB;
-
-    // Only rounding errors can make a variance negative.
     return { covariance, zeroIfNegative (varianceA), zeroIfNegative (varianceB) };
 }
 
@@ -337,18 +324,12 @@ FirstResultBar beta (const KernelCall& call)
     return length == impossibleLength ? noResult : compareInWindows<getBeta> (call, length);
 }
 
-// Tells for each bar of a chart (a day, for example) how much the price has changed since the bar before. This "return"
-// is the logarithm of price / previous price: positive if the price has risen, and negative if it has fallen.
+// By bar: the return since the bar before, as the logarithm of price / previous price. The first price has none.
 std::vector<double> getLogarithmicReturns (const KernelInput& prices, int barCount)
 {
-    // The first price has none before it, so its return stays 0.
     std::vector<double> returns (static_cast<size_t> (barCount));
     for (int bar = prices.firstValid + 1; bar < barCount; ++bar)
-    {
-        // NaN means "not a number". If one of the prices is missing, the return is NaN, too.
-        const double price = nanIfMissing (prices.values[bar]), previousPrice = nanIfMissing (prices.values[bar - 1]);
-        returns[static_cast<size_t> (bar)] = std::log (price / previousPrice);
-    }
+        returns[static_cast<size_t> (bar)] = std::log (nanIfMissing (prices.values[bar]) / nanIfMissing (prices.values[bar - 1]));
     return returns;
 }
 
@@ -365,18 +346,14 @@ double getVolatility (const std::vector<double>& returns, int bar, int count, in
     return std::sqrt (variance * returnsPerYear) * 100;
 }
 
-// VOLO (X, N, Y) in a formula tells at each bar of a chart, such as each day, how unsteadily the
-// price X has moved lately. It compares the last N returns: by how much the price changed from one
-// bar to the next. Y is how many of them a year has.
+// VOLO (X, N, Y): how much the last N returns of the price X vary, in percent a year. Y is the number of returns in a year.
 FirstResultBar volatility (const KernelCall& call)
 {
-    // The first price has no return, as there is none before it.
     const int returnCount = countValidBars (call) - 1;
     const int length = toLengthBetween (1, returnCount, call.argument2.number);
     const auto returnsPerYear = toCount (call.argument3.number);
     if (length == impossibleLength || ! returnsPerYear)
         return noResult;
-
     const auto returns = getLogarithmicReturns (call.argument1, call.barCount);
     const int firstResult = call.argument1.firstValid + length;
     for (int bar = firstResult; bar < call.barCount; ++bar)

@@ -12,9 +12,7 @@ struct TurningPoint { int bar = 0; double value = 0; bool isPeak = false; };
 template <bool isThresholdInPercent> class Zigzag
 {
 public:
-    // Finds the peaks and troughs of a price, which a zigzag line will connect, but leaves out moves below the
-    // threshold. `lows` and `highs` have the lowest and highest price of each bar of a chart (a day, for example). If
-    // there is only one price for each bar, `lows` has it, and `highs` is null.
+    // Finds all peaks and troughs. The first argument of the call has the lows of the price, and the fourth has the highs.
     Zigzag (const KernelCall& call, double thresholdToUse)
         : lows (call.argument1.values), highs (call.argument4.values), firstBar (call.argument1.firstValid), lastBar (call.barCount - 1)
         , threshold (isThresholdInPercent ? thresholdToUse / 100 : thresholdToUse)
@@ -23,11 +21,9 @@ public:
             addBar (bar);
     }
 
-    // Returns the points at which a price turned: either all peaks or all troughs, the oldest first. Turns that are
-    // smaller than a threshold, such as 5%, don't count.
+    // All peaks or all troughs, the oldest first. None if the series never moves by the threshold.
     std::vector<TurningPoint> getPoints (bool wantsPeaks) const
     {
-        // Until the price has moved that far, `points` holds only a provisional one.
         if (! hasMovedByThreshold)
             return {};
         auto wanted = points;
@@ -35,11 +31,9 @@ public:
         return wanted;
     }
 
-    // A zigzag line shows only the large moves of a price. This returns the points that it connects: the peaks and
-    // troughs in `points`, and the prices at the first and the last bar (such as a day).
+    // The points that the zigzag line connects: all turning points, and both ends of the series.
     std::vector<TurningPoint> getCorners() const
     {
-        // The price may also have a peak or trough at the first or last bar. Then this bar is there already.
         auto corners = points;
         if (points.front().bar > firstBar)
             corners.insert (corners.begin(), getStart());
@@ -71,15 +65,12 @@ private:
     TurningPoint getStart() const { return troughAt (firstBar); }
     TurningPoint getEnd() const { return points.back().isPeak ? troughAt (lastBar) : peakAt (lastBar); }
 
-    // Continues the search for the peaks and troughs of a price by one bar of a chart (a day, for example). `points`
-    // has those that were found so far. Moves below a threshold are left out.
+    // Looks whether the price turns at this bar, or goes on to a new peak or trough.
     void addBar (int bar)
     {
-        // After a peak, the price counts as rising until it has fallen by the threshold: a higher price only moves the
-        // peak. After a trough, it is the other way round.
         if (! hasMovedByThreshold)
             findFirstMove (bar);
-        else if (points.back().isPeak)
+        else if (points.back().isPeak)                // the price still counts as rising: a higher one moves this peak
             continueRise (bar);
         else
             continueFall (bar);
@@ -108,9 +99,7 @@ private:
         }
     }
 
-    // Goes on looking for the peaks and troughs of a price while it rises: the last one found is a peak. A bar is one
-    // period of the chart, such as a day. The peak moves to this bar if the price is higher here. If the price has
-    // fallen far enough from the peak, a trough is added.
+    // While the price rises: moves the latest peak to this bar if the price is higher here, or adds a trough if the price has fallen far enough.
     void continueRise (int bar)
     {
         const double peak = points.back().value;
@@ -120,9 +109,7 @@ private:
             points.push_back (troughAt (bar));
     }
 
-    // Goes on looking for the peaks and troughs of a price while it falls: the last one found is a trough. A bar is one
-    // period of the chart, such as a day. The trough moves to this bar if the price is lower here. If the price has
-    // risen far enough from the trough, a peak is added.
+    // While the price falls: moves the latest trough to this bar if the price is lower here, or adds a peak if the price has risen far enough.
     void continueFall (int bar)
     {
         const double trough = points.back().value;
@@ -139,20 +126,15 @@ private:
     std::vector<TurningPoint> points { TurningPoint { .bar = firstBar, .value = highest, .isPeak = true } };
 };
 
-// Computes a straight line between two points of a chart: its height at each bar, such as a day.
+// Draws a straight line between two points, as one value for each bar.
 void drawLine (double* out, TurningPoint from, TurningPoint to)
 {
-    const double rise = to.value - from.value;
-    const int length = to.bar - from.bar;
     for (int bar = from.bar; bar < to.bar; ++bar)
-        out[bar] = from.value + (bar - from.bar) * rise / length;
-
-    // The end gets its exact value, without rounding errors.
+        out[bar] = from.value + (bar - from.bar) * (to.value - from.value) / (to.bar - from.bar);
     out[to.bar] = to.value;
 }
 
-// Computes a line that only shows whether a price falls or rises between two points. If it falls, the line goes from 1
-// down to 0, and otherwise from 0 up to 1.
+// Draws a line from 1 down to 0 if the price falls between two points, and else from 0 up to 1.
 void drawLineBetween0And1 (double* out, TurningPoint from, TurningPoint to)
 {
     const bool isFalling = from.value > to.value;
@@ -161,19 +143,13 @@ void drawLineBetween0And1 (double* out, TurningPoint from, TurningPoint to)
     drawLine (out, from, to);
 }
 
-// ZIG (X, T) in a formula simplifies the price X to a zigzag: straight lines from each point where
-// it turns to the next. Moves that are smaller than the threshold T are left out. Similar functions
-// only differ in how they `draw` each line, and in whether T is in percent.
+// ZIG (X, T) and similar functions: a line from each corner of the zigzag to the next. Moves of the price X that are smaller than T are left out.
 template <bool isThresholdInPercent, auto draw> FirstResultBar drawZigzag (const KernelCall& call)
 {
-    // The corners are the turning points, and the first and the last bar.
     const double threshold = call.argument2.number;
     const auto corners = Zigzag<isThresholdInPercent> (call, threshold).getCorners();
-
-    // If the price has only one bar, there is one corner and no line. Then this is the only result.
     const TurningPoint& start = corners.front();
     call.out[start.bar] = start.value;
-
     for (size_t i = 1; i < corners.size(); ++i)
         draw (call.out, corners[i - 1], corners[i]);
     return start.bar;
@@ -243,14 +219,13 @@ public:
         start (length);
     }
 
-    // Moves a "parabolic stop" to the next bar, which is one period of the chart, such as a day. This price follows the
-    // market price more and more closely. Once the market has touched it, it starts again on the other side.
+    // Moves the stop to the next bar. If the market price touched the stop one bar before, the stop changes sides. Otherwise it comes nearer.
     void moveTo (int bar)
     {
         hasChangedSide = wasTouchedAt (bar - 1);
         if (! hasChangedSide)
             return approachMarket (bar);
-        isBelowMarket = ! isBelowMarket;
+        isBelowMarket = ! isBelowMarket;              // from below the market price to above it, or back
         start (bar);
     }
 
@@ -295,17 +270,13 @@ private:
     bool isBelowMarket = false, hasChangedSide = true;
 };
 
-// Computes SAR or SARTURN of the formula language. SAR is the "parabolic stop": a price that follows the market price
-// more and more closely, until the market touches it. Then it starts again on the other side of the market. SARTURN
-// tells where this happens.
+// SAR and SARTURN: at each bar, the price of the parabolic stop, or whether the stop changes to the other side of the market price there.
 template <auto getResult> FirstResultBar parabolic (const KernelCall& call)
 {
     const int length = toLengthBetween (2, call.barCount - 1, call.argument1.number);
     const double firstSpeed = call.argument2.number, highestSpeed = call.argument3.number;
     if (length == impossibleLength || ! isPositive (firstSpeed) || ! isPositive (highestSpeed))
         return noResult;
-
-    // Each bar is one period of the chart, such as a day. The first result needs the prices of `length` bars before it.
     ParabolicStop stop (call, length);
     const int firstResult = length;
     call.out[firstResult] = (stop.*getResult)();

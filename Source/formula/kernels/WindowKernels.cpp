@@ -50,65 +50,51 @@ WITH_AVX2_VERSION FirstResultBar count (const KernelCall& call, int length)
 // SUM (X, 0): the sum of all values so far.
 WITH_AVX2_VERSION FirstResultBar sumSoFar (const KernelCall& call) { return writeSumsOfAllValues (call, getValuesOrZeros (call)); }
 
-// Computes SUM (X, length) in a user's formula: for each bar of a chart, such as a day, the sum of the last `length`
-// values of X. WITH_AVX2_VERSION compiles this a second time, for processors that can compute several numbers at once.
+// SUM (X, N): the sum of the last N values.
 WITH_AVX2_VERSION FirstResultBar sum (const KernelCall& call, int length)
 {
-    // Missing values count as 0.
     const int firstResult = writeSumsOfLastValues (call, call.argument1.firstValid, length, getValuesOrZeros (call));
-
-    // Formulas compare sums, and two that are equal must not differ by a rounding error.
     removeRoundingErrors (call.out + firstResult, call.barCount - firstResult);
     return firstResult;
 }
 
-// Computes REF (X, barsBack) in a user's formula: for each bar of a chart, such as a day, the
-// value that X had so many bars earlier.
-FirstResultBar shiftForward (const KernelCall& call, int barsBack)
+// REF (X, N): the value of N bars ago.
+FirstResultBar shiftForward (const KernelCall& call, int length)
 {
-    const int firstValue = call.argument1.firstValid, firstResult = firstValue + barsBack;
+    const int firstValue = call.argument1.firstValid, firstResult = firstValue + length;
     std::copy_n (call.argument1.values + firstValue, call.barCount - firstResult, call.out + firstResult);
     return firstResult;
 }
 
-// Computes REFX (X, barsAhead) in a user's formula: for each bar of a chart, such as a day, the
-// value that X has so many bars later.
-FirstResultBar shiftBack (const KernelCall& call, int barsAhead)
+// REFX (X, N): the value of N bars later. The last N bars get the last value.
+FirstResultBar shiftBack (const KernelCall& call, int length)
 {
     const double *x = call.argument1.values, *end = x + call.barCount;
     const int first = call.argument1.firstValid;
-    double* lastBars = std::copy (x + first + barsAhead, end, call.out + first);
-
-    // For the last bars, there is no such value. They get the last one of X.
-    std::fill_n (lastBars, barsAhead, x[call.barCount - 1]);
+    double* lastBars = std::copy (x + first + length, end, call.out + first);
+    std::fill_n (lastBars, length, x[call.barCount - 1]);
     return first;
 }
 
-// Computes HHV (X, 0) or LLV (X, 0) of the formula language: the highest or the lowest value of the whole series X.
-// Each bar (a period of the chart, such as a day) gets this same result. `chooseBetter` gives the higher of two values
-// for HHV, and the lower for LLV.
+// HHV (X, 0) and LLV (X, 0): the highest (or lowest) value of the whole series, at each bar.
 template <auto chooseBetter> FirstResultBar extremeOfSeries (const KernelCall& call)
 {
-    // The series may have no values at the first bars.
-    const double* values = call.argument1.values;
-    const int firstBar = call.argument1.firstValid;
-    const double best = std::accumulate (values + firstBar, values + call.barCount, values[firstBar], chooseBetter);
-    std::fill (call.out + firstBar, call.out + call.barCount, best);
-    return firstBar;
+    const double* x = call.argument1.values;
+    const int first = call.argument1.firstValid;
+    const double best = std::accumulate (x + first, x + call.barCount, x[first], chooseBetter);
+    std::fill (call.out + first, call.out + call.barCount, best);
+    return first;
 }
 
-// Helps to compute HHV (X, N) and LLV (X, N) of the formula language: the highest or the lowest of the last N values of
-// a series. At its first bars (periods of the chart, such as days) there are fewer than N, so all values so far count.
-// `chooseBetter` gives the higher of two values for HHV, and the lower for LLV.
+// Writes at each of the first `count` bars the highest (or lowest) value so far.
 template <auto chooseBetter> void writeBestSoFar (const KernelCall& call, int count)
 {
-    // The series may have no values at the first bars, and fewer than `count` after them.
-    const double* values = call.argument1.values;
-    const int firstBar = call.argument1.firstValid, end = firstBar + std::min (count, countValidBars (call));
-    double best = values[firstBar];
-    for (int bar = firstBar; bar < end; ++bar)
+    const double* x = call.argument1.values;
+    const int first = call.argument1.firstValid, end = first + std::min (count, countValidBars (call));
+    double best = x[first];
+    for (int bar = first; bar < end; ++bar)
     {
-        best = chooseBetter (best, values[bar]);
+        best = chooseBetter (best, x[bar]);
         call.out[bar] = best;
     }
 }
@@ -142,22 +128,17 @@ void divideAndRound (const KernelCall& call, int firstResult, int divisor)
 }
 void roundResults (const KernelCall& call, int firstResult) { divideAndRound (call, firstResult, 1); }
 
-// Computes MA (X, length) in a user's formula: for each bar of a chart, such as a day, the average of the last `length`
-// values of X. WITH_AVX2_VERSION compiles this a second time, for processors that can compute several numbers at once.
+// MA (X, N): the average of the last N values.
 WITH_AVX2_VERSION FirstResultBar average (const KernelCall& call, int length)
 {
     const int firstResult = writeSumsOfLastValues (call, call.argument1.firstValid, length, getValues (call));
-
-    // Formulas compare averages, and two that are equal must not differ by a rounding error.
     divideAndRound (call, firstResult, length);
     return firstResult;
 }
 
-// Computes EMA (X, N) of the formula language: an average of the series X in which older values count less and less.
-// Each new value has the weight 2 / (N + 1), and the average so far has the rest.
+// EMA (X, N): an average to which each new value adds 2 / (N + 1) of itself, so that older values count less and less.
 FirstResultBar exponentialAverage (const KernelCall& call)
 {
-    // N must be at least 1, and the series must have two values.
     const int length = toLengthBetween (1, INT_MAX, call.argument2.number);
     if (length == impossibleLength || countValidBars (call) < 2)
         return noResult;
@@ -258,49 +239,43 @@ FirstResultBar setBack (const KernelCall& call, int length)
     return first;
 }
 
-// Computes FILTER (X, N) in a user's formula: 1 at each signal, which is a bar of a chart (such as a day) where X isn't
-// 0, and 0 elsewhere. After each 1, the signals at the next N bars are left out.
+// FILTER (X, N): 1 at each signal, except for those that come within N bars after a signal that was kept.
 FirstResultBar filter (const KernelCall& call)
 {
-    const int n = toCount (call.argument2.number).value_or (0);
+    const int length = toCount (call.argument2.number).value_or (0);
     int barsToSkip = 0;
-    for (int bar = call.argument1.firstValid; bar < call.barCount; ++bar)
+    for (int i = call.argument1.firstValid; i < call.barCount; ++i)
     {
-        const bool isKept = barsToSkip == 0 && isNonZero (call.argument1.values[bar]);
-        barsToSkip = isKept ? n : std::max (barsToSkip - 1, 0);
-        call.out[bar] = isKept ? 1 : 0;
+        const bool isKept = barsToSkip == 0 && isNonZero (call.argument1.values[i]);
+        barsToSkip = isKept ? length : std::max (barsToSkip - 1, 0);
+        call.out[i] = isKept ? 1 : 0;
     }
     return call.argument1.firstValid;
 }
 
-// Computes FILTERX (X, N) of the formula language: 1 at each signal that isn't followed by another one within N bars,
-// and 0 elsewhere. A signal is a value of X that isn't 0, and a bar is one period of the chart, such as a day.
+// FILTERX (X, N): 1 at each signal that isn't followed by another one within N bars.
 FirstResultBar filterBack (const KernelCall& call)
 {
     const int length = toCount (call.argument2.number).value_or (0);
-
-    // Goes from the last bar back to the first. No signal comes after the last bar.
-    int nextSignal = INT_MAX;
-    for (int bar = call.barCount - 1; bar >= call.argument1.firstValid; --bar)
+    int nextSignal = INT_MAX;                         // no signal comes after the last bar
+    for (int i = call.barCount - 1; i >= call.argument1.firstValid; --i)
     {
-        const bool isSignal = isNonZero (call.argument1.values[bar]);
-        const bool isFollowed = nextSignal - bar <= length;
-        call.out[bar] = isSignal && ! isFollowed ? 1 : 0;
+        const bool isSignal = isNonZero (call.argument1.values[i]);
+        const bool isFollowed = nextSignal - i <= length;
+        call.out[i] = isSignal && ! isFollowed ? 1 : 0;
         if (isSignal)
-            nextSignal = bar;
+            nextSignal = i;
     }
     return call.argument1.firstValid;
 }
 
-// Computes HHVBARS (X, 0) and LLVBARS (X, 0) of users' formulas: at each bar of a chart (a day, for example), how many
-// bars ago X had its highest or lowest value so far. `isBetter` means higher, or lower for LLVBARS.
+// HHVBARS (X, 0) and LLVBARS (X, 0): how many bars ago the highest (or lowest) of all values so far was. Of equal ones the latest counts.
 template <auto isBetter> FirstResultBar barsSinceExtremeSoFar (const KernelCall& call)
 {
     const double* x = call.argument1.values;
     int bestBar = call.argument1.firstValid;
     for (int bar = call.argument1.firstValid; bar < call.barCount; ++bar)
     {
-        // Of equal values, the latest counts.
         const bool isOldOneBetter = isBetter (x[bestBar], x[bar]);
         if (! isOldOneBetter)
             bestBar = bar;
@@ -319,90 +294,69 @@ template <auto isBetter> void addCandidate (std::deque<int>& candidates, int new
     candidates.push_back (newestBar);
 }
 
-// Computes HHVBARS (X, N) and LLVBARS (X, N) of users' formulas: at each bar of a chart (a day, for example), how many
-// bars ago the highest or lowest of the last N values of X was.
+// HHVBARS (X, N) and LLVBARS (X, N): how many bars ago the highest (or lowest) of the last N values was.
 template <auto isBetter> FirstResultBar barsSinceExtreme (const KernelCall& call, int length)
 {
-    // The bar with the best value, and behind it later bars that can still become the best when it is too old.
-    std::deque<int> candidates;
+    std::deque<int> candidates;                       // the best bar, and later ones that can still become the best
     for (int bar = call.argument1.firstValid; bar < call.barCount; ++bar)
     {
         addCandidate<isBetter> (candidates, bar, call.argument1.values);
-
-        // The best bar may no longer be one of the last N.
         const int oldestBar = bar - length + 1;
         if (candidates.front() < oldestBar)
             candidates.pop_front();
         call.out[bar] = bar - candidates.front();
     }
-
-    // The results are valid from the first bar on that has N values.
     return call.argument1.firstValid + length - 1;
 }
 
-// Computes HOD (X, 0) or LOD (X, 0) of the formula language: the rank of each value in the whole series X. Rank 1 is
-// the highest value for HOD, and the lowest for LOD. Of equal values, the earlier one comes first.
+// HOD (X, 0) and LOD (X, 0): the rank of each value in the whole series. The highest (or lowest) has rank 1.
 template <auto isBetter> FirstResultBar rankInSeries (const KernelCall& call)
 {
-    // Lists all bars (periods of the chart, such as days) at which the series has a value, and sorts them by it.
-    const double* values = call.argument1.values;
+    const double* x = call.argument1.values;
     std::vector<int> bestBarsFirst (static_cast<size_t> (countValidBars (call)));
     std::iota (bestBarsFirst.begin(), bestBarsFirst.end(), call.argument1.firstValid);
-    std::stable_sort (bestBarsFirst.begin(), bestBarsFirst.end(), [values] (int a, int b) { return isBetter (values[a], values[b]); });
-
+    std::stable_sort (bestBarsFirst.begin(), bestBarsFirst.end(), [x] (int a, int b) { return isBetter (x[a], x[b]); });
     int rank = 0;
     for (const int bar : bestBarsFirst)
         call.out[bar] = ++rank;
     return call.argument1.firstValid;
 }
 
-// Computes HOD (X, N) or LOD (X, N) of the formula language: at each bar (a period of the chart, such as a day), the
-// rank of its value among the last N values of X. Rank 1 is the highest value for HOD, and the lowest for LOD.
+// HOD (X, N) and LOD (X, N): the rank of each value among the last N values. The highest (or lowest) has rank 1.
 template <auto isBetter> FirstResultBar rank (const KernelCall& call, int length)
 {
-    // The first result stands where there are N values for the first time.
-    const double* values = call.argument1.values;
+    const double* x = call.argument1.values;
     const int firstResult = call.argument1.firstValid + length - 1;
     for (int bar = firstResult; bar < call.barCount; ++bar)
     {
-        // Counts the better ones among the N - 1 values before the newest.
-        const double *oldest = values + bar - length + 1, *newest = values + bar;
-        const auto isBetterThanNewest = [newestValue = *newest] (double value) { return isBetter (value, newestValue); };
-        const auto betterValues = std::count_if (oldest, newest, isBetterThanNewest);
+        const auto isBetterThanNewest = [newest = x[bar]] (double value) { return isBetter (value, newest); };
+        const auto betterValues = std::count_if (x + bar - length + 1, x + bar, isBetterThanNewest);
         call.out[bar] = static_cast<double> (betterValues + 1);
     }
     return firstResult;
 }
 
-// Computes CROSS (X, A) of the formula language: 1 at each bar where the series X reaches the number A from below, and
-// 0 elsewhere. A bar is one period of the chart, such as a day.
+// CROSS (X, A): 1 where the series X was below the number A at the bar before, and no longer is.
 FirstResultBar cross (const KernelCall& call)
 {
-    // The series may have no values at the first bars. Its first value has none before it, so it can't come from below.
-    const double* values = call.argument1.values;
+    const double* x = call.argument1.values;
     const double line = call.argument2.number;
-    const int firstBar = call.argument1.firstValid;
-    call.out[firstBar] = 0;
-    for (int bar = firstBar + 1; bar < call.barCount; ++bar)
-        call.out[bar] = values[bar - 1] < line && values[bar] >= line ? 1 : 0;
-    return firstBar;
+    call.out[call.argument1.firstValid] = 0;
+    for (int i = call.argument1.firstValid + 1; i < call.barCount; ++i)
+        call.out[i] = x[i - 1] < line && x[i] >= line ? 1 : 0;
+    return call.argument1.firstValid;
 }
 
-// Computes a function of the formula language that takes a series X and a number N, such as MAX (X, N). Each bar (a
-// period of the chart, such as a day) gets the result for its own value of X.
+// Computes `function` of each value of a series and one number.
 template <auto function> FirstResultBar withNumber (const KernelCall& call)
 {
-    // The series may have no values at the first bars.
-    const double* values = call.argument1.values;
+    const double* x = call.argument1.values;
     const double number = call.argument2.number;
-    const int firstBar = call.argument1.firstValid;
     double* out = call.out;
-
-    // The results don't depend on each other, so the compiler may compute several at once.
     VECTORISE_LOOP
-    for (int bar = firstBar; bar < call.barCount; ++bar)
-        out[bar] = function (values[bar], number);
-    return firstBar;
+    for (int i = call.argument1.firstValid; i < call.barCount; ++i)
+        out[i] = function (x[i], number);
+    return call.argument1.firstValid;
 }
 
 constexpr auto greater = [] (double a, double b) { return isLess (b, a); };

@@ -115,8 +115,7 @@ void CBasicSelectStock::onLoginChanged()
         executeSelection();
 }
 
-// When the user comes back to this page, his last search for shares is repeated. The panel sends itself a command for
-// this, which arrives when the page is complete.
+// Repeats the user's last selection when he has come back to the page.
 void CBasicSelectStock::commandArrived (const ComponentCommand& command)
 {
     constexpr bool isPageReopened = true;
@@ -136,8 +135,7 @@ void CBasicSelectStock::onExecuteClicked()
         executeSelection();
 }
 
-// Asks the exchange for the shares that fulfil the chosen conditions. The panel that lists them is told that the search
-// has started. If the user has come back to the page (`isPageReopened`), the list will look as he left it.
+// Asks the exchange for the shares that fulfil the conditions. The list of results is told whether the user has come back to the page.
 void CBasicSelectStock::executeSelection (bool isPageReopened)
 {
     sendToResultList (ComponentCommand (HubCommand::selectionStarted).set ("isPageReopened", isPageReopened));
@@ -177,23 +175,20 @@ void CBasicSelectStock::showNotice (const juce::String& text)
     showBubbleOver (page != nullptr ? *page : *this, text);
 }
 
-// 保存组合 (save the combination): the user wants to keep the conditions that he has chosen, for later searches. Asks him
-// for a name in a small box above the link that he has clicked.
+// 保存组合: asks for a name in a small box beside the link.
 void CBasicSelectStock::onSaveCombinationClicked()
 {
     if (selectedConditions.getConditions().empty())
         return showNotice ("请添加选股条件"_s);
-
-    // This panel may be gone when he has entered the name.
     auto box = std::make_unique<CCombinNameSetBox>();
     box->onResult = [self = SafePointer (this)] (bool confirmed, const juce::String& name)
     {
         if (confirmed && self != nullptr)
             self->onCombinationNameEntered (name);
     };
-    const CallOut aboveLink { .target = saveButton.getScreenBounds(), .placement = CallOut::aboveFromLeft,
-                              .fill = findColour (skin::selection::dialog), .outline = findColour (skin::selection::dialogOutline), .inset = 16 };
-    nameBox = CFixDockCallOutBox::launch (std::move (box), aboveLink);
+    nameBox = CFixDockCallOutBox::launch (std::move (box), { .target = saveButton.getScreenBounds(), .placement = CallOut::aboveFromLeft,
+                                                             .fill = findColour (skin::selection::dialog),
+                                                             .outline = findColour (skin::selection::dialogOutline), .inset = 16 });
 }
 
 // The user can save several conditions together, as a combination with a name. Returns true if he can't use this name,
@@ -236,15 +231,11 @@ bool CBasicSelectStock::isStored (const select_stock_combine_condition& combinat
     return std::ranges::any_of (getOwnCombinations(), [&] (const auto& own) { return own.hasSameConditions (combination); });
 }
 
-// The user has typed a name under which he wants to save the selected conditions. They become a combination: conditions
-// that he can later choose together.
+// Saves the selected conditions as a combination, unless there is one with the same conditions.
 void CBasicSelectStock::onCombinationNameEntered (const juce::String& name)
 {
-    // The names of conditions that come with the program can't be used.
     if (isSystemName (name))
         return showInfoTip ("与系统组合重名！"_s);
-
-    // If the same conditions are saved already, perhaps under another name, they aren't saved again.
     select_stock_combine_condition combination;
     for (const auto& condition : selectedConditions.getConditions())
         combination.addCondition (condition);
@@ -254,32 +245,26 @@ void CBasicSelectStock::onCombinationNameEntered (const juce::String& name)
         return closeBox (nameBox);
     }
 
-    // A combination with the same name is replaced if the user agrees. The page may be closed while he is asked.
     const SafePointer self (this);
     if (isNameInUse (name) && ! askToConfirm ("名称已存在，需要替换吗？"_s))
         return;
-    if (self == nullptr)
+    if (self == nullptr)                                 // the page was closed while the question was open
         return;
-
-    // If the combination can't be saved, the box with its name stays open.
     if (storeCombination (combination, name))
         closeBox (nameBox);
     else
         showInfoTip ("保存失败"_s);
 }
 
-// Returns the key under which a combination of conditions is saved, such as "3#高增长". The number puts the combinations
-// in order. Behind it is the name that the user has entered.
+// The key under which a combination is stored, such as "3#高增长". A new combination gets the next number, and one that is replaced keeps its key.
 juce::String CBasicSelectStock::getKeyFor (const juce::String& name) const
 {
-    // The member `name` of a combination is its key.
     int lastNumber = -1;
-    for (const auto& combination : getOwnCombinations())
+    for (const auto& own : getOwnCombinations())
     {
-        // The new combination replaces the one that has the same name, and takes over its key.
-        if (withoutOrderNumber (combination.name) == name)
-            return combination.name;
-        lastNumber = std::max (lastNumber, getOrderNumber (combination.name));
+        if (withoutOrderNumber (own.name) == name)
+            return own.name;
+        lastNumber = std::max (lastNumber, getOrderNumber (own.name));
     }
     return juce::String (lastNumber + 1) + "#" + name;
 }
@@ -300,11 +285,9 @@ juce::String CBasicSelectStock::getKeyOfOwnGroup() const
     return juce::String (lastNumber + 1) + "#" + combinationGroup;
 }
 
-// Saves a combination (a set of conditions for shares) under the name that the user has typed, and marks it in the tree
-// of all conditions. False: it couldn't be saved.
+// Stores a combination under the name that the user has typed, and marks it in the tree.
 bool CBasicSelectStock::storeCombination (select_stock_combine_condition combination, const juce::String& name)
 {
-    // The keys of the combination and of its group in the tree begin with a number that orders them, as in "3#高增长".
     combination.parentName = getKeyOfOwnGroup();
     combination.name = getKeyFor (name);
     const bool isSaved = conditionStore.save (combination);

@@ -11,24 +11,20 @@ BlockChips::BlockChips (const Layout& chipLayout) : layout (chipLayout)
     addAndMakeVisible (viewport);
 }
 
-// Shows a chip for each block: a small caption with a cross that removes the block. A block is a named list of shares,
-// such as those of an industry.
+// Shows a chip for each block. The link that removes all blocks is hidden if there are none.
 void BlockChips::setBlocks (const std::vector<v1::stBlock>& blocks, juce::Colour textColour)
 {
     const bool isBlockAdded = blocks.size() > chips.size();
     chips.clear();
     for (const auto& block : blocks)
         addChip (block, textColour);
-
-    // This link removes all blocks.
     if (clearLink != nullptr)
         clearLink->setVisible (! blocks.empty());
     resized();
 
-    // Scrolls to the newest block, which stands last.
     const bool hasSize = getHeight() > 0;
     if (hasSize && isBlockAdded)
-        viewport.setViewPosition (0, chipArea.getHeight());
+        viewport.setViewPosition (0, chipArea.getHeight());                      // the newest block stands last
 }
 
 // The user has chosen a block, a group of shares such as an industry. Adds a chip for it: a small caption with its
@@ -89,15 +85,12 @@ int BlockChips::getColumnX (int column, int width) const
     return layout.columns == 0 ? layout.left : layout.left + column * (width - layout.left) / layout.columns;
 }
 
-// Places the chips: small captions, one for each block that the user has chosen. A block is a group of shares, such as
-// an industry.
+// Places the chips. If they are too high for this component, a scroll bar takes some of their width, and they are placed once more.
 void BlockChips::resized()
 {
     viewport.setBounds (getLocalBounds());
     int width = getWidth();
     int height = placeInRows (width);
-
-    // The rows are too high, and need a scroll bar. As it takes some of their width, the chips are placed once more.
     if (height > getHeight())
     {
         width -= viewport.getScrollBarThickness();

@@ -65,34 +65,27 @@ CBlockLookComponent::CBlockLookComponent()
     list.getVerticalScrollBar().setColour (juce::ScrollBar::thumbColourId, juce::Colour (0xffcacaca));
 }
 
-// Puts this search field into the dialog `chooser`. A list of matches, or a note that there are none, will appear below
-// the field and cover other parts of the dialog. So both belong to the dialog, not to the field.
+// The matches hang below the search field, over other parts of the chooser. So their list belongs to the chooser, not to the field.
 void CBlockLookComponent::attachTo (juce::Component& chooser)
 {
     chooser.addAndMakeVisible (*this);
-
-    // These two are hidden at first.
     chooser.addChildComponent (list);
     chooser.addChildComponent (note);
 }
 
 void CBlockLookComponent::resized() { editor.setBounds (getLocalBounds()); }
 
-// Looks for blocks whose name, code or initials match the typed text. A block is a named list of shares, such as those
-// of an industry.
+// Looks for blocks whose name, code or initials match the typed text.
 void CBlockLookComponent::search()
 {
     constexpr int onlyBlocks = 8;
     searchedText = editor.getText();
     matches.clear();
     const auto text = toSearchText (searchedText);
-
-    // The search calls takeMatches before it returns.
     const auto takeMatches = [this] (const std::vector<v1::ObjInfo>& found) { matches = found; };
     if (text.isNotEmpty())
-        v1::QZdata_SpiritChange (text.toStdString(), maxMatches, takeMatches, onlyBlocks);
+        v1::QZdata_SpiritChange (text.toStdString(), maxMatches, takeMatches, onlyBlocks);   // calls takeMatches before it returns
 
-    // Below the search field, there is the list of matches, or a note that nothing was found.
     list.setVisible (! matches.empty());
     note.setVisible (matches.empty() && searchedText.isNotEmpty());
     if (list.isVisible())
@@ -112,33 +105,26 @@ void CBlockLookComponent::showMatches()
     list.toFront (false);
 }
 
-// Tells the user in a note below the search field that nothing matches his text.
+// Shows a note below the search field. A long text has a line of its own in the note.
 void CBlockLookComponent::showThatNothingWasFound()
 {
-    // A long text has a line of its own in the note.
     constexpr int longestInOneLine = 8;
     const bool needsTwoLines = searchedText.length() > longestInOneLine;
     const juce::String separator = needsTwoLines ? "\n " : " ";
-    const int noteHeight = needsTwoLines ? 45 : 30;
     note.setText ("\"" + searchedText + "\"" + separator + "未找到匹配项"_s, juce::dontSendNotification);
-    note.setBounds (getBounds().translated (0, getHeight()).withHeight (noteHeight));
+    note.setBounds (getBounds().translated (0, getHeight()).withHeight (needsTwoLines ? 45 : 30));
     note.toFront (false);
 }
 
-// The user has searched for a block (a group of shares such as an industry), and has chosen a match. The block is
-// reported, and the search field becomes empty for the next search.
+// The user has chosen a match: its block is reported, and the search field is empty for the next search.
 void CBlockLookComponent::choose (int row)
 {
     if (! juce::isPositiveAndBelow (row, getNumRows()))
         return;
-
-    // The members are the codes of all its shares, perhaps thousands, which nobody needs here.
     auto block = findBlock (matches[static_cast<size_t> (row)].code);
-    block.members.clear();
-
-    // As the field is empty, the search finds nothing, and closes the list.
+    block.members.clear();                               // thousands of codes that nobody needs here
     editor.clear();
-    search();
+    search();                                            // closes the list, as the field is empty
     if (! block.id.empty())
         runCallback (onChosen, block);
 }
@@ -149,37 +135,31 @@ void CBlockLookComponent::editorFocusLost()
     note.setVisible (false);
 }
 
-// The user has pressed a key in the search field. While the list of matches is open below the field, the key is for it.
+// Passes the keys on to the list of matches. If nothing was found, Return marks the text, so that the user can type another one.
 void CBlockLookComponent::editorKeyPressed (const juce::KeyPress& key)
 {
-    // The toolkit reports a changed text a little later. The key must already find the matches of the new text.
     if (editor.getText() != searchedText)
         search();
-
-    // Without the list, Escape and Return are for the dialog around the field.
     const bool isKeyForList = list.isVisible();
     editor.setEscapeAndReturnKeysConsumed (isKeyForList);
     if (isKeyForList)
-        return moveInList (key);
-
-    // If nothing was found, Return marks the text, so that the user can type another one.
-    if (matches.empty() && key.isKeyCode (juce::KeyPress::returnKey))
+        moveInList (key);
+    else if (matches.empty() && key.isKeyCode (juce::KeyPress::returnKey))
         editor.selectAll();
 }
 
-// While the user types in the search field, a list below it shows what matches. These keys work in the list. From its
-// end, the arrow keys lead back to its beginning, and the other way round.
+// The arrow keys mark another match, Return chooses the marked match, and Escape closes the list.
 void CBlockLookComponent::moveInList (const juce::KeyPress& key)
 {
-    const int numMatches = getNumRows(), markedRow = list.getSelectedRow();
+    const int count = getNumRows(), row = list.getSelectedRow();
     if (key.isKeyCode (juce::KeyPress::escapeKey))
         list.setVisible (false);
     else if (key.isKeyCode (juce::KeyPress::downKey))
-        list.selectRow ((markedRow + 1) % numMatches);
+        list.selectRow ((row + 1) % count);
     else if (key.isKeyCode (juce::KeyPress::upKey))
-        list.selectRow (markedRow > 0 ? markedRow - 1 : numMatches - 1);
+        list.selectRow (row > 0 ? row - 1 : count - 1);
     else if (key.isKeyCode (juce::KeyPress::returnKey))
-        choose (markedRow);
+        choose (row);
 }
 
 void CBlockLookComponent::paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool isSelected)

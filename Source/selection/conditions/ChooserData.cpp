@@ -48,27 +48,22 @@ constexpr std::pair<const char*, const char*> commonBlocks[]
     { "qz_1_sec_8", "A股板块" }, { "SHind365", "沪A股" }, { "SZI00051", "深A股" }, { "SZI00052", "中小板" }, { "SZI00131", "创业板" }, { "qz_1_sec_101", "科创板" },
 };
 
-// Returns all blocks of a type, such as all industries. A block is a group of shares.
+// All blocks of the exchange that have this type, without the shares in them.
 Blocks readBlocks (v1::eBlockType type)
 {
     Blocks blocks;
     v1::QZdata_GetBlockInfoWithType (type, blocks);
-
-    // The members are the codes of the shares: thousands of texts that nobody needs here.
     for (auto& block : blocks)
-        block.members.clear();
+        block.members.clear();                           // thousands of codes that nobody needs here
     return blocks;
 }
 
-// Reads all texts in a file. Each of them ends with a zero byte.
+// Reads the texts in a file. A zero byte ends each text; a last text without it is incomplete, and left out.
 std::vector<juce::String> readTexts (const juce::File& file)
 {
     std::istringstream content (readOwnFile (file).value_or (""));
     std::vector<juce::String> texts;
     std::string text;
-
-    // If the zero byte of the last text is missing, getline() reaches the end of the content (`eof`). The text is
-    // incomplete, and left out.
     while (std::getline (content, text, '\0') && ! content.eof())
         texts.emplace_back (text);
     return texts;
@@ -77,8 +72,7 @@ std::vector<juce::String> readTexts (const juce::File& file)
 auto withId (const std::string& id) { return [&id] (const v1::stBlock& block) { return block.id == id; }; }
 }
 
-// Collects the blocks that the block chooser offers: named lists of shares, such as those of a region or an industry.
-// The blocks `chosenBefore` are chosen when it opens.
+// Collects the blocks that the block chooser offers. Those that the user had chosen before are chosen again, if they still exist.
 Data::Data (Blocks chosenBefore) : recentFile (userFolder().getChildFile ("blockselect.txt"))
 {
     for (const auto& [id, name] : commonBlocks)
@@ -86,13 +80,10 @@ Data::Data (Blocks chosenBefore) : recentFile (userFolder().getChildFile ("block
     families[regions] = readBlocks (v1::eBlockType::region);
     families[concepts] = readBlocks (v1::eBlockType::conceptBlock);
     families[industries] = readBlocks (v1::eBlockType::industry);
-
-    // The user's own lists of shares can be chosen like blocks.
     for (const auto& watchList : getWatchListGroups())
         families[groups].push_back (makeWatchList (watchList.text));
     families[recent] = readRecent();
 
-    // Some of the blocks chosen before may no longer exist.
     std::erase_if (chosenBefore, [] (const auto& block) { return ! rangeExists (block); });
     addBlocks (chosenBefore);
 }
@@ -142,11 +133,9 @@ Blocks Data::readRecent() const
     return recentRanges;
 }
 
-// The user has chosen blocks, which are groups of shares. Saves them in a file, so that the dialog offers them as 最近使用
-// (used lately) the next time.
+// Saves which blocks the user chose last. New ones are put in front; those that were saved before keep their place.
 void Data::writeRecent()
 {
-    // New ones are put in front. Those that were saved before keep their place, until there are too many.
     auto blocksToSave = families[recent];
     for (const auto& block : chosen)
         if (std::ranges::none_of (blocksToSave, withId (block.id)))
@@ -155,7 +144,6 @@ void Data::writeRecent()
         return;
     blocksToSave.resize (std::min (blocksToSave.size(), maxRecent));
 
-    // A zero byte ends each text in the file.
     std::string content;
     for (const auto& block : blocksToSave)
         content += block.id + '\0' + block.name + '\0';

@@ -14,8 +14,7 @@ constexpr int margin = 15;
 juce::Font pageFont() { return makeYaHeiFont (19.0f); }
 int lineHeight() { return juce::roundToInt (pageFont().getHeight()); }
 
-// In a dialog, the user chooses blocks, which are groups of shares. Its pages list them under titles. Adds such a title
-// to a page.
+// Adds the title of a group of blocks to a page of the block chooser.
 void addTitle (juce::Component& page, juce::Label& title, juce::Colour colour)
 {
     title.setFont (pageFont());
@@ -26,14 +25,11 @@ void addTitle (juce::Component& page, juce::Label& title, juce::Colour colour)
 }
 }
 
-// The letter or digit under which the block chooser lists a block (a named list of shares). It comes from the initials
-// of the name as it is spoken: 银行 is "yin hang" with the initials "YH", and is listed under "Y".
+// The letter or digit (from 1 to 9) under which the chooser lists a block, such as "Y" for 银行 (yin hang). Without any, it is the last character.
 juce::String getGroupKey (const juce::String& name)
 {
     const auto initials = PinYinTable::getInstance()->getInitials (name).toUpperCase();
     const int place = initials.indexOfAnyOf ("123456789ABCDEFGHIJKLMNOPQRSTUVWXYZ");
-
-    // Without such a letter or digit, the last character stands for the block.
     return place >= 0 ? initials.substring (place, place + 1) : initials.getLastCharacters (1);
 }
 
@@ -47,8 +43,7 @@ void BlockButton::paintButton (juce::Graphics& g, bool over, bool)
 BX::BX (std::shared_ptr<block_chooser::Data> chooserData)
     : data (std::move (chooserData)), changes (data->changed.subscribe ([this] { showSelection(); })) {}
 
-// This page belongs to a dialog where the user chooses blocks, which are groups of shares. Adds a button for each of
-// these blocks. A button is lit (its toggle state is on) while its block is chosen.
+// Adds a button for each block to this page of the block chooser. A click chooses the block, or removes it if it is chosen.
 BX::Buttons BX::addButtons (const Blocks& blocks)
 {
     Buttons added;
@@ -56,8 +51,6 @@ BX::Buttons BX::addButtons (const Blocks& blocks)
     {
         auto& button = buttons.emplace_back (std::make_unique<BlockButton> (block));
         button->setToggleState (data->isChosen (block.id), juce::dontSendNotification);
-
-        // `data` reports the change to all parts of the dialog, and this page then updates its buttons.
         button->onClick = [this, block]
         {
             if (data->isChosen (block.id))
@@ -115,8 +108,7 @@ bool BX::isAllChosen() const
 
 void BX::paint (juce::Graphics& g) { g.fillAll (ground); }
 
-// The first page of the block chooser: common blocks, and below them those that the user chose last. A block is a named
-// list of shares, such as those of an industry.
+// The first page of the block chooser: common blocks, and below them those that the user chose last.
 BX1::BX1 (std::shared_ptr<block_chooser::Data> chooserData) : BX (std::move (chooserData)), commonTitle ({}, "常用"_s), recentTitle ({}, "最近使用"_s)
 {
     addTitle (*this, commonTitle, textColour);
@@ -173,8 +165,7 @@ void Detail::place (int width, int leastHeight)
 // The page of the block chooser with the user's watch lists.
 BX3::BX3 (std::shared_ptr<block_chooser::Data> chooserData) : BX (std::move (chooserData)), watchLists (addButtons (data->getFamily (groups))) {}
 
-// This page has a button for each of the user's watch lists, which hold the shares that he follows. Places the buttons,
-// and makes the page as high as they need, but at least `leastHeight`.
+// Lays out the page with the user's watch lists. Each has a button, and the page takes the height that the buttons need.
 void BX3::place (int width, int leastHeight)
 {
     constexpr int top = 14;

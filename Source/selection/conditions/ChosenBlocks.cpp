@@ -20,17 +20,13 @@ void ClearButton::paintButton (juce::Graphics& g, bool over, bool)
     g.fillRect (0, getHeight() - 1, getTextWidth (font, getButtonText()), 1);
 }
 
-// The upper part of the block chooser: the blocks chosen so far, and a link that removes them all. Each block is shown
-// as a chip, which is a small caption with a cross that removes the block.
+// The upper part of the block chooser: the blocks chosen so far, and a link that removes them all.
 AlterNativeAreaComponent::AlterNativeAreaComponent (std::shared_ptr<block_chooser::Data> chooserData)
     : data (std::move (chooserData)), changes (data->changed.subscribe ([this] { showSelection(); }))
 {
     clearLink.setSize (42, 20);
     chips.addClearLink (clearLink);
-
-    // The colour is always the same, as the block chooser is white in the dark skin, too.
-    chips.setScrollColour (juce::Colour (0xffcacaca));
-
+    chips.setScrollColour (juce::Colour (0xffcacaca));   // the block chooser is white in the dark skin, too
     chips.onRemove = [this] (const std::string& id) { data->removeBlock (id); };
     clearLink.onClick = [this] { askToClear(); };
     addAndMakeVisible (chips);

@@ -3,8 +3,7 @@
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
 
-// One of the panels on the page where the user searches for shares by conditions. The title of the panel stands in a
-// strip at its top, which looks like a single tab, but can't be clicked.
+// A panel of the page 基本面选股: its title stands in a strip at the top, which looks like a single tab.
 CBaseConditionCom::CBaseConditionCom (const juce::String& title)
 {
     titleBar.addTab ({ .id = title, .text = title });
@@ -23,17 +22,14 @@ void CBaseConditionCom::resized() { titleBar.setBounds (0, 0, getWidth(), titleB
 
 juce::Rectangle<int> CBaseConditionCom::getContentArea() const { return getLocalBounds().reduced (1).withTop (titleBar.height); }
 
-// Opens this tip, a small window with a text. It takes neither clicks nor keys, so that the user can go on working. Its
-// colours are those that `owner` has in the present skin.
+// Opens the tip as a small window that takes neither clicks nor keys. Its colours are those that `owner` has in the present skin.
 void CTipBar::showAt (juce::Point<int> screenPosition, const juce::Component& owner)
 {
+    constexpr int height = 28, margin = 8;
     textColour = owner.findColour (skin::selection::treeText);
     fill = owner.findColour (skin::selection::dialog);
     outline = owner.findColour (skin::selection::dialogOutline);
-
-    constexpr int height = 28, margin = 8;
-    const int width = getTextWidth (makeYaHeiFont (18.0f), text) + 2 * margin;
-    setBounds (screenPosition.x, screenPosition.y, width, height);
+    setBounds (screenPosition.x, screenPosition.y, getTextWidth (makeYaHeiFont (18.0f), text) + 2 * margin, height);
     setInterceptsMouseClicks (false, false);
     addToDesktop (juce::ComponentPeer::windowIsTemporary | juce::ComponentPeer::windowIgnoresKeyPresses
                   | juce::ComponentPeer::windowIgnoresMouseClicks);

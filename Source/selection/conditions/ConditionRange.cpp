@@ -6,8 +6,7 @@
 #include "widgets/Dialogs.h"
 #include "widgets/SkinColourIds.h"
 
-// In the panel 范围条件 (ranges), the user chooses in which groups of shares he wants to search, such as an industry. At
-// first, these are the A shares, the usual shares in China.
+// The panel 范围条件: the user chooses the ranges of shares among which the conditions pick. At first, they are all A shares.
 CConditionRange::CConditionRange() : CBaseConditionCom ("范围条件"_s)
 {
     chooseButton.setColour (skin::button::fill, juce::Colour (0xff31384b));
@@ -18,8 +17,6 @@ CConditionRange::CConditionRange() : CBaseConditionCom ("范围条件"_s)
     chooseButton.setCornerSize (5.0f);
     chooseButton.onClick = [this] { choose(); };
     clearLink.onClick = [this] { askToClear(); };
-
-    // Each chip shows the name of a chosen range, and a cross that removes the range.
     chips.onRemove = [this] (const std::string& id)
     {
         std::erase_if (ranges, [&] (const auto& range) { return range.id == id; });
@@ -28,8 +25,6 @@ CConditionRange::CConditionRange() : CBaseConditionCom ("范围条件"_s)
     addAndMakeVisible (chooseButton);
     addAndMakeVisible (clearLink);
     addAndMakeVisible (chips);
-
-    // Sets the colours of the present skin.
     lookAndFeelChanged();
     chooseAllShares();
 }
@@ -46,25 +41,19 @@ void CConditionRange::setRanges (std::vector<v1::stBlock> newRanges)
 // Shows a chip for each range: its name, with a cross that removes the range.
 void CConditionRange::showRanges() { chips.setBlocks (ranges, findColour (skin::selection::text)); }
 
-// The user has chosen ranges in which to search for shares. Removes those that no longer exist: a range can be one of
-// his watch lists (lists of shares that he follows), which he may have deleted since.
+// Removes watch lists that no longer exist from the chosen ranges. Those that the user has renamed get their new name.
 void CConditionRange::dropMissingRanges()
 {
-    // A watch list that he has renamed gets its new name.
     for (auto& range : ranges)
         range = getPresentRange (juce::String (range.id), juce::String (range.name));
     std::erase_if (ranges, [] (const auto& range) { return ! rangeExists (range); });
     showRanges();
 }
 
-// 范围选股 was clicked: in a dialog, the user chooses the ranges of shares to search. A range is a block of the exchange,
-// such as all shares of an industry, or one of his own watch lists.
+// 范围选股: in a dialog, the user chooses the ranges of shares to search. A range is a block of the exchange or one of his watch lists.
 void CConditionRange::choose()
 {
-    // A watch list may have been removed since it was chosen.
     dropMissingRanges();
-
-    // The page may be closed while the dialog is open.
     const SafePointer self (this);
     auto chosen = runBlockChooser (ranges);
     if (self != nullptr)

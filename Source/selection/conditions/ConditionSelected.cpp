@@ -45,11 +45,9 @@ void CSelectedListItem::resized()
     description.setBounds (left + indent, groupChip->getBottom() + 2, std::min (neededWidth, availableWidth), lineHeight);
 }
 
-// The panel 已选条件 (chosen conditions) lists the conditions by which the user searches for shares.
+// The panel 已选条件 lists the chosen conditions. Above them, the user decides whether a share must fulfil all, and may be in special treatment (ST).
 CConditionSelected::CConditionSelected() : CBaseConditionCom ("已选条件"_s), satisfyLabel ({}, "满足方式："_s), stLabel ({}, "包含ST股："_s)
 {
-    // Two questions stand above the list. Must a share fulfil all conditions, or any of them? And does the user also
-    // want shares with "ST" (special treatment) in their names, of which the exchange warns?
     for (auto* label : { &satisfyLabel, &stLabel })
     {
         label->setFont (makeYaHeiFont (17.5f));
@@ -61,15 +59,10 @@ CConditionSelected::CConditionSelected() : CBaseConditionCom ("已选条件"_s),
         button->addToParent (this);
         button->setFont (makeYaHeiFont (17.5f));
     }
-
-    // The list scrolls up and down. Its rows are in `rowArea`, which is a member: the viewport mustn't delete it.
-    constexpr bool isDeletedByViewport = false, scrollsVertically = true, scrollsHorizontally = false;
-    viewport.setViewedComponent (&rowArea, isDeletedByViewport);
-    viewport.setScrollBarsShown (scrollsVertically, scrollsHorizontally);
+    viewport.setViewedComponent (&rowArea, false);
+    viewport.setScrollBarsShown (true, false);
     viewport.setScrollBarThickness (13);
     addAndMakeVisible (viewport);
-
-    // Sets the colours of the present skin.
     lookAndFeelChanged();
 }
 
@@ -83,8 +76,7 @@ void CConditionSelected::lookAndFeelChanged()
     showConditions();
 }
 
-// Sets the options of a search for shares: whether it includes those with the exchange's risk warning ("ST" in their
-// names), and whether a share must fulfil all conditions or only one of them.
+// Sets whether shares in special treatment (ST) are picked, too, and whether a share must fulfil all conditions or only one of them.
 void CConditionSelected::setOptions (bool includeST, bool allSatisfy)
 {
     stYesButton.setToggleState (includeST);
@@ -111,22 +103,21 @@ void CConditionSelected::addList (const std::vector<st_condition>& added)
         scrollTo (added.back().name);
 }
 
-// Scrolls the list of the chosen conditions just as far as needed to see the whole row of one of them.
+// Scrolls the list until the whole row of a condition is visible.
 void CConditionSelected::scrollTo (const juce::String& name)
 {
     const int rowTop = getRowTop (name), rowBottom = rowTop + rowHeight;
-    int topOfVisiblePart = viewport.getViewPositionY();
-    if (rowBottom > topOfVisiblePart + viewport.getHeight())
-        topOfVisiblePart = rowBottom - viewport.getHeight();
-    if (rowTop < topOfVisiblePart)
-        topOfVisiblePart = rowTop;
-    viewport.setViewPosition (0, topOfVisiblePart);
+    int position = viewport.getViewPositionY();
+    if (rowBottom > position + viewport.getHeight())
+        position = rowBottom - viewport.getHeight();
+    if (rowTop < position)
+        position = rowTop;
+    viewport.setViewPosition (0, position);
 }
 
-// Returns how far below the top of the list the row of a condition begins.
+// Where the row of a condition begins in the list, which shows the newest condition first.
 int CConditionSelected::getRowTop (const juce::String& name) const
 {
-    // The newest condition is the last one in `conditions`, but the first one in the list.
     const auto condition = std::ranges::find (conditions, name, &st_condition::name);
     const auto newerConditions = conditions.end() - condition - 1;
     return static_cast<int> (newerConditions) * rowHeight;
@@ -144,34 +135,27 @@ void CConditionSelected::remove (const juce::String& name)
     showConditions();
 }
 
-// Makes a row for each condition by which the user searches for shares. The newest condition stands at the top.
+// Makes a row for each condition. The condition that was added last stands on top.
 void CConditionSelected::showConditions()
 {
     rows.clear();
     for (auto condition = conditions.rbegin(); condition != conditions.rend(); ++condition)
     {
         auto& row = rows.emplace_back (std::make_unique<CSelectedListItem> (*condition, findColour (skin::selection::text)));
-
-        // remove() also deletes the row. So it is called only after the click, which the row is still handling.
         row->onDelete = [this, name = condition->name] { callLater (*this, [this, name] { remove (name); }); };
-
-        // A click on the description of the condition opens a box beside it, where the user can change the values.
         row->onClick = [this, shown = *condition] (juce::Rectangle<int> descriptionOnScreen) { edit (shown, descriptionOnScreen); };
         rowArea.addAndMakeVisible (*row);
     }
     placeRows();
 }
 
-// Opens a box in which the user can change the values of a condition that he has chosen for his search for shares. The
-// box stands beside the description of the condition.
+// Opens a box beside the description of a condition, where the user can change its values.
 void CConditionSelected::edit (const st_condition& condition, juce::Rectangle<int> descriptionOnScreen)
 {
-    const auto listOnScreen = viewport.getScreenBounds();
-    const bool opensUpwards = descriptionOnScreen.getY() > listOnScreen.getCentreY();
+    const auto list = viewport.getScreenBounds();
+    const bool opensUpwards = descriptionOnScreen.getY() > list.getCentreY();
     const auto placement = opensUpwards ? CallOut::rightHigher : CallOut::rightLower;
-
-    // Part of the description may be scrolled out of sight. The box points at the rest.
-    const CallOut besideDescription { .target = descriptionOnScreen.getIntersection (listOnScreen), .placement = placement };
+    const CallOut besideDescription { .target = descriptionOnScreen.getIntersection (list), .placement = placement };
     callOut = openParameterBox (*this, condition, besideDescription, [this] (const st_condition& edited)
     {
         const bool isStillChosen = std::ranges::find (conditions, edited.name, &st_condition::name) != conditions.end();
@@ -206,15 +190,13 @@ void CConditionSelected::resized()
     placeRows();
 }
 
-// Places the rows of the chosen conditions below each other, in a list that can be scrolled.
+// Places the rows of the chosen conditions below each other. If they are higher than the list, its scroll bar takes some of their width.
 void CConditionSelected::placeRows()
 {
-    // If the rows are higher than the list, its scroll bar takes some of their width.
     const int heightOfRows = static_cast<int> (rows.size()) * rowHeight;
     const bool needsScrollBar = heightOfRows > viewport.getHeight();
     const int scrollBarWidth = needsScrollBar ? viewport.getScrollBarThickness() : 0;
     rowArea.setSize (viewport.getWidth() - scrollBarWidth, std::max (heightOfRows, viewport.getHeight()));
-
     for (int y = 0; const auto& row : rows)
     {
         row->setBounds (0, y, rowArea.getWidth(), rowHeight);

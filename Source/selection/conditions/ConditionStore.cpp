@@ -31,14 +31,11 @@ private:
     }
     void addValue (std::integral auto number) { addToken (std::to_string (number)); }        // true is 1, false is 0
 
-    // Adds a number to the text of the file.
+    // Adds a number with so many decimals that exactly the same number is read again. The file can't contain an infinite number: 0 takes its place.
     void addValue (double number)
     {
-        // With so many decimals, exactly the same number is read again.
         constexpr int decimals = 17;
         char buffer[40];
-
-        // The file can't contain an infinite or undefined number: 0 takes its place.
         const double finiteNumber = std::isfinite (number) ? number : 0.0;
         auto* end = std::to_chars (buffer, buffer + sizeof (buffer), finiteNumber, std::chars_format::scientific, decimals).ptr;
         addToken ({ buffer, end });
@@ -70,12 +67,10 @@ public:
         return value;
     }
 
-    // Reads how many entries the next list in the file has.
+    // Reads the number of entries in a list. In a damaged file, this may be more than the rest of the file has room for.
     size_t readCount()
     {
         const auto count = readNumber<size_t>();
-
-        // Each entry takes at least a byte. If there are fewer bytes left, the file is damaged.
         const size_t remainingBytes = content.size() - position;
         if (count > remainingBytes)
             throw std::runtime_error ("a list is too long");
@@ -103,15 +98,12 @@ private:
     size_t position = 0;
 };
 
-// The user can save a combination of conditions for later searches. Writes one of these conditions into the file of the
-// combination. read() expects the same order.
+// Writes a condition into the file of its combination.
 void write (Writer& writer, const st_condition& condition)
 {
     writer.add (recordVersion, condition.name, condition.keyWord, condition.isFormula, condition.group, condition.explain, condition.isSystem,
                 condition.whichVar, condition.varExtra, condition.varType, condition.period, condition.hasFirstCondition, condition.firstValue,
                 condition.hasSecondCondition, condition.secondValue, condition.decimalDigits, condition.unit, condition.negative);
-
-    // Each list begins with the number of its entries.
     writer.add (condition.periodList.size());
     for (const auto& period : condition.periodList)
         writer.add (period);
@@ -120,45 +112,36 @@ void write (Writer& writer, const st_condition& condition)
         writer.add (parameter);
 }
 
-// Reads a condition for shares, such as "net profit above 500 million", from a file. The values must be read in the
-// order in which write() has written them.
+// Reads a condition from the file of its combination. The file may have another version of conditions, but all versions have the same form.
 st_condition read (Reader& reader)
 {
-    // The version isn't used, as all versions have the same form.
     unsigned version = 0;
     st_condition condition;
     reader.read (version, condition.name, condition.keyWord, condition.isFormula, condition.group, condition.explain, condition.isSystem,
                  condition.whichVar, condition.varExtra, condition.varType, condition.period, condition.hasFirstCondition, condition.firstValue,
                  condition.hasSecondCondition, condition.secondValue, condition.decimalDigits, condition.unit, condition.negative);
-
-    // Two lists follow. Each begins with the number of its entries.
-    for (auto entriesLeft = reader.readCount(); entriesLeft > 0; --entriesLeft)
+    for (auto left = reader.readCount(); left > 0; --left)
         condition.periodList.add (reader.readText());
-    for (auto entriesLeft = reader.readCount(); entriesLeft > 0; --entriesLeft)
+    for (auto left = reader.readCount(); left > 0; --left)
         condition.formula_param.push_back (reader.readNumber<double>());
     return condition;
 }
 }
 
-// Makes the content of the file in which a combination is saved: one or more conditions for shares under a common name.
+// The content of the file of a combination. Flags and numbers have no meaning for the program: it writes them as it has read them.
 std::string writeCombination (const select_stock_combine_condition& combination)
 {
-    // The flags and numbers have no meaning for the program. It writes them as it has read them.
     Writer writer;
     writer.add (combination.name, combination.parentName, combination.flag1, combination.flag2, combination.number1, combination.number2);
-
-    // A list begins with the number of its entries.
     writer.add (combination.conditions.size());
     for (const auto& condition : combination.conditions)
         write (writer, condition);
     return writer.content;
 }
 
-// Reads a combination of conditions for shares from the content of its file. Returns nothing if the file is damaged, or
-// if a newer version of the program has written it.
+// Reads a combination from the content of its file. Nothing: the file is damaged, or a newer program has written it.
 std::optional<select_stock_combine_condition> readCombination (const std::string& content)
 {
-    // The reader throws an exception if the content isn't as expected.
     try
     {
         Reader reader (content);
@@ -168,7 +151,6 @@ std::optional<select_stock_combine_condition> readCombination (const std::string
         if (fileSignature != signature || fileVersion > archiveVersion)
             return {};
 
-        // Flags and numbers have no meaning for the program. They are kept for when the file is written again.
         select_stock_combine_condition combination;
         reader.read (combination.name, combination.parentName, combination.flag1, combination.flag2, combination.number1, combination.number2);
         for (auto left = reader.readCount(); left > 0; --left)
@@ -190,8 +172,7 @@ combine_condition_mgr& combine_condition_mgr::getInstance()
     return manager;
 }
 
-// Reads the conditions by which the user can search for shares. Each file has a combination: one or more conditions
-// under a common name.
+// Reads all conditions and combinations from their files. A damaged file gets another name, so that it isn't read again. Copies of files don't count.
 void combine_condition_mgr::loadAll()
 {
     auto files = folder.findChildFiles (juce::File::findFiles, false, "*.sc");
@@ -201,8 +182,6 @@ void combine_condition_mgr::loadAll()
         const auto content = readOwnFile (file);
         if (! content)
             continue;
-
-        // A damaged file gets another name, so that it isn't read again.
         auto combination = readCombination (*content);
         if (! combination)
         {
@@ -210,8 +189,6 @@ void combine_condition_mgr::loadAll()
             setFileAside (file);
             continue;
         }
-
-        // Somebody may have copied a file. The copy has a combination of the same name, which doesn't count.
         const bool isCopy = findByName (combination->name) != nullptr;
         if (! isCopy)
             combinations.push_back (std::move (*combination));
@@ -225,8 +202,7 @@ const select_stock_combine_condition* combine_condition_mgr::findByName (const j
     return found != combinations.end() ? &*found : nullptr;
 }
 
-// Saves a combination of conditions, by which the user can search for shares later. It replaces the one that has the
-// same name. If its file can't be written, nothing changes, and the result is false.
+// Stores a combination in its file, and replaces one with the same name. False: the file couldn't be written, and nothing has changed.
 bool combine_condition_mgr::save (const select_stock_combine_condition& combination)
 {
     const auto content = writeCombination (combination);
@@ -237,8 +213,7 @@ bool combine_condition_mgr::save (const select_stock_combine_condition& combinat
     return true;
 }
 
-// Removes a combination of conditions that the user has saved for his searches, together with its file. If the file
-// can't be deleted, nothing changes, and the result is false.
+// Removes a combination and its file. False: the file couldn't be deleted, and nothing has changed.
 bool combine_condition_mgr::remove (const juce::String& name)
 {
     const auto file = getFile (name);

@@ -27,11 +27,9 @@ CTreeListItem* findChild (const juce::TreeViewItem& parent, const juce::String& 
     return nullptr;
 }
 
-// Makes the item of a group in the tree of conditions, with an item for each entry of the group. Keys such as "2#盈利"
-// begin with a number that orders them. Users see only the text behind it.
+// Makes the item of a group in the tree, with its entries.
 juce::ValueTree makeGroupItem (const juce::String& groupKey, const CConditionStock::Entries& entries)
 {
-    // The newest entry has the highest number. In the group of what the user has saved himself, it stands first.
     constexpr int atTop = 0, atEnd = -1;
     const bool isNewestFirst = CConditionStock::isCombinationGroup (groupKey);
     auto group = makeTreeItemNode (withoutOrderNumber (groupKey), closed, groupLevel, groupKey);
@@ -41,31 +39,23 @@ juce::ValueTree makeGroupItem (const juce::String& groupKey, const CConditionSto
 }
 }
 
-// Creates the panel 选股条件, where the user picks conditions that shares must fulfil, such as a high profit. It shows them
-// as a tree: each group, such as 盈利 (profit), can be opened.
+// The panel 选股条件: a tree of all conditions, by group. At first, the first group is selected and open.
 CConditionStock::CConditionStock (combine_condition_mgr& conditionStore) : CBaseConditionCom (rootText), store (conditionStore)
 {
     tree.allowsOnlyOneOpenGroup = true;
     tree.listener = this;
     tree.setColour (skin::selection::treeGroup, juce::Colours::transparentBlack);
     addAndMakeVisible (tree);
-
-    // Fill the tree, and `groups`, with the stored conditions.
-    build();
-
-    // At first, the first group is open. Its key, such as "2#盈利", begins with a number that the tree doesn't show.
+    build();                                             // makes the tree and its groups from the stored conditions
     if (! groups.empty())
-        select (withoutOrderNumber (groups.begin()->first));
+        select (withoutOrderNumber (groups.begin()->first));             // The key of a group begins with a number, as in "5#组合条件".
 }
 
 CConditionStock::~CConditionStock() { closeBox (parameterCallOut); }
 
-// Makes the tree from which the user chooses conditions for his search. It has groups of conditions, and as its last
-// group the combinations of conditions that he has saved himself.
+// Makes the tree from the stored conditions. The group with the combinations of conditions that the user has saved comes last.
 void CConditionStock::build()
 {
-    // `parentName` is the key of the group. The groups, and the conditions in each, are sorted by the numbers with
-    // which their keys begin.
     groups.clear();
     for (const auto& condition : store.getAll())
         groups[condition.parentName].emplace (condition.name, condition);
@@ -80,8 +70,6 @@ void CConditionStock::build()
         else
             root.appendChild (group, nullptr);
     }
-
-    // He may not have saved any.
     if (groupOfUser.isValid())
         root.appendChild (groupOfUser, nullptr);
     tree.setRoot (std::make_unique<CTreeListItem> (root));
@@ -94,16 +82,14 @@ void CConditionStock::showCombinations (const juce::String& savedCombination)
     select (combinationGroup, withoutOrderNumber (savedCombination), opened);
 }
 
-// Returns which entry or group is selected in the tree of conditions, so that it can be selected again when the user
-// comes back to the page. Its text and that of its parent are enough to find it.
+// The selected entry or group of the tree, by its text and that of its parent.
 TreeSelection CConditionStock::getSelection() const
 {
     const auto* item = dynamic_cast<CTreeListItem*> (tree.getSelectedItem (0));
     if (item == nullptr)
         return {};
     const auto* parent = dynamic_cast<CTreeListItem*> (item->getParentItem());
-    const auto parentText = parent != nullptr ? parent->getText() : juce::String();
-    return { .parentText = parentText, .isOpen = item->isOpen(), .text = item->getText() };
+    return { .parentText = parent != nullptr ? parent->getText() : juce::String(), .isOpen = item->isOpen(), .text = item->getText() };
 }
 
 // The user has come back to the page. In the tree of conditions, this marks the entry or the group of entries that was
@@ -119,7 +105,7 @@ void CConditionStock::restoreSelection (const TreeSelection& marked)
         select (marked.parentText, marked.text);
 }
 
-// Selects an entry in a group of the tree, and scrolls to it. Without an entry, the group itself is selected.
+// Selects an entry of a group and scrolls to it. Without an entry, the group itself is selected.
 void CConditionStock::select (const juce::String& groupText, const juce::String& entryText, bool isGroupOpen)
 {
     auto* group = findChild (*tree.getRootItem(), groupText);
@@ -131,8 +117,7 @@ void CConditionStock::select (const juce::String& groupText, const juce::String&
     auto* item = entryText.isEmpty() ? group : findChild (*group, entryText);
     if (item == nullptr)
         return;
-    constexpr bool deselectsOthers = true;
-    item->setSelected (true, deselectsOthers);
+    item->setSelected (true, true);
     tree.scrollToKeepItemVisible (item);
 }
 
@@ -157,25 +142,20 @@ bool CConditionStock::keyPressed (const juce::KeyPress& key)
     return true;
 }
 
-// Finds what an item of the tree stands for: a condition for shares, or a combination of several conditions. Null: it
-// stands for neither, such as the item of a group.
+// Returns the condition, or the combination of conditions, that an item of the tree stands for. Null: there is none, as for a group.
 const select_stock_combine_condition* CConditionStock::findEntry (const CTreeListItem& item) const
 {
     if (item.getLevel() != entryLevel)
         return nullptr;
-
-    // getExtra() is the key under which the entry is stored in its group.
     for (const auto& entries : std::views::values (groups))
         if (const auto found = entries.find (item.getExtra().toString()); found != entries.end())
             return &found->second;
     return nullptr;
 }
 
-// Chooses what the user has clicked in the tree of conditions. A combination of conditions that he has saved is chosen
-// as it is. For a single condition, such as one on the net profit, he first enters the values in a box.
+// A combination that the user has saved is chosen as it is. Any other entry is a single condition: the user first enters its values in a box.
 void CConditionStock::choose (const CTreeListItem& item)
 {
-    // A group of conditions has no entry, and can't be chosen.
     const auto* entry = findEntry (item);
     if (entry == nullptr)
         return;
@@ -185,22 +165,18 @@ void CConditionStock::choose (const CTreeListItem& item)
         showParameterBox (entry->conditions.front(), item);
 }
 
-// Opens a box beside a condition in the tree, where the user enters its values, such as the least profit of a company.
-// When he confirms them, the condition is chosen.
+// Opens a box beside the entry of a condition, where the user enters the values. When he confirms them, the condition is chosen.
 void CConditionStock::showParameterBox (const st_condition& condition, const CTreeListItem& entry)
 {
     const auto treeOnScreen = tree.getScreenBounds();
     const int yInTree = entry.getItemPosition (true).getY();
     const auto entryOnScreen = treeOnScreen.withHeight (tree.rowHeight).translated (0, yInTree);
-
-    // The box extends to where there is more room: upwards from an entry in the lower half of the tree, else downwards.
     const bool isInLowerHalf = entryOnScreen.getY() >= treeOnScreen.getCentreY();
     const auto placement = isInLowerHalf ? CallOut::rightHigher : CallOut::rightLower;
     parameterCallOut = openParameterBox (*this, condition, { .target = entryOnScreen, .placement = placement }, onConditionChosen);
 }
 
-// Opens the menu of an item in the tree of conditions. Only combinations of conditions that the user has saved himself
-// have a menu, by which he can remove them.
+// Only the user's own combinations have a menu, which can remove them.
 void CConditionStock::showMenu (const CTreeListItem& item)
 {
     const auto* entry = findEntry (item);
@@ -208,9 +184,7 @@ void CConditionStock::showMenu (const CTreeListItem& item)
         return;
     constexpr int removeItem = 1;
     PopupMenu menu (this);
-
-    // The usage records get this general text, as they mustn't contain the user's own names.
-    menu.textForUsageRecords = combinationGroup;
+    menu.textForUsageRecords = combinationGroup;         // for the usage records, which mustn't contain the user's own names
     menu.addItem (removeItem, "删除组合条件"_s);
     const auto options = juce::PopupMenu::Options().withMinimumWidth (100).withMousePosition();
     menu.showAsync (options, *this, [name = entry->name] (CConditionStock& self, int chosenItem)
@@ -230,8 +204,7 @@ void CConditionStock::removeCombination (const juce::String& name)
     tree.getViewport()->setViewPosition (scrollPosition);
 }
 
-// The mouse has moved to another row of the tree, or away from it. Closes the tip of the former row. After a second,
-// timerCallback() shows a tip with the whole text of the new row, unless the row has room for it.
+// The mouse is over another row. If it stays there for a second, the timer shows a tip with the whole text of the row.
 void CConditionStock::itemUnderMouseChanged()
 {
     constexpr int tipDelay = 1000;

@@ -8,8 +8,7 @@ namespace
 // Names of conditions are also those of files, which can't contain a slash. There, "@@@" stands for the slash.
 juce::String restoreSlashes (const juce::String& name) { return name.replace ("@@@", "/"); }
 
-// The name of a condition as users read it: "03净利@@@营收" is shown as "净利/营收". The two digits only order the names.
-// "@@@" stands for a slash, as the names are also used for files.
+// Names begin with two digits that only order them, and have "@@@" in place of a slash: "03净利@@@营收" is shown as "净利/营收".
 juce::String withoutOrderDigits (const juce::String& name)
 {
     constexpr int orderDigits = 2;
@@ -28,15 +27,12 @@ juce::String formatConditionValue (double value, int decimals)
     return text.containsChar ('.') ? text.trimCharactersAtEnd ("0").trimCharactersAtEnd (".") : text;
 }
 
-// Do two conditions, such as "net profit above 500 million", pick the same shares?
+// Do two conditions pick the same shares? Their values count with their units: 5 with the unit 10000 is the same as 50000 with the unit 1.
 bool st_condition::asksTheSameAs (const st_condition& other) const
 {
-    const bool areSameButForValues = name == other.name && keyWord == other.keyWord && isFormula == other.isFormula && varType == other.varType
-                                     && period == other.period && whichVar == other.whichVar && formula_param == other.formula_param
-                                     && hasFirstCondition == other.hasFirstCondition && hasSecondCondition == other.hasSecondCondition;
-
-    // Values count with their units: 5 with the unit 10000 is the same as 50000 with the unit 1.
-    return areSameButForValues
+    return name == other.name && keyWord == other.keyWord && isFormula == other.isFormula && varType == other.varType
+           && period == other.period && whichVar == other.whichVar && formula_param == other.formula_param
+           && hasFirstCondition == other.hasFirstCondition && hasSecondCondition == other.hasSecondCondition
            && (! hasFirstCondition || isNear (firstValue * unit, other.firstValue * other.unit))
            && (! hasSecondCondition || isNear (secondValue * unit, other.secondValue * other.unit));
 }
@@ -45,8 +41,7 @@ juce::String st_condition::getNameText() const { return withoutOrderDigits (name
 juce::String st_condition::getGroupText() const { return withoutOrderDigits (group); }
 juce::String st_condition::getExtraText() const { return restoreSlashes (varExtra); }
 
-// Writes the condition as users read it, such as "净利润 >5亿": a net profit above 500 million. Some figures come from a
-// certain `period`, such as a year. The period then follows the name in brackets.
+// The condition as users read it, such as "净利润 >5亿" (net profit above 500 million) or "净利润（年报）>5亿" with the period of the report.
 juce::String st_condition::getDescription() const
 {
     const bool hasPeriod = juce::isPositiveAndBelow (period, periodList.size());
@@ -77,7 +72,7 @@ void select_stock_combine_condition::addCondition (const st_condition& condition
         conditions.push_back (condition);
 }
 
-// Do two combinations have the same conditions, in any order? The program doesn't save the same conditions twice.
+// Do two combinations have the same conditions, in any order?
 bool select_stock_combine_condition::hasSameConditions (const select_stock_combine_condition& other) const
 {
     return conditions.size() == other.conditions.size()
@@ -85,14 +80,11 @@ bool select_stock_combine_condition::hasSameConditions (const select_stock_combi
                                    [] (const auto& a, const auto& b) { return a.asksTheSameAs (b); });
 }
 
-// Conditions and their groups have keys such as "2#盈利". Users only read the text, and the number decides in which order
-// they are listed. Returns this number, or -1 for a key without one.
+// Conditions and their groups have keys such as "2#盈利". They are shown in the order of these numbers. A key without a number gives -1.
 int getOrderNumber (const juce::String& key)
 {
+    constexpr int mostDigits = 8;                        // so that the number fits into an int
     const auto digits = key.upToFirstOccurrenceOf ("#", false, false);
-
-    // A number with so many digits always fits into an int.
-    constexpr int mostDigits = 8;
     const bool hasNumber = key.containsChar ('#') && digits.isNotEmpty() && digits.length() <= mostDigits && digits.containsOnly ("0123456789");
     return hasNumber ? digits.getIntValue() : -1;
 }
@@ -115,8 +107,7 @@ bool KeyOrder::operator() (const juce::String& a, const juce::String& b) const
     return std::pair (getOrderNumber (a), a) < std::pair (getOrderNumber (b), b);
 }
 
-// Packs a condition that shares must fulfil, such as a profit above 500 million, into a JSON object. A page keeps this
-// object until the user comes back to it. Then, conditionFromJson() reads it.
+// The form in which a page keeps its conditions until the user comes back to it.
 juce::var conditionToJson (const st_condition& condition)
 {
     const juce::Array<juce::var> parameters (condition.formula_param.data(), static_cast<int> (condition.formula_param.size()));

@@ -77,15 +77,11 @@ private:
         return caretBehindRefusedPoint == editor.getHighlightedRegion().getStart() && juce::Time::getMillisecondCounter() - timeOfRefusal < pause;
     }
 
-    // Checks what the user types or pastes into a field for a number, where it would replace the marked text. Returns
-    // the part of it with which the field still contains a number, or else nothing.
+    // Returns the part of a typed or pasted text with which the field still contains a number, or else nothing.
     juce::String findAllowedPart (const juce::String& typedText, const juce::TextEditor& editor) const
     {
-        // Letters and the like are left out, and whatever would make the text in the field too long.
         constexpr int maxLength = 20;
         const auto newText = cutToLimit (removeOtherCharacters (typedText), editor, maxLength);
-
-        // Even digits and points can be wrong together with the rest of the field, as in 1.2.3.
         const auto marked = editor.getHighlightedRegion();
         const auto wholeText = editor.getText().replaceSection (marked.getStart(), marked.getLength(), newText);
         return isNumber (wholeText) ? newText : juce::String();
@@ -98,8 +94,7 @@ private:
         return decimals > 0 ? number : number.upToFirstOccurrenceOf (".", false, false);
     }
 
-    // Is a text of digits, points and minus signs a number, with no more decimals than the figure has that it is for?
-    // The user may still be typing, so the beginning of a number, such as "-", counts as well.
+    // Is a text of digits, points and minus signs a number, with no more decimals than the figure has?
     bool isNumber (const juce::String& text) const
     {
         const int point = text.indexOfChar ('.');
@@ -163,16 +158,14 @@ bool ConditionForm::keyPressed (const juce::KeyPress& key)
 // Puts the cursor into the first field, once the form is on the screen.
 void ConditionForm::parentHierarchyChanged() { callLater (*this, [this] { if (isShowing()) focusFirstField(); }); }
 
-// Puts the cursor into the first field of this form, so that the user can type at once.
+// Puts the cursor into the first field. The box around the form can't take the keyboard away from it.
 void ConditionForm::focusFirstField()
 {
-    // Otherwise, the box around the form could take the keyboard away from the field.
     if (auto* box = getParentComponent())
         box->setWantsKeyboardFocus (false);
     fieldFocusedAtFirst->grabKeyboardFocus();
 }
 
-// Adds a text field to this form, in the colours of the present skin.
 void ConditionForm::addEditor (juce::TextEditor& editor)
 {
     editor.setColour (juce::TextEditor::backgroundColourId, findColour (skin::selection::field));
@@ -183,9 +176,7 @@ void ConditionForm::addEditor (juce::TextEditor& editor)
     editor.setColour (juce::TextEditor::highlightedTextColourId, juce::Colours::white);
     editor.setColour (juce::TextEditor::highlightColourId, juce::Colour (0xff169dff));
     editor.setFont (makeYaHeiFont (20.0f));
-
-    // Return confirms the form, and Escape closes the box around it. So the field must leave these keys to them.
-    editor.setEscapeAndReturnKeysConsumed (false);
+    editor.setEscapeAndReturnKeysConsumed (false);       // these keys belong to the form and its call-out
     addAndMakeVisible (editor);
 }
 
@@ -204,20 +195,16 @@ int ConditionForm::getLabelWidth (const juce::Label& label)
     return label.getText().isEmpty() ? 0 : getTextWidth (label.getFont(), label.getText()) + 1;
 }
 
-// Opens a small box where the user enters the values of a condition for shares, such as a profit above 500 million.
-// `callOut` tells where on the screen. The caller can close the box by the returned pointer.
+// Opens a box where the user enters the values of a condition.
 juce::Component::SafePointer<CFixDockCallOutBox> openParameterBox (juce::Component& owner, const st_condition& condition, CallOut callOut,
                                                                    std::function<void (const st_condition& edited)> onConfirmed)
 {
-    // `onConfirmed` needs the owner. If the owner was closed before the user confirms, the pointer to it is null.
     auto form = std::make_unique<CParameterSetBox> (condition);
     form->onResult = [owner = juce::Component::SafePointer (&owner), onConfirmed] (bool confirmed, const st_condition& edited)
     {
         if (confirmed && owner != nullptr)
             runCallback (onConfirmed, edited);
     };
-
-    // The box has the colours of the owner's page, and a margin around the form.
     callOut.fill = owner.findColour (skin::selection::dialog);
     callOut.outline = owner.findColour (skin::selection::dialogOutline);
     callOut.inset = 16;
@@ -233,12 +220,10 @@ public:
             setColour (id, getDefaultLookAndFeel().findColour (id));
     }
 
-    // Draws a field that opens a list when the user clicks it. The toolkit adds the text of the chosen item.
+    // Draws a closed list: its ground, and at the right an arrow, which is pale while the list is disabled.
     void drawComboBox (juce::Graphics& g, int, int, bool, int buttonX, int buttonY, int buttonWidth, int buttonHeight, juce::ComboBox& box) override
     {
         g.fillAll (box.findColour (juce::ComboBox::backgroundColourId));
-
-        // At the right end, an arrow points down. It is pale while the list can't be opened.
         const auto button = juce::Rectangle<int> (buttonX, buttonY, buttonWidth, buttonHeight).toFloat();
         juce::Path arrow;
         arrow.addTriangle (button.getRelativePoint (0.5f, 0.65f), button.getRelativePoint (0.7f, 0.45f), button.getRelativePoint (0.3f, 0.45f));
@@ -289,22 +274,17 @@ CParameterSetBox::~CParameterSetBox()
     compareBox.setLookAndFeel (nullptr);
 }
 
-// Fills a list from which the user can choose, and selects one of its items. If there are no items, the list is greyed
-// out, and shows "（无）" (none).
+// Fills a list, and chooses one of its items. A list without items is greyed out, and shows "（无）".
 void CParameterSetBox::addList (juce::ComboBox& list, const juce::StringArray& items, int selected)
 {
     list.setColour (juce::ComboBox::backgroundColourId, findColour (skin::selection::field));
     for (const int id : { juce::ComboBox::textColourId, juce::ComboBox::arrowColourId })
         list.setColour (id, findColour (skin::selection::text));
     list.setLookAndFeel (listLook.get());
-
-    constexpr int idOfFirstItem = 1;
-    list.addItemList (items.isEmpty() ? juce::StringArray ("（无）"_s) : items, idOfFirstItem);
+    list.addItemList (items.isEmpty() ? juce::StringArray ("（无）"_s) : items, 1);
     list.setSelectedItemIndex (items.isEmpty() ? 0 : selected, juce::dontSendNotification);
     list.setEnabled (! items.isEmpty());
-
-    // After a choice, the user types a value: the cursor stays in the field for it.
-    list.setMouseClickGrabsKeyboardFocus (false);
+    list.setMouseClickGrabsKeyboardFocus (false);        // after a choice, the user types the value: the cursor stays in its field
     addAndMakeVisible (list);
 }
 
@@ -316,22 +296,16 @@ void CParameterSetBox::comparisonChanged()
     secondEditor.setVisible (isBetween);
 }
 
-// The user has clicked 确定 (OK) in the form for one condition on shares, such as 大于 5 (above 5). Reports the condition
-// with the comparison and the values that he has entered.
+// 确定: reports the condition with the comparison and the values that the user has entered.
 void CParameterSetBox::confirm()
 {
-    // From now on, the values are the user's own, not the program's.
     auto result = condition;
-    result.isSystem = false;
-
-    // Only some figures come from reports on several periods. For the others, the list just says 无 (none).
+    result.isSystem = false;                             // the values are now the user's own
     if (! condition.periodList.isEmpty())
         result.period = periodBox.getSelectedItemIndex();
     result.varType = compareBox.getSelectedItemIndex();
     result.hasFirstCondition = true;
     result.firstValue = firstEditor.getText().getDoubleValue();
-
-    // There is a second field for the comparison 介于 (between). The smaller of its two values becomes the first.
     result.hasSecondCondition = secondEditor.isVisible();
     if (result.hasSecondCondition)
     {
@@ -339,19 +313,14 @@ void CParameterSetBox::confirm()
         if (result.secondValue < result.firstValue)
             std::swap (result.firstValue, result.secondValue);
     }
-
-    // The form is deleted only after the present event, so it still exists when it reports the result.
     close();
     runCallback (onResult, true, result);
 }
 
-// Places the parts of the form in which the user enters a condition for shares, such as a profit above 500 million.
+// Lays out the form. The comparison and its values stand in the lowest line.
 void CParameterSetBox::resized()
 {
-    // The base class places the buttons at the bottom.
     ConditionForm::resized();
-
-    // From the top: the title, the period whose report counts, and the name of the figure (the profit) with its unit.
     titleLabel.setBounds (margin, 10, getLabelWidth (titleLabel), labelHeight);
     periodCaption.setBounds (margin, titleLabel.getBottom() + 20, getLabelWidth (periodCaption), labelHeight);
     periodBox.setBounds (margin, periodCaption.getBottom() + 8, 200, fieldHeight);
@@ -359,13 +328,10 @@ void CParameterSetBox::resized()
     const int explainX = nameLabel.getRight() + 5;
     explainLabel.setBounds (explainX, nameLabel.getY(), getWidth() - explainX - margin, labelHeight);
 
-    // The next line begins with an extra text, which can be empty.
     constexpr int listWidth = 90, editorWidth = 105;
     const int fieldY = nameLabel.getBottom() + 9, labelY = fieldY + (fieldHeight - labelHeight) / 2;
     extraLabel.setBounds (margin, labelY, getLabelWidth (extraLabel), labelHeight);
     const int listX = extraLabel.getText().isEmpty() ? margin : extraLabel.getRight() + 5;
-
-    // Behind it are the comparison, such as "above", and its value. The second value is only seen for "between".
     compareBox.setBounds (listX, fieldY, listWidth, fieldHeight);
     firstEditor.setBounds (compareBox.getRight() + 5, fieldY, editorWidth, fieldHeight);
     toLabel.setBounds (firstEditor.getRight() + 8, labelY, getLabelWidth (toLabel), labelHeight);

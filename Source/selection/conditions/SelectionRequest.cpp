@@ -62,20 +62,15 @@ bool canBeChecked (const st_condition& condition)
     return ! condition.isFormula && isKeyWord (condition.keyWord) && hasAllValues;
 }
 
-// Writes a condition for shares as the exchange reads it, such as "NetProfit>500000000". If the exchange can't check
-// the condition, it gets one that no share fulfils.
+// A condition in the language of the exchange's filter, such as "PROFIT>500000000". If the exchange can't check the condition, no share fulfils it.
 std::string makeTerm (const st_condition& condition)
 {
     if (! canBeChecked (condition))
         return neverFulfilled;
-
-    // The user writes values in a unit, such as 5 for 500 million. The exchange wants the whole number.
     const auto keyWord = condition.keyWord.toStdString();
     const auto above = [&] (double value) { return keyWord + ">" + numberText (value * condition.unit); };
     const auto below = [&] (double value) { return keyWord + "<" + numberText (value * condition.unit); };
     const auto between = [&] (std::pair<double, double> limits) { return above (limits.first) + " and " + below (limits.second); };
-
-    // "Equal to 3" means all that is 3 when rounded, such as 2.8.
     switch (static_cast<Comparison> (condition.varType))
     {
         case Comparison::above: return above (condition.firstValue);
@@ -86,18 +81,13 @@ std::string makeTerm (const st_condition& condition)
     }
 }
 
-// The user has chosen blocks in which shares are searched. A block is a list of shares, such as all that are traded in
-// Shanghai. This removes blocks whose shares all belong to another chosen block.
+// Removes blocks whose shares all belong to another chosen block.
 void removeBlocksWithinOthers (std::vector<std::string>& blocks)
 {
     const auto isChosen = [&] (const char* id) { return std::ranges::find (blocks, id) != blocks.end(); };
-
-    // The whole market consists of Shanghai and Shenzhen, and contains all other blocks.
     const bool isWholeMarketChosen = isChosen (wholeMarket) || (isChosen (shanghai) && isChosen (shenzhen));
     if (isWholeMarketChosen)
         blocks = { wholeMarket };
-
-    // Shanghai and Shenzhen each have smaller blocks, for young companies and for small ones.
     if (isChosen (shanghai))
         std::erase (blocks, shanghaiStarMarket);
     if (isChosen (shenzhen))
@@ -112,30 +102,24 @@ std::vector<std::string> withoutRiskyShares (std::vector<std::string> codes)
 }
 }
 
-// The user searches for shares by several conditions. Writes these as one text that the exchange understands, in which
-// each condition is a term, such as "PROFIT>500000000".
+// What the exchange is asked: a term for each condition, joined by "and" or "or".
 std::string makeFilterText (const std::vector<st_condition>& conditions, bool allSatisfy)
 {
     juce::StringArray terms;
     for (const auto& condition : conditions)
         terms.add (juce::String (makeTerm (condition)));
-
-    // The shares must fulfil all conditions, or else at least one.
     return terms.joinIntoString (allSatisfy ? " and " : " or ").toStdString();
 }
 
-// The user has chosen ranges in which shares are searched: blocks (lists of shares that the exchange keeps, such as an
-// industry) and his own watch lists. The exchange doesn't know the latter, so their stocks are named one by one.
+// Splits the ranges that the user has chosen into blocks of the exchange, and the stocks of his watch lists.
 SelectionRange resolveRange (const std::vector<v1::stBlock>& ranges)
 {
     if (ranges.empty())
         return { .blocks = { wholeMarket } };
-
     const auto watchLists = getWatchListGroups();
     SelectionRange result;
     for (const auto& range : ranges)
     {
-        // The id of a watch list is its name.
         const auto watchList = std::ranges::find (watchLists, juce::String (range.id), &GroupName::text);
         const bool isWatchList = watchList != watchLists.end();
         if (isWatchList)
@@ -162,14 +146,11 @@ void CBasicSelectStockData::runFilter (SelectionRange range, std::string filterT
                               passOnLatest (*this, latestRequest, &CBasicSelectStockData::takeAnswer));
 }
 
-// The exchange has searched for the shares that fulfil the user's conditions. Keeps what it has found, and tells the
-// page. Risky shares, those with a warning of the exchange, are left out unless the user wants them, too.
+// Keeps the shares that the exchange has found, without risky ones if the user doesn't want these, and tells the page.
 void CBasicSelectStockData::takeAnswer (const std::string& /*questionId*/, const std::vector<std::string>& shares, dvex::getter_indicator status)
 {
-    // After a failure, the former result stays.
     if (status == dvex::getter_indicator::failed)
         return runCallback (onFailure);
-
     result = includesRiskyShares ? shares : withoutRiskyShares (shares);
     runCallback (onSelectResult);
 }

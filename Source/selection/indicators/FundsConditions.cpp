@@ -17,8 +17,7 @@ constexpr struct { ConstantText first, second; } conditionNames[]            // 
 };
 }
 
-// Creates a row of choices above a list of shares. Two toggles, which show() names, are conditions that the shares must
-// fulfil. With the switch 综合优选 (best overall), the user lets the server choose the shares instead.
+// Creates the switch 综合优选, with which the server chooses the shares, and toggles for two conditions, which get their names in show().
 CAppendCondition::CAppendCondition() : questionMark ("打开开关特色指标与其他条件不可使用，为您智能筛选优质股票。"_s)
 {
     serverChoice.setClickingTogglesState (true);
@@ -33,27 +32,16 @@ CAppendCondition::CAppendCondition() : questionMark ("打开开关特色指标�
     }
     serverChoiceCaption.setText (serverChoiceName, juce::dontSendNotification);
     otherConditionsCaption.setText ("其它条件："_s, juce::dontSendNotification);
-
-    // Explains the switch while the mouse is over it.
     questionMark.setMouseCursor (juce::MouseCursor::PointingHandCursor);
-    addAndMakeVisible (questionMark);
-
+    addAndMakeVisible (questionMark);                    // shows its text while the mouse is over it
     for (auto* toggle : { &first, &second })
     {
         toggle->setFont (font);
         addAndMakeVisible (toggle);
     }
-
-    // A click on any of the three tells the page the state of all.
-    const auto reportState = [this]
-    {
-        runCallback (onChange, State { .isFirstOn = first.getToggleState(), .isSecondOn = second.getToggleState(),
-                                       .serverChoosesShares = serverChoice.getToggleState() });
-    };
+    const auto report = [this] { runCallback (onChange, State { first.getToggleState(), second.getToggleState(), serverChoice.getToggleState() }); };
     for (auto* button : std::initializer_list<juce::Button*> { &serverChoice, &first, &second })
-        button->onClick = reportState;
-
-    // Sets the picture of the switch, and all colours.
+        button->onClick = report;
     lookAndFeelChanged();
 }
 
@@ -76,14 +64,11 @@ void CAppendCondition::show (int kindOfFunds, const State& state)
     resized();
 }
 
-// A page lists the shares that one kind of investors (funds) buys, such as executives. For each kind, the user can
-// narrow the list by two conditions. Returns the names of those that he has switched on.
+// The names of the conditions that the user has switched on for a kind of funds.
 juce::StringArray CAppendCondition::getNamesOfConditions (int kindOfFunds, const State& conditions)
 {
-    // Instead, he can let the server choose the shares. This can't be combined with the conditions.
     if (conditions.serverChoosesShares)
         return { serverChoiceName };
-
     juce::StringArray names;
     if (conditions.isFirstOn)
         names.add (conditionNames[kindOfFunds].first);
@@ -92,46 +77,33 @@ juce::StringArray CAppendCondition::getNamesOfConditions (int kindOfFunds, const
     return names;
 }
 
-// Places the parts of this row from left to right: a switch with its caption and a question mark that explains it, then
-// the caption 其它条件 (other conditions) and two toggles for these.
 void CAppendCondition::resized()
 {
-    constexpr int leftMargin = 20, questionMarkSize = 18;
-    auto area = getLocalBounds().withTrimmedLeft (leftMargin);
+    auto area = getLocalBounds().withTrimmedLeft (20);
     const auto takeFromLeft = [&area] (int width, int gapBehind)
     {
         const auto place = area.removeFromLeft (width);
         area.removeFromLeft (gapBehind);
         return place;
     };
-    const auto getCaptionWidth = [] (const juce::Label& label)
-    {
-        constexpr int spareWidth = 2;
-        return getTextWidth (label.getFont(), label.getText()) + spareWidth;
-    };
+    const auto getCaptionWidth = [] (const juce::Label& label) { return getTextWidth (label.getFont(), label.getText()) + 2; };
 
-    // The switch is as large as its picture.
     const auto picture = findPicture (switchPicture);
     serverChoice.setBounds (takeFromLeft (picture.getWidth(), 10).withSizeKeepingCentre (picture.getWidth(), picture.getHeight()));
     serverChoiceCaption.setBounds (takeFromLeft (getCaptionWidth (serverChoiceCaption), 10));
-    questionMark.setBounds (takeFromLeft (questionMarkSize, 25).withSizeKeepingCentre (questionMarkSize, questionMarkSize));
-
+    questionMark.setBounds (takeFromLeft (18, 25).withSizeKeepingCentre (18, 18));
     otherConditionsCaption.setBounds (takeFromLeft (getCaptionWidth (otherConditionsCaption), 8));
     first.setBounds (takeFromLeft (first.getSuitWidth(), 20));
     second.setBounds (takeFromLeft (second.getSuitWidth(), 0));
 }
 
-// Called at the beginning, and when the program changes its skin, that is, its colours and pictures. Gives the parts of
-// this row their new look.
 void CAppendCondition::lookAndFeelChanged()
 {
-    // `serverChoice` is a switch with a picture for each state. While the program ends, there are no pictures any more.
     if (const auto pictures = findPictures (switchPicture); ! pictures.empty())
     {
         const auto &on = pictures[0], &off = pictures[1];
         serverChoice.setImages (off, on);
     }
-
     serverChoiceCaption.setColour (juce::Label::textColourId, findColour (skin::selection::text));
     otherConditionsCaption.setColour (juce::Label::textColourId, findColour (skin::selection::accent));
     for (auto* toggle : { &first, &second })

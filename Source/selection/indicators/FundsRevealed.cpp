@@ -31,8 +31,7 @@ int readBuyers (const juce::var& record)
 // Whether a share is also in one of the pools 目标股池 and 精选股池.
 bool isInStrategyPool (const juce::var& record) { return readInt (record, "msjcMb") > 0 || readInt (record, "msjcJx") > 0; }
 
-// Reads what the server says of each share in a pool, a list of shares that it has picked: which kinds of investors buy
-// the share, and for how much money. There are several such sums. `sumKey` is the server's name for the wanted one.
+// Reads who buys each share of a pool, and for how much. `sumKey` is the server's key for the sum.
 FundsTable readPurchases (const PoolData& pool, const juce::Identifier& sumKey)
 {
     FundsTable purchases;
@@ -149,11 +148,9 @@ void CFundsRevealed::subscribeToPools()
     callbacks.push_back (lowerPool.updateTimeChanged.subscribe ([this] { showUpdateTime(); }));
 }
 
-// The user leaves the page. The usage statistics learn which share was selected last in each of its two lists. They
-// count the lower list as a page of its own.
+// Records which share was selected last in each list. The upper list is recorded under the title of the page, the lower one under its own.
 CFundsRevealed::~CFundsRevealed()
 {
-    // When the program ends, the records may be gone before the page.
     if (auto* records = UsageRecords::getInstance())
     {
         records->setPageStockInfo (pageTitle, { upperList->getStockCode(), upperList->getStockName() });
@@ -183,10 +180,9 @@ void CFundsRevealed::applyLayoutParams (const juce::var& settings)
     restoreSortOrders (lastVisit);
 }
 
-// Gives both lists of the page the order in which the user left them on his last visit.
+// Gives both lists the order that they had when the user left the page.
 void CFundsRevealed::restoreSortOrders (const juce::var& lastVisit)
 {
-    // On his first visit, there are no states. Then, [0] and [1] are empty values, which change nothing.
     const auto listStates = readElements (lastVisit, "Lists");
     upperList->getShareList().restoreListState (listStates[0]);
     lowerList->getShareList().restoreListState (listStates[1]);
@@ -203,22 +199,18 @@ void CFundsRevealed::restoreChoice (const juce::var& lastVisit)
     lastUsedList = readInt (lastVisit, lowerListUsedLastKey) == 1 ? lowerList : upperList;
 }
 
-// This page lists the shares that one kind of investors buys, such as executives. For each kind, the user can switch on
-// two conditions, or let the server choose the shares. This restores his choice for one kind from his last visit.
+// Restores the conditions that the user had chosen for one kind of investors.
 void CFundsRevealed::restoreConditions (const juce::var& state)
 {
     const int kind = readInt (state, "fundsType");
-    if (! juce::isPositiveAndBelow (kind, kinds))
-        return;
-    userChoice.conditions[kind] = { .isFirstOn = readBool (state, "firstCondition"), .isSecondOn = readBool (state, "secondCondition"),
-                                    .serverChoosesShares = readBool (state, serverChoosesKey) };
+    if (juce::isPositiveAndBelow (kind, kinds))
+        userChoice.conditions[kind] = { .isFirstOn = readBool (state, "firstCondition"), .isSecondOn = readBool (state, "secondCondition"),
+                                        .serverChoosesShares = readBool (state, serverChoosesKey) };
 }
 
-// Returns what the user has chosen on this page, so that he finds it again on his next visit. The page lists the shares
-// that investors buy.
+// Returns the user's choices, which are restored at his next visit.
 juce::var CFundsRevealed::getPageState() const
 {
-    // For each kind of investors, such as executives, he can switch on two conditions, or let the server choose.
     juce::Array<juce::var> conditionsOfKinds;
     for (int kind = 0; kind < kinds; ++kind)
     {
@@ -226,16 +218,12 @@ juce::var CFundsRevealed::getPageState() const
         conditionsOfKinds.add (makeObject ({ { "fundsType", kind }, { "firstCondition", chosen.isFirstOn }, { "secondCondition", chosen.isSecondOn },
                                              { serverChoosesKey, chosen.serverChoosesShares } }));
     }
-
-    // "Lists" has the order, the selected row and the like of both lists.
     juce::NamedValueSet state;
     state.set ("conditions", conditionsOfKinds);
     state.set ("Lists", juce::Array<juce::var> { upperList->getShareList().getListState(), lowerList->getShareList().getListState() });
     state.set (largestPurchasesFirstKey, lowerList->getHead().areLargestPurchasesFirst());
     state.set (kindKey, userChoice.kind);
     state.set (lowerListUsedLastKey, lastUsedList == lowerList ? 1 : 0);
-
-    // A signal that the shares must show. He needn't choose one.
     if (userChoice.signal.isNotEmpty())
         state.set (signalKey, userChoice.signal);
     return makeObject (state);
@@ -291,11 +279,9 @@ void CFundsRevealed::stopLettingServerChoose()
             conditionsOfKind = {};
 }
 
-// The user has changed the conditions for the shares that one kind of investors buys, or has left the choice of the
-// shares to the server. Asks for the shares that are to be listed now.
+// Takes over the conditions that the user has changed.
 void CFundsRevealed::changeConditions (const CAppendCondition::State& state)
 {
-    // If the server chooses, all conditions that the user has chosen himself are dropped.
     if (state.serverChoosesShares)
         letServerChoose();
     else
@@ -373,24 +359,20 @@ void CFundsRevealed::updateButtons()
     conditionButtons.show (userChoice.kind, chosenConditions);
 }
 
-// Makes the request for the shares that investors buy. There are several kinds of investors, such as executives. For
-// each kind, the user can switch on two conditions, or let the server choose the shares.
+// Makes the request to the server. Each kind of investors has two conditions, with the numbers 0 and 1. The number 2 lets the server choose.
 PoolRequest CFundsRevealed::buildRequest() const
 {
-    // The server knows the conditions, and its own choice, by these numbers.
-    constexpr int firstCondition = 0, secondCondition = 1, choiceOfServer = 2;
-
     PoolRequest request { .signal = userChoice.signal, .largestSumFirst = lowerList->getHead().areLargestPurchasesFirst() };
     for (int kind = 0; kind < kinds; ++kind)
     {
         const auto& conditions = userChoice.conditions[kind];
         auto& conditionNumbers = request.fundConditions[kind];
         if (conditions.isFirstOn)
-            conditionNumbers.push_back (firstCondition);
+            conditionNumbers.push_back (0);
         if (conditions.isSecondOn)
-            conditionNumbers.push_back (secondCondition);
+            conditionNumbers.push_back (1);
         if (conditions.serverChoosesShares)
-            conditionNumbers.push_back (choiceOfServer);
+            conditionNumbers.push_back (2);
     }
     return request;
 }

@@ -14,30 +14,25 @@ CFormulaList::CFormulaList()
     addAndMakeVisible (tree);
 }
 
-// Lists the indicators, rules that find shares to buy, under their groups. Groups stay open, and can't be selected.
+// Lists the indicators under their groups. Groups stay open and can't be selected.
 void CFormulaList::setTable (const std::vector<IndicatorGroup>& table)
 {
     constexpr bool isOpen = true, staysOpen = true, isSelectable = true;
-    const juce::var noExtraData;
-    juce::UndoManager* const withoutUndo = nullptr;
-
-    // The list is a tree. Its root is never seen.
-    auto root = makeTreeItemNode ("特色指标"_s, isOpen, rootLevel, noExtraData, ! staysOpen, ! isSelectable);
+    auto root = makeTreeItemNode ("特色指标"_s, isOpen, rootLevel, {}, ! staysOpen, ! isSelectable);
     for (const auto& group : table)
     {
-        auto groupNode = makeTreeItemNode (group.name, isOpen, groupLevel, noExtraData, staysOpen, ! isSelectable);
+        auto groupNode = makeTreeItemNode (group.name, isOpen, groupLevel, {}, staysOpen, ! isSelectable);
         for (const auto& indicator : group.items)
-            groupNode.appendChild (makeTreeItemNode (indicator.name, ! isOpen, entryLevel), withoutUndo);
-        root.appendChild (groupNode, withoutUndo);
+            groupNode.appendChild (makeTreeItemNode (indicator.name, ! isOpen, entryLevel), nullptr);
+        root.appendChild (groupNode, nullptr);
     }
     tree.setRoot (std::make_unique<CTreeListItem> (root));
 }
 
-// Marks the indicator whose shares the page shows. An empty name stands for none.
+// Marks the indicator whose shares the page shows; none if the name is empty. The page isn't told, as the user has selected nothing.
 void CFormulaList::mark (const juce::String& name)
 {
-    // The page is told when the user selects an indicator. This is no choice of his, so it isn't told meanwhile.
-    const juce::ScopedValueSetter<bool> setWhileMarking (isMarking, true);
+    const juce::ScopedValueSetter<bool> marking (isMarking, true);
     if (name.isEmpty())
         tree.clearSelectedItems();
     else if (tree.getSelectedText() != name)

@@ -26,23 +26,18 @@ IndicatorItem readSingleIndicator (const juce::var& page) { return { page.getPro
 bool hasPromotionButton (const juce::var& settings) { return readBool (settings, "shareButton"); }
 bool isTrialUser() { return CUserMgr::getInstance()->getUserLevel() == account_levels::trial; }
 
-// Returns all indicators, the rules by which a page finds shares to buy. They are grouped by the state of the market in
-// which they help: it rises (上涨), goes up and down (震荡), or falls (下跌).
+// The indicators, grouped by the state of the market in which they help. Each has the code of the right that the user needs for it.
 std::vector<IndicatorGroup> getAllIndicators()
 {
-    // The number before each name is the code of the right that the user needs for the indicator.
     return { { "上涨状态"_s, { { "20040", "放量上攻"_s }, { "20041", "趋势共振"_s } } },
              { "震荡状态"_s, { { "20042", "震荡突破"_s }, { "20043", "探底回升"_s } } },
              { "下跌状态"_s, { { "20044", "趋势反转"_s }, { "20045", "背离反弹"_s } } } };
 }
 
-// Reads from the kept state of a page which shares the user wanted to see: in which parts of the market (ranges), and
-// whether also ST shares, those that the exchange warns of.
+// Reads the conditions that the user had confirmed when he left the page. At first, shares of the whole market are listed.
 SelectStockChoices readConditions (const juce::var& pageState)
 {
     SelectStockChoices choices { .ranges = readTexts (pageState["range"]), .includeST = readBool (pageState, "isIncludeSt") };
-
-    // If nothing was kept, as on his first visit, he sees shares of the whole market.
     if (choices.ranges.isEmpty())
         choices.ranges.add (wholeMarket);
     return choices;
@@ -214,8 +209,7 @@ bool CFormulaSelectStock::isUsable (const juce::String& indicator) const
     return false;
 }
 
-// The page lists the shares that one indicator has found. This chooses the indicator: the one of the user's last visit,
-// or else the first that he may use. He needs a right to each.
+// Shows the indicator of the user's last visit, or else the first that he may use.
 void CFormulaSelectStock::showUsableIndicator()
 {
     const auto indicatorOfLastVisit = readText (stateOfLastVisit, "curFormula");
@@ -227,7 +221,6 @@ void CFormulaSelectStock::showUsableIndicator()
             if (isUsable (indicator.name))
                 return showIndicator (indicator.name);
 
-    // He may use none any more, so the one that is still on show disappears.
     if (shownIndicator.isNotEmpty())
         showNoIndicator();
 }
@@ -305,16 +298,13 @@ void CFormulaSelectStock::requestShares()
                                 .daysWithoutSignal = getDaysBeforeNewSignal (shownIndicator) });
 }
 
-// Some users only try the program out. While there is a promotion for them, this shows them a button with a picture,
-// which opens the web page of the promotion.
+// Shows a picture while a promotion for trial users runs. A click on the picture opens the promotion.
 void CFormulaSelectStock::showOrHidePromotion()
 {
-    // These are the server's numbers. In any other state, there is no promotion yet, and the button is still hidden.
     enum { running = 2, ended = 3 };
     const int state = Activities::getInstance()->getEventState (eventId);
     if (state == running)
     {
-        // The picture gets a little darker while the mouse is over it.
         constexpr bool takesSizeOfPicture = true, scalesPicture = true, keepsProportions = false;
         constexpr float opaque = 1.0f;
         const auto picture = findPicture (promotionPicture);
@@ -322,8 +312,6 @@ void CFormulaSelectStock::showOrHidePromotion()
         promotionButton.setImages (takesSizeOfPicture, scalesPicture, keepsProportions,
                                    picture, opaque, noShade, picture, opaque, shade, picture, opaque, shade);
         promotionButton.setVisible (true);
-
-        // The button has another size now, and must be put into its corner again.
         resized();
     }
     else if (state == ended)

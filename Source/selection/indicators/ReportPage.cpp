@@ -39,14 +39,11 @@ void ReportComponent::refreshSelection() { showTabs(); }
 
 void ReportComponent::reloadData() { BaseComponent::reloadData(); papers.reload(); }
 
-// The page has several tabs, each of which shows a web page. Returns what is kept for the user's next visit: which tab
-// is open, and how far he is in its web page.
+// What the web page wants to keep, and the tab that is on.
 juce::var ReportComponent::getPageState() const
 {
     if (tabBar == nullptr)
         return {};
-
-    // If no web page is open yet, only the tab is kept.
     auto state = webPage ? webPage.get()->getPageState() : juce::var();
     if (! state.isObject())
         state = makeObject ({});
@@ -54,33 +51,25 @@ juce::var ReportComponent::getPageState() const
     return state;
 }
 
-// Shows the tabs that the user has a right to see. His rights can change while the page is open. When the page has just
-// opened, `tabOfLastVisit` is the tab that he saw last, and otherwise -1.
+// Offers the tabs that the user may see. If he may no longer use the tab on show, another one opens.
 void ReportComponent::showTabs (int tabOfLastVisit)
 {
     if (tabBar == nullptr)
         return;
     tabBar->setTabs (findVisibleTabs());
-
-    // The tab on show stays open if he may still use it. If not, or if there is none yet, another one opens.
     if (isUsable (shownTab))
         tabBar->selectTabByName (shownTab);
     else
         chooseTab (tabOfLastVisit);
 }
 
-// Opens the tab that the user saw on his last visit, if he may still use it. Otherwise, the tab opens that the bar has
-// selected by itself.
+// Opens the tab of the user's last visit if he may still use it, or else the tab that the bar has selected.
 void ReportComponent::chooseTab (int tabOfLastVisit)
 {
-    // There may be fewer tabs now, as the user's rights decide which are shown.
     const auto tabs = findVisibleTabs();
     const bool isStillThere = juce::isPositiveAndBelow (tabOfLastVisit, static_cast<int> (tabs.size()));
-    const auto idOfTab = isStillThere ? tabs[static_cast<size_t> (tabOfLastVisit)].id : juce::String();
-    if (isStillThere && isUsable (idOfTab))
-        tabBar->selectTabByName (idOfTab);
-
-    // So far, the tab is only marked in the bar.
+    if (isStillThere && isUsable (tabs[static_cast<size_t> (tabOfLastVisit)].id))
+        tabBar->selectTabByName (tabs[static_cast<size_t> (tabOfLastVisit)].id);
     showTab (tabBar->getCurrentTabName(), tabBar->getCurrentIndex());
 }
 

@@ -17,13 +17,10 @@ namespace
 constexpr size_t mostCombinations = 11;                  // built-in ones included
 constexpr int longestName = 12;
 
-// The combinations of signals that come with the program. The user can list the shares that show all signals of one.
-// A signal is named for an indicator and what it does: "orva蓝变粉" means that the band of orva turns from blue to pink.
+// The built-in combinations. A share meets a combination if it shows all of the signals. `funcId` is the right that the user needs for it.
 const std::vector<Combination>& getBuiltInCombinations()
 {
     static const juce::StringArray allShares { juce::String (AllSharesBlock) };
-
-    // `funcId` is the right that the user needs for the combination.
     static const std::vector<Combination> combinations {
         { .funcId = "20046", .name = "蓝变粉"_s, .conditions = { .ranges = allShares, .signals = { "orva蓝变粉"_s } } },
         { .funcId = "20047", .name = "二合一"_s, .conditions = { .ranges = allShares, .signals = { "orva蓝变粉"_s, "操盘提醒站上中轨"_s } } },
@@ -45,26 +42,21 @@ juce::StringArray splitNames (const juce::String& text)
     return names;
 }
 
-// Reads a search for shares that the server has kept for the user, a `Combination`. It tells in which parts of the
-// market to look (`ranges`), and which `signals` the price of a share must show.
+// Reads a combination that the server has kept for the user. "bkmc" are the sectors to search, "tszb" the signals that a share must show.
 Combination readCombination (const juce::String& key, const juce::var& record)
 {
-    // One signal has a new name. Older searches still contain the former one.
     auto signals = splitNames (readText (record, "tszb"));
-    const auto formerName = "多空资金主力进场"_s, presentName = "多空资金开始进场"_s;
+    const auto formerName = "多空资金主力进场"_s, presentName = "多空资金开始进场"_s;     // The signal was renamed.
     for (auto& signal : signals)
         if (signal == formerName)
             signal = presentName;
-
-    // ST: whether the search also finds shares that the exchange warns of.
     return { .key = key, .name = readText (record, "customName"),
              .conditions = { .ranges = splitNames (readText (record, "bkmc")), .signals = signals, .includeST = readBool (record, "isST") } };
 }
 
-// Reads the combinations that the server has sent. A combination is a search for shares that the user has saved.
+// Reads an object whose members are combinations. Each member has the combination's key as its name.
 std::vector<Combination> readCombinations (const juce::var& records)
 {
-    // Each is a member of the object. The name of the member is the key by which the server knows the combination.
     std::vector<Combination> combinations;
     if (auto* object = records.getDynamicObject())
         for (const auto& [key, record] : object->getProperties())
@@ -75,11 +67,9 @@ std::vector<Combination> readCombinations (const juce::var& records)
 // The server wants a list of names as it stands in a web address.
 std::string encodeList (const juce::StringArray& names) { return urlEncodeToStd (names.joinIntoString (",")); }
 
-// The user can save a search for shares under a name. The name may only have Latin letters, digits, Chinese characters
-// and underscores.
+// The name of a combination may have Latin letters, digits, Chinese characters and underscores.
 bool isAllowedInName (juce::juce_wchar character)
 {
-    // isLetterOrDigit() can also accept other letters, such as é. Their codes begin at 128.
     const bool isLatinLetterOrDigit = character < 128 && juce::CharacterFunctions::isLetterOrDigit (character);
     const bool isChinese = character >= 0x4e00 && character <= 0x9fa5;
     return isLatinLetterOrDigit || isChinese || character == '_';
@@ -93,30 +83,24 @@ juce::String readReason (const juce::var& answer)
 }
 }
 
-// Whether this combination, a search for shares, has the same conditions as `others`: it looks in the same parts of the
-// market (ranges) for the same signals, and both include ST shares, of which the exchange warns, or both don't.
 bool Selector_Group::hasConditions (const SelectStockChoices& others) const
 {
-    // Two multisets are equal if they contain the same texts, whatever their order was.
     const auto inAnyOrder = [] (const juce::StringArray& texts) { return std::multiset<juce::String> (texts.begin(), texts.end()); };
     return inAnyOrder (conditions.ranges) == inAnyOrder (others.ranges) && inAnyOrder (conditions.signals) == inAnyOrder (others.signals)
            && conditions.includeST == others.includeST;
 }
 
-// Returns the store of combinations, which are searches for shares with several conditions. All pages share it. It is
-// created for the first page that needs it, and deleted with the last.
+// Returns the combinations of search conditions, which all pages share. They are loaded for the first page, and dropped with the last.
 std::shared_ptr<SelectStockGroupMgr> SelectStockGroupMgr::getShared()
 {
-    // Only the pages keep the store alive, the weak_ptr doesn't. If there is none, lock() returns a null pointer.
-    static std::weak_ptr<SelectStockGroupMgr> storeInUse;
-    auto store = storeInUse.lock();
-    if (store == nullptr)
+    static std::weak_ptr<SelectStockGroupMgr> combinationsInUse;
+    auto combinations = combinationsInUse.lock();
+    if (combinations == nullptr)
     {
-        // std::make_shared() can't be used here, as the constructor is private.
-        store.reset (new SelectStockGroupMgr);
-        storeInUse = store;
+        combinations.reset (new SelectStockGroupMgr);
+        combinationsInUse = combinations;
     }
-    return store;
+    return combinations;
 }
 
 // Creates the store of combinations. A combination is a search for shares that the user can repeat. Some come with the
@@ -195,8 +179,7 @@ std::optional<Combination> SelectStockGroupMgr::find (const juce::String& entryI
 
 bool SelectStockGroupMgr::isLimitReached() const { return getGroups().size() >= mostCombinations; }
 
-// The user saves a combination, that is, a search for shares, and has typed a name for it. Tells what is wrong with the
-// name, or `none` if he can use it.
+// What is wrong with a name that the user has typed for a combination.
 GroupNameFault SelectStockGroupMgr::checkName (const juce::String& name) const
 {
     if (name.isEmpty())
@@ -206,8 +189,6 @@ GroupNameFault SelectStockGroupMgr::checkName (const juce::String& name) const
     for (const auto character : name)
         if (! isAllowedInName (character))
             return GroupNameFault::badFormat;
-
-    // No other combination may have the same name, neither one that comes with the program nor one of his own.
     for (const auto& combinations : { getBuiltInCombinations(), ownCombinations })
         for (const auto& combination : combinations)
             if (combination.name == name)
@@ -215,10 +196,9 @@ GroupNameFault SelectStockGroupMgr::checkName (const juce::String& name) const
     return GroupNameFault::none;
 }
 
-// The server has answered which combinations, searches for shares, the user has saved. All pages list them from now on.
+// Shows the combinations that the server has sent, or asks again later if it has refused.
 void SelectStockGroupMgr::takeAllCombinations (const juce::var& answer)
 {
-    // Each member of the answer is a combination, which is an object. A refusal has other members, such as a message.
     const auto isCombination = [] (const auto& member) { return member.value.isObject(); };
     auto* object = answer.getDynamicObject();
     const bool isRefusal = object == nullptr || ! std::ranges::all_of (object->getProperties(), isCombination);
@@ -293,8 +273,7 @@ JsonCallback SelectStockGroupMgr::changeWhenAccepted (std::function<void (const 
     return toMessageThread (takeAnswer);
 }
 
-// Saves a new combination: a search for shares, with its conditions and a name. It goes to the server first, and is
-// added to the list here when the server has accepted it.
+// Stores a new combination of conditions at the server. When the server has accepted it, it is added to the list here.
 void SelectStockGroupMgr::add (const juce::String& name, const SelectStockChoices& conditions, OnSaved onSaved, OnRefused onRefused)
 {
     const auto addToList = [this, name, conditions, onSaved] (const juce::var& answer)
@@ -305,8 +284,6 @@ void SelectStockGroupMgr::add (const juce::String& name, const SelectStockChoice
         listChanged.call();
         runCallback (onSaved, combination.getEntryId());
     };
-
-    // The server wants texts as they stand in a web address.
     oneKeyCombinations::add (userId.toStdString(), urlEncodeToStd (name), encodeList (conditions.ranges), encodeList (conditions.signals),
                              conditions.includeST, changeWhenAccepted (addToList, onRefused));
 }
@@ -335,11 +312,9 @@ void SelectStockGroupMgr::rename (const juce::String& key, const juce::String& n
                                 urlEncodeToStd (newName), conditions.includeST, changeWhenAccepted (renameInList, onRefused));
 }
 
-// Removes a combination, a search for shares that the user has saved. The server is asked first. When it has accepted
-// this, the combination disappears from the list here, too.
+// Removes a combination at the server. When the server has accepted this, it is removed from the list here.
 void SelectStockGroupMgr::remove (const juce::String& key, std::function<void()> onRemoved, OnRefused onRefused)
 {
-    // changeWhenAccepted() sees to it that this is called only while the object still exists.
     const auto removeFromListHere = [this, key, onRemoved] (const juce::var&)
     {
         removeFromList (key);

@@ -17,19 +17,14 @@
 
 constexpr int introductionPicture = 54;
 
-// Creates a button that opens a web page about a strategy, a rule by which the server picks shares.
 CIntroduceButton::CIntroduceButton (ConstantText strategy) : SubHvButton ("查看策略介绍"_s, plain)
 {
     setFont (makeYaHeiFont (20.0f));
     setCornerSize (5.0f);
-
-    // The dialog puts the address of the web server in the place of "#addr#".
     onClick = [name = juce::String (strategy)]
     {
         WebDialog::getInstance()->showUrl ("#addr#/celueIntro?clName=" + urlEncode (name) + "&clType=cl", BaseAddress::none, "策略介绍"_s);
     };
-
-    // Sets the picture of the button, and its colours.
     lookAndFeelChanged();
 }
 
@@ -104,16 +99,13 @@ public:
 private:
     static constexpr int lineHeight = 24;
 
-    // The program recommends shares by strategies that teachers have made. A dialog lists these teachers with their
-    // certificates. Takes both from the server's answer.
+    // The server has told who the teachers are. If the server refuses, the question is asked again later.
     void takeTeachers (const juce::var& answer)
     {
-        // If the server has refused, there is no list, or "success" is false.
         const auto entries = readNested (answer, "data");
         const bool isRefusal = ! readBool (answer, "success", true) || ! entries.isArray();
         if (isRefusal)
             return teachersLoader.askAgainLater();
-
         teachers.clear();
         for (const auto& teacher : readElements (entries))
             teachers.emplace (readText (teacher, "title"), readText (teacher, "certification_info"));

@@ -141,22 +141,18 @@ CYIJianSanDiao::~CYIJianSanDiao()
     }
 }
 
-// Opens the page as the user left it. `settings` come from the file that describes the page.
+// Opens the page as the user left it.
 void CYIJianSanDiao::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
-
-    // The usage statistics count how long the page is open.
     UsageRecords::getInstance()->enterPage ("股票池-一箭三雕"_s);
 
-    // The first columns of the list are frozen: they stay while the others scroll sideways.
-    constexpr int usualFrozenColumns = 3;
+    constexpr int usualFrozenColumns = 3;                // these stay while the other columns scroll sideways
     results->getShareList().getTable().getView().freezeColumns (readInt (settings, "columnIdStartScroll", usualFrozenColumns));
 
-    // "curId" is the entry that was selected in the sidebar. On the first visit, there is none.
-    const auto lastVisit = getStateToRestore();
-    if (readText (lastVisit, "curId").isNotEmpty())
-        restoreState (lastVisit);
+    const auto state = getStateToRestore();
+    if (readText (state, "curId").isNotEmpty())
+        restoreState (state);
     showEntries();
 }
 
@@ -304,17 +300,12 @@ void CYIJianSanDiao::showSelectedCombination()
     requestShares();
 }
 
-// Asks the server for the shares that meet the user's conditions. ST shares, of which the exchange warns, are left out
-// unless he wants them, too.
+// Asks for the shares that meet the chosen conditions.
 void CYIJianSanDiao::requestShares()
 {
-    // The shares must belong to a range (a part of the market), and an indicator must give a signal for them. If the
-    // user has chosen no range or no signal, those that he confirmed last are chosen again.
     const auto wanted = conditionPanel.completeChoices();
     conditionsOfListedShares = wanted;
-
-    // Empties the list until the new shares arrive.
-    results->refreshList();
+    results->refreshList();                              // The list waits for new shares.
     sharesFromServer.request ({ .conditions = wanted.signals, .blocks = toStdStrings (wanted.ranges), .includesST = wanted.includeST });
 }
 
@@ -324,19 +315,14 @@ bool CYIJianSanDiao::hasCombinationWith (const SelectStockChoices& wanted) const
     return std::ranges::any_of (existing, [&] (const Combination& combination) { return combination.hasConditions (wanted); });
 }
 
-// The user saves or renames a combination, that is, a search for shares. Asks him for its name until he types a valid
-// one. Returns an empty text if he cancels, or if the page is closed.
+// Asks for the name of a combination until the user types a valid one. Empty: he has cancelled, or the page was closed.
 juce::String CYIJianSanDiao::askForName (CInputComponent& input, const juce::String& title)
 {
-    // The page may be closed while a dialog is open. Then, this pointer becomes null.
     const SafePointer self (this);
     while (self != nullptr)
     {
-        // `input` is the content of the dialog, with the field for the name.
         if (runComponentInDialog (input, title) != dialogOk || self == nullptr)
             return {};
-
-        // If the name isn't valid, a message tells him why, and he is asked again.
         switch (combinations->checkName (input.getText()))
         {
             case GroupNameFault::none: return input.getText();
@@ -348,24 +334,18 @@ juce::String CYIJianSanDiao::askForName (CInputComponent& input, const juce::Str
     return {};
 }
 
-// The user has chosen conditions for a search for shares (`wanted`). Saves them as a combination, so that he can repeat
-// the search, and asks him for its name.
+// Saves conditions as a new combination. The user is asked for its name.
 void CYIJianSanDiao::saveCombination (const SelectStockChoices& wanted, const juce::String& suggestedName)
 {
-    // He can't save more than a few combinations, nor the same conditions twice.
     if (combinations->isLimitReached())
         return showMessageBox ("最多可保存5个自定义组合"_s, "确定"_s);
     if (hasCombinationWith (wanted))
         return showMessageBox ("该筛选条件您已保存，请变更筛选条件后再保存"_s);
 
-    // This is the content of the dialog that asks for the name. If the server has just refused to save the combination,
-    // the suggested name is the one that he typed before.
     CInputComponent input ("保存"_s, nameHint);
     input.setLabelColour (blueText);
     input.setOkText ("保存"_s);
     input.setText (suggestedName);
-
-    // The name is empty if he has cancelled.
     const auto name = askForName (input, "提示"_s);
     if (name.isNotEmpty())
         sendToServer (name, wanted);
@@ -392,23 +372,20 @@ void CYIJianSanDiao::sendToServer (const juce::String& name, const SelectStockCh
     combinations->add (name, wanted, onSaved, onRefused);
 }
 
-// The server has refused to save or to rename a search for shares. Tells the user the reason, and lets him try again.
+// Tells the user why the server has refused a combination or its name, and lets him try again.
 void CYIJianSanDiao::showRefusal (const juce::String& reason, const std::function<void()>& tryAgain)
 {
-    // The page may be closed while he reads the message. Then, this pointer becomes null.
     const SafePointer page (this);
     showMessageBox (reason);
     if (page != nullptr)
         tryAgain();
 }
 
-// The server has saved the user's conditions as a combination, which has an entry in the sidebar now. Tells him so.
+// Tells the user that his combination is saved, and selects it, unless he has chosen other conditions meanwhile.
 void CYIJianSanDiao::showSavedCombination (const SelectStockChoices& saved, const juce::String& entry)
 {
-    // Selects the new entry, unless he has chosen other conditions meanwhile: these stay on show.
     if (conditionPanel.getChoices() == saved)
         selectNewCombination (entry, saved);
-
     showBubbleOver (*this, "已添加组合"_s, BubbleIcon::success);
 }
 
@@ -428,16 +405,11 @@ void CYIJianSanDiao::selectNewCombination (const juce::String& entry, const Sele
     showOrHideControls();
 }
 
-// The user has right-clicked a combination in the sidebar, that is, a search for shares that he has saved. Opens a menu
-// where he can delete or rename it.
+// The user can delete or rename one of his own combinations in a menu.
 void CYIJianSanDiao::showGroupMenu (const juce::String& id)
 {
     enum { remove = 1, rename };
-
-    // The page may be closed while the menu is open. Then, this pointer becomes null.
     const SafePointer self (this);
-
-    // The selected entry tells him which combination the menu is about.
     selectEntry (id);
     PopupMenu menu (this);
     menu.addItem (remove, "删除"_s);
@@ -446,7 +418,6 @@ void CYIJianSanDiao::showGroupMenu (const juce::String& id)
     if (self == nullptr)
         return;
 
-    // Meanwhile, the combination may have been deleted on another machine.
     const auto combination = combinations->find (id);
     if (combination && chosen == remove)
         removeCombination (combination->key);
@@ -454,11 +425,8 @@ void CYIJianSanDiao::showGroupMenu (const juce::String& id)
         renameCombination (combination->key);
 }
 
-// Deletes a combination, a search for shares that the user has saved, if he confirms this. The server, which keeps it,
-// knows it by its key.
 void CYIJianSanDiao::removeCombination (const juce::String& key)
 {
-    // The page may be closed before he or the server has answered. Then, this pointer becomes null.
     const SafePointer self (this);
     const int answer = showResizableMsgDialog ({ .message = "确定要删除自定义组合吗 ?"_s, .cancelText = "取消"_s,
                                                  .textHeight = 20.0f, .textColour = darkText });
@@ -470,24 +438,17 @@ void CYIJianSanDiao::removeCombination (const juce::String& key)
     combinations->remove (key, onRemoved, onRefused);
 }
 
-// Asks the user for a new name for a combination, a search for shares that he has saved. The server, which keeps it,
-// knows it by its key.
+// Asks for a new name for a combination.
 void CYIJianSanDiao::renameCombination (const juce::String& key, const juce::String& suggestedName)
 {
-    // This is the content of the dialog that asks for the name.
     CInputComponent input ("请输入新自定义组合名称"_s, nameHint);
     input.setLabelColour (darkText);
     input.setText (suggestedName);
-
-    // The name is empty if he has cancelled.
     const auto name = askForName (input, "名称修改"_s);
     if (name.isEmpty())
         return;
-
-    // This function is called if the server refuses the name. By then, the page may be closed, and the pointer null.
     combinations->rename (key, name, [page = SafePointer (this), key, name] (const juce::String& reason)
     {
-        // showRefusal() tells him the reason. If the page still exists afterwards, he is asked for another name.
         if (page != nullptr)
             page->showRefusal (reason, [page, key, name] { page->renameCombination (key, name); });
     });

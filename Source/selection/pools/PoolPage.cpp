@@ -57,18 +57,13 @@ const PoolStyle* findFundList (const juce::String& title)
     return found != nullptr && found->listKind == ListKind::holdings ? found : nullptr;
 }
 
-// The server picks shares by several strategies, such as good forecasts of their profits. Returns what a list writes
-// beside a share: the names of the strategies that have picked it. Each of them is a bit in `strategies`.
+// The names that the list shows for the strategies that have picked a share. 基础 is shown only if no other strategy has picked it.
 std::vector<juce::String> getStrategyNames (int strategies)
 {
     enum Strategy { research = 1, basic = 2, whiteHorse = 4, forecast = 8 };
-
-    // 优选 (preferred) stands for these three together.
     constexpr int preferred = research | whiteHorse | forecast;
     if ((strategies & preferred) == preferred)
         return { "优选"_s };
-
-    // 基础 (basic) is only named if no other strategy has picked the share.
     if (strategies == basic)
         return { "基础"_s };
 
@@ -97,46 +92,29 @@ std::set<Day> getDaysOfResearchPapers (const std::vector<juce::var>& records)
 
 const PoolStyle& findPoolStyle (Pool pool) { return *findRow (styles, &PoolStyle::pool, pool); }
 
-// Creates a page that lists the shares of one pool, which the server has picked by a strategy. There is such a page for
-// each pool, and `style` tells how they differ.
+// Creates a page that lists the shares of one pool.
 PoolPage::PoolPage (const PanelContext& context, const PoolStyle& itsStyle) : BaseComponent (context), style (itsStyle)
 {
-    // On some pages, a strip at the top leads to an explanation of the strategy.
     if (style.strategy.isNotEmpty())
     {
         introduction = std::make_unique<CTeacherChoiceIntroduce> (style.strategy);
         addAndMakeVisible (*introduction);
     }
-
-    // On most pages, the user can narrow the list by conditions.
     if (style.conditions != Conditions::none)
         createConditions();
     createShareList();
-
-    // On some pages, a button shows which shares were picked earlier, and how their prices have changed since.
     if (style.hasPastResults())
         offerPastResults();
 }
 
-// Creates the list of the shares in a pool, which the server has picked. What only this page knows of them, it tells
-// the list through the functions that are set here.
+// Creates the list of the pool's shares.
 void PoolPage::createShareList()
 {
     results = showListIn (listPanel, { .componentName = getComponentName() + "List", .pageTitle = style.title }, style.listKind);
     auto& shareList = results->getShareList();
-
-    // Gives the values of the columns that only lists of pools have.
     shareList.getModel().valueProvider = [this] (auto& code, auto& columnKey, auto& cell) { return fillCell (code, columnKey, cell); };
-
-    // A double click on the title of a research paper opens the paper. Anywhere else, it opens the share.
     shareList.doubleClickHook = [this] (auto& code, auto& columnKey) { return openResearchPaperIfClicked (code, columnKey); };
-
-    // Shares that funds buy, too, stand out by their colour.
-    shareList.codeColourHook = [this] (auto& code, auto& colour)
-    {
-        if (isBoughtByFunds (code))
-            colour = orange;
-    };
+    shareList.codeColourHook = [this] (auto& code, auto& colour) { if (isBoughtByFunds (code)) colour = orange; };
 }
 
 bool PoolPage::isBoughtByFunds (const juce::String& code) const { return readInt (findRecord (code.toStdString()), "zjjmQc") > 0; }
@@ -209,13 +187,10 @@ void PoolPage::createFurtherConditions()
     }
 }
 
-// Shows the shares of a pool, a list that the server makes. `settings` come from the file that describes the page.
+// Shows the pool of this page, or the list of fund shares that the settings name.
 void PoolPage::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
-
-    // One page serves several pools: the shares that different kinds of funds hold. "realName" is the title of the
-    // entry that the user has clicked in the sidebar, and tells which pool he wants.
     if (const auto* fundList = findFundList (settings["realName"].toString()))
     {
         nameOfList = fundList->title;
@@ -223,31 +198,25 @@ void PoolPage::applyLayoutParams (const juce::var& settings)
     }
     else
         followPool (style.pool);
-
-    // Restores the order of the list and the conditions from the user's last visit.
     restoreState();
     requestShares();
 }
 
-// Has the page show a pool, which is a list of shares that the server picks, and picks anew on each trading day.
+// Shows the shares of a pool whenever the server sends them.
 void PoolPage::followPool (Pool pool)
 {
-    // From now on, these functions are called when the shares have come, when they couldn't be loaded, and when the
-    // server has told how old they are.
     poolData = std::make_unique<PoolData> (pool);
     dataCallbacks.push_back (poolData->changed.subscribe ([this] { showShares(); }));
     dataCallbacks.push_back (poolData->failed.subscribe ([this] { results->showFailure(); }));
     dataCallbacks.push_back (poolData->updateTimeChanged.subscribe ([this] { results->setUpdateTime (poolData->getUpdateTime()); }));
 }
 
-// Restores the order of the listed shares, and the conditions that they must fulfil, as the user left them.
+// Restores the list and its conditions as the user left them, unless the page showed another list then.
 void PoolPage::restoreState()
 {
-    // The same page can show one of several lists. If it was another one on his last visit, its state doesn't count.
     const auto state = getStateToRestore();
     if (! state.isObject() || readText (state, "name") != nameOfList)
         return;
-
     results->getShareList().restoreListState (state["List"]);
     if (conditions != nullptr)
         restoreConditions (state);
@@ -331,21 +300,18 @@ void PoolPage::clearConditions()
     requestShares();
 }
 
-// Finds what the server says of a share in the list. Research papers on the same share have a record each: this returns
-// the newest, or the one of the day that the user has chosen. Void: there is none.
+// Finds the record of a share: the newest, or the one whose research paper is of the day that the user has chosen. Void: there is none.
 juce::var PoolPage::findRecord (const std::string& code) const
 {
     if (! isDayChosen())
         return poolData->getItem (code);
-
     for (const auto& record : poolData->getItems())
         if (readText (record, "market_code") == code.c_str() && getPaperDay (record) == getChosenDay())
             return record;
     return {};
 }
 
-// Lists the shares of a pool, which the server has picked by a rule. If the user has chosen a day, only those shares
-// are listed on which a research paper came out on that day.
+// Lists the shares of the pool, or only those with a research paper of the day that the user has chosen.
 void PoolPage::showShares (bool scrollsToTop)
 {
     auto codes = poolData->getCodes();
@@ -354,9 +320,7 @@ void PoolPage::showShares (bool scrollsToTop)
 
     results->showStocks (codes, scrollsToTop);
     results->setUpdateTime (poolData->getUpdateTime());
-
-    // This is the panel in which the user can choose a day, or null if the page has none.
-    if (datedConditions != nullptr)
+    if (datedConditions != nullptr)                      // the panel in which the user can choose a day, if the page has one
         datedConditions->setAllowedDays (getDaysOfResearchPapers (poolData->getItems()));
 }
 
@@ -382,8 +346,7 @@ bool PoolPage::fillCell (const std::string& code, const std::string& columnKey, 
     return ! cell.texts.empty();
 }
 
-// The user has double-clicked a cell in the list of shares. If it has the title of a research paper, opens the paper.
-// Otherwise returns false, and the list opens the share.
+// A double click on the title of a research paper opens the paper. False: the user has clicked another column.
 bool PoolPage::openResearchPaperIfClicked (const juce::String& code, const juce::String& columnKey) const
 {
     if (columnKey != paperTitleColumn)

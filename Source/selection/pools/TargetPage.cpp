@@ -29,30 +29,22 @@ TeacherTarget::TeacherTarget (const PanelContext& context) : BaseComponent (cont
     lookAndFeelChanged();
 }
 
-// Called at the beginning, and when the program changes its skin, that is, its colours and pictures. The page has a
-// button for each pool, a list of shares. Gives each button its two pictures.
+// Each pool (a list of shares) has a button, which shows one picture while it is off, and another one while it is on.
 void TeacherTarget::lookAndFeelChanged()
 {
-    // While the program ends, there are no pictures any more.
     for (size_t i = 0; i < buttons.size(); ++i)
-        if (const auto pictures = findPictures (pools[i].buttonPicture); pictures.size() >= 2)
-        {
-            const auto &off = pictures[0], &on = pictures[1];
-            buttons[i]->setImages (off, on);
-        }
+        if (const auto images = findPictures (pools[i].buttonPicture); images.size() >= 2)
+            buttons[i]->setImages (images[0], images[1]);
 }
 
-// Opens the page as the user left it. It shows one of several pools, lists of shares that the server has picked.
+// Reads in which state the user left each pool (a list of shares), and shows the pool that he saw last. "type" is the number of a pool.
 void TeacherTarget::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
 
-    // Each pool will look as he left it when he chooses it again. "type" is its number.
     const auto pageState = getStateToRestore();
     for (const auto& poolState : readElements (pageState, "selFormula"))
         formerStates[readInt (poolState, "type")] = poolState;
-
-    // Shows the pool that he saw last. On his first visit, the number is 0, and showPool() takes the first pool.
     showPool (readInt (pageState, "curType"));
 }
 
@@ -140,13 +132,10 @@ void TeacherTarget::resized()
     poolPanel.setBounds (area);
 }
 
-// The page has a strip with buttons at the top, and a list of shares below. Paints the strip behind the buttons, and
-// the narrow gap between the strip and the list.
+// Paints the strip behind the buttons at the top, and the narrow gap between the strip and the list of shares.
 void TeacherTarget::paint (juce::Graphics& g)
 {
-    // This is the colour of the gap. The strip and the list cover everything else.
     g.fillAll (findColour (skin::window::pageGaps));
-
     g.setColour (findColour (skin::window::background));
     g.fillRect (getLocalBounds().withHeight (stripHeight));
 }

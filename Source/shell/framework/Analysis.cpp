@@ -48,11 +48,9 @@ void AnalysisComponent::applyLayoutParams (const juce::var& settings)
         showWebPage();
 }
 
-// This panel beside the chart of a share has several tabs. One of them shows the shares that the user follows, which he
-// has put into groups. When he comes back to the page, he finds the tab and the group that he saw last.
+// Opens the tab that the user left open, with the group of the watch list that he saw.
 void AnalysisComponent::returnToTab (const juce::String& tab, const juce::String& group)
 {
-    // This only marks the tab. Its panel opens at the end, when the group is known.
     tabBar->selectTabByName (tab);
     shownGroup.restore (group);
     showPanel (getPanelOfTab (tabBar->getCurrentIndex()));
@@ -76,15 +74,11 @@ juce::var AnalysisComponent::getPageState() const
 
 bool AnalysisComponent::showsWebPage() const { return content && content->getComponentName() == panelsOfTabs[webPageTab]; }
 
-// This panel beside the chart of a share contains either a list of other shares or a web page. This shows a list:
-// `list` says which.
+// Shows a list of securities, unless it is on show already.
 void AnalysisComponent::showList (const PanelContext& list)
 {
-    const bool isShownAlready = content && content->getComponentName() == list.componentName;
-    if (isShownAlready)
+    if (content && content->getComponentName() == list.componentName)
         return;
-
-    // When the user comes back to the web page, he finds it as it is now, for instance scrolled as far.
     if (showsWebPage())
         webPageStateWhenLeft = content->getPageState();
     replacePanel ("LiteQuotationComponent", list, {});
@@ -118,11 +112,9 @@ void AnalysisComponent::replacePanel (const juce::String& kind, const PanelConte
     resized();
 }
 
-// The column beside the chart has three tabs. This shows the panel of one of them: the user's watch list (shares that
-// he has picked), the shares that he has looked at last, or a web page on which experts write about them.
+// Shows the watch list, the securities that the user has looked at last, or the web page with expert analyses.
 void AnalysisComponent::showPanel (const juce::String& name)
 {
-    // The user has divided his watch list into groups. The one that he saw last is shown.
     if (name == panelsOfTabs[watchListTab])
         showWatchList (shownGroup.getName());
     else if (name == panelsOfTabs[recentTab])
@@ -131,19 +123,15 @@ void AnalysisComponent::showPanel (const juce::String& name)
         showWebPage();
 }
 
-// Shows the user's watch list: the securities, such as shares, that he has picked. He can divide them into groups, of
-// which the list shows one.
+// Shows a group of the user's watch list.
 void AnalysisComponent::showWatchList (const juce::String& group)
 {
     showList ({ .componentName = panelsOfTabs[watchListTab], .pageTitle = "自选股"_s,
                 .params = { .sourceLinkage = group, .typeLinkage = ComponentParams::watchListGroup } });
-
-    // If the watch list was open already, showList() has changed nothing, and the former group is still there.
-    content.showGroup (group);
+    content.showGroup (group);                           // A watch list that was open already still shows its former group.
 }
 
-// The user has clicked a tab, and its panel is shown. The tab of his watch list also has an arrow: a click on the arrow
-// opens a menu, in which he can choose one of the groups into which he has divided the list.
+// A click on a tab shows its panel. Its arrow opens a menu of the watch-list groups, if there are several.
 void AnalysisComponent::tabClicked (const TabEvent& tab, TabClickKind kind)
 {
     if (kind == TabClickKind::tab)

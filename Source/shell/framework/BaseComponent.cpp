@@ -56,16 +56,12 @@ struct LeadsToListOrChart : juce::KeyboardFocusTraverser
     }
 };
 
-// The user has clicked a component. Tells whether the component that has had the keyboard so far (`focused`) keeps it.
-// Otherwise, the list or chart of the clicked panel gets it.
+// Whether a component keeps the keyboard after a click. Text fields, trees and web pages keep it only if the click was inside.
 bool keepsKeyboard (const juce::Component& focused, const juce::Component& clicked)
 {
-    // The user types into a text field, or moves in a tree or a web page by keys, until he clicks somewhere else.
     const bool wasClickInside = &clicked == &focused || focused.isParentOf (&clicked);
     if (isFieldOrTree (&focused) || isInWebPage (&focused))
         return wasClickInside;
-
-    // Buttons and the like need no keys. What remains are lists and charts.
     return ! isUsedByMouseOnly (&focused);
 }
 
@@ -146,29 +142,22 @@ void BaseComponent::postCommand (const ComponentCommand& command)
         hub->post (*this, command);
 }
 
-// Another panel has sent a command, for instance that the user has chosen a share. This panel carries it out, and
-// passes it on to the panels inside.
+// Carries out a command from another panel, and passes it on to the panels inside.
 void BaseComponent::handleMessage (const juce::Message& message)
 {
     const SafePointer self (this);
     readCommand (message);
     if (commandValid)
         carryOutLastCommand();
-
-    // Carrying out a command may remove panels, even this one: then `self` is null. So each step checks both.
     for (size_t i = 0; self != nullptr && i < innerPanels.size(); ++i)
         innerPanels[i]->handleMessage (message);
 }
 
-// The panels of the main window send each other commands, for instance when the user has chosen a share (stockChosen).
-// This carries out the one that has just arrived.
+// Passes on a copy, as the next command may come while this one is carried out.
 void BaseComponent::carryOutLastCommand()
 {
     if (lastCommand.is (HubCommand::stockChosen))
         rememberChosenStock (lastCommand);
-
-    // commandArrived() may open a dialog, for instance. The next command then replaces lastCommand while the dialog is
-    // open, so a copy is passed on.
     commandArrived (ComponentCommand (lastCommand));
 }
 
@@ -185,36 +174,28 @@ void BaseComponent::readCommand (const juce::Message& message)
     }
 }
 
-// The user has chosen a security, such as a share, from the list in another panel. This panel remembers the list, so
-// that he can go on to the next security here.
+// Keeps the kind, name and securities of the list in which the user has chosen a security, so that he can step through it.
 void BaseComponent::rememberSourceList (const ComponentCommand& stockChosen)
 {
-    // The kind of the list, such as a watch list, and its name
     params.typeLinkage = stockChosen.getInt ("TypeLinkage");
     params.sourceLinkage = stockChosen.getText ("SourceLinkage");
-
-    // The securities in the list. If the command doesn't name them, the panel that sent it is asked.
     if (stockChosen.get ("StockList").isArray())
         params.stockList = stockChosen.getTexts ("StockList");
     else
         copyListOfSender (stockChosen);
 }
 
-// The user has chosen a share in the list of another panel, and this panel shows the share. It also copies the list, so
-// that Page Down can lead to the next share.
+// Copies the list from the panel in which the user has chosen a security.
 void BaseComponent::copyListOfSender (const ComponentCommand& stockChosen)
 {
     auto* sender = CComponentMgr::getInstance()->find (stockChosen.getSender());
     if (sender == nullptr || sender == this)
         return;
-
-    // A list without the chosen share (`Code`) would be of no use.
     const auto& shownList = sender->getComponentParams().stockList;
     if (shownList.contains (stockChosen.getText ("Code")))
         params.stockList = shownList;
 }
 
-// Calls a function for each panel inside this one. `innerPanels` are places for such panels, and a place may be empty.
 void BaseComponent::forEachPanelInside (const std::function<void (BaseComponent&)>& visit) const
 {
     for (const auto* innerPanel : innerPanels)
@@ -228,8 +209,7 @@ void BaseComponent::onLoginChanged() { forEachPanelInside ([] (auto& panel) { pa
 // Asks for all data again, as after a lost connection. This panel has none itself, but panels inside may.
 void BaseComponent::reloadData() { forEachPanelInside ([] (auto& panel) { panel.reloadData(); }); }
 
-// A formula draws a curve into the chart of a share. This offers one to all panels inside this panel, and returns
-// whether a chart among them shows it. Null takes away a formula that was only shown as a preview.
+// Offers the formula to all charts inside, and tells whether any of them shows it.
 bool BaseComponent::showFormula (const std::shared_ptr<CFormula>& formula)
 {
     bool isShown = false;
@@ -258,13 +238,10 @@ void BaseComponent::setVisible (bool shouldBeVisible)
     forEachPanelInside ([shouldBeVisible] (auto& panel) { panel.setVisible (shouldBeVisible); });
 }
 
-// The user has chosen a share in a list, and this panel shows something about it. If the list is empty, no share is
-// chosen, and the panel is hidden.
+// Remembers which stock was chosen, and hides the panel while there is none to show.
 void BaseComponent::rememberChosenStock (const ComponentCommand& stockChosen)
 {
-    // If other panels are made inside this one later, they are told of the share, too.
     lastStockChosen = stockChosen;
-
     const bool wasHidden = isHiddenWithoutStock;
     isHiddenWithoutStock = isStockMissing (stockChosen);
     if (isHiddenWithoutStock != wasHidden)
@@ -330,25 +307,21 @@ void BaseComponent::setTabBar (std::unique_ptr<CTabBarComponent> newBar, const j
     addAndMakeVisible (*tabBar);
 }
 
-// Puts the panel's tab bar, if it has one, above or below the content. Returns the area that is left for the content.
+// Puts the tab bar above or below the content, and returns the area that is left for the content.
 juce::Rectangle<int> BaseComponent::placeTabBarAndGetRest()
 {
     auto area = getLocalBounds();
     if (tabBar == nullptr)
         return area;
-
-    // What is removed from `area` is the place of the bar.
-    const auto placeOfBar = tabBar->isAboveContent() ? area.removeFromTop (tabBar->height) : area.removeFromBottom (tabBar->height);
-    tabBar->setBounds (placeOfBar);
+    tabBar->setBounds (tabBar->isAboveContent() ? area.removeFromTop (tabBar->height) : area.removeFromBottom (tabBar->height));
     return area;
 }
 
 void BaseComponent::paint (juce::Graphics& g) { g.fillAll (getSkinColour (skin::window::background)); }
 
-// The user has clicked somewhere in the panel. If there is a list or a chart in it, his next keys go there.
+// A click anywhere in the panel sends the user's next keys to its list or chart, if it has one.
 void BaseComponent::mouseDown (const juce::MouseEvent&)
 {
-    // The traverser tells which component of the panel gets the keyboard.
     const auto traverser = createKeyboardFocusTraverser();
     const bool hasListOrChart = traverser != nullptr && traverser->getDefaultComponent (this) != nullptr;
     if (hasListOrChart)

@@ -12,11 +12,9 @@ namespace
 {
 constexpr int foldButtonWidth = 10, foldButtonLength = 80, lineBetweenParts = 1;
 
-// A panel is about to show a web page. Its address comes from a file, and may still have to be completed. Whoever opens
-// the panel can give a function that does so (`complete`).
+// Completes a web address: with the given function or, if there is none, by filling in "#switch#".
 juce::String completeAddress (juce::String address, const std::function<void (juce::String&)>& complete, const juce::var& openingOptions)
 {
-    // "#switch#" stands for whether the user has chosen the page himself (1), or it has opened by itself (0).
     if (complete)
         complete (address);
     else if (openingOptions.hasProperty ("switch"))
@@ -39,33 +37,26 @@ void prepareWebPanel (const juce::var& settings, const juce::String& addressInPa
     values.setProperty ("url", requestedAddress);
 }
 
-// Tells a panel with tabs which kind of list to open first. One tab can have the watch list: the shares that the user
-// follows, in groups. It is told which group to show.
+// Tells a panel with tabs which kind of list to open first, and its watch list which group of stocks to show.
 void preparePanelWithTabs (const juce::var& settings, const ComponentParams& params)
 {
     const int kindOfList = params.typeLinkage;
     const auto& groupToShow = params.sourceLinkage;
     if (kindOfList != ComponentParams::noList)
         settings.getDynamicObject()->setProperty ("typeLinkage", kindOfList);
-
-    // `tab` refers to an object in the settings, so this changes the settings.
     for (const auto& tab : readElements (settings["CombineContent"]))
         if (tab["ContentName"] == "MyStockList")
             tab.getDynamicObject()->setProperty ("SourceLinkage", groupToShow);
 }
 
-// A page may be opened for a list of securities, for instance the shares of an industry. This adds the kind and the
-// name of the list to the settings of a panel on the page.
+// Tells a panel for which list the page was opened. Rankings read the name of the list from "defaultBlock".
 void setRequestedList (const juce::var& settings, const ComponentParams& params)
 {
-    // `settings` only refers to an object, so the caller sees the changes.
     auto& values = *settings.getDynamicObject();
     const int kindOfList = params.typeLinkage;
     const auto& nameOfList = params.sourceLinkage;
     values.setProperty ("TypeLinkage", kindOfList);
     values.setProperty ("SourceLinkage", nameOfList);
-
-    // Rankings read the name from here. Without a name, they keep the list that the page file has set.
     if (nameOfList.isNotEmpty())
         values.setProperty ("defaultBlock", nameOfList);
 }
@@ -111,8 +102,7 @@ juce::var getStateOfPanel (const juce::var& pageState, const juce::String& panel
     return state;
 }
 
-// A panel can follow others: a chart, for instance, shows the share that the user chooses in a list. Each of the
-// `links` has the number of a command ("funcno"), and the names of the panels from which this panel gets it.
+// Lets a panel follow other panels. Each link in the page file has the number of a command, and the names of the panels that send it.
 void followLinkedPanels (BaseComponent& panel, const juce::var& links)
 {
     for (const auto& link : readElements (links))
@@ -174,11 +164,9 @@ void BaseContent::readDivision (const juce::var& layout)
     heightPercent = readShare (layout, "HIGHTPERCENT");
 }
 
-// Builds a page of the main window from its description in a file (`layout`). A page has a single panel, such as a
-// chart, or it is divided into two parts. Each part is then built by this function, too.
+// Builds a page, or a part of it, as the page file describes it: divided into two parts, or with a single panel.
 void BaseContent::buildFromLayout (const juce::var& layout, const ComponentParams& params, const juce::var& openingOptions)
 {
-    // Some parts have a fixed size. The files really spell the height like this.
     fixedWidth = std::max (0, readInt (layout, "WIDTH"));
     fixedHeight = std::max (0, readInt (layout, "HIGHT"));
     readDivision (layout);
@@ -187,7 +175,6 @@ void BaseContent::buildFromLayout (const juce::var& layout, const ComponentParam
     else if (layout["CONTENTNAME"].toString().isNotEmpty())
         buildPanel (layout, params, openingOptions);
 
-    // The file can say that the user's keys go to this part of the page first.
     if (layout["FOCUSKEYBOARD"])
         takeKeyboard();
 }
@@ -256,8 +243,7 @@ juce::var BaseContent::makePanelSettings (const juce::var& layout, const Compone
     return settings;
 }
 
-// Returns the code of the share, or other security, with which a panel begins. The page file can name one. Otherwise it
-// is the one that the user saw there last, or else the one for which the page was opened.
+// The security to begin with: that of the page file, else that which the user saw last on the page, else that for which the page was opened.
 static juce::String chooseFirstCode (const juce::var& layout, const juce::var& formerState, const ComponentParams& params)
 {
     if (const auto codeOfPageFile = layout["DefaultCode"].toString(); codeOfPageFile.isNotEmpty())
@@ -319,35 +305,26 @@ void BaseContent::showStockInPanel (const juce::String& code, const ComponentPar
                            .set ("SourceLinkage", params.sourceLinkage).set ("StockList", params.stockList));
 }
 
-// A page can be divided into two parts, and may have a button that folds one of them away. This finds out by the type
-// of the button which part that is.
+// Which part of the page this type of button folds away, if any. The first part is the upper or the left one.
 BaseContent::Part BaseContent::getPartFoldedBy (int buttonType) const
 {
-    // If the parts are stacked, the first is the upper one. Otherwise, it is the left one.
     enum { foldsUpperPart = 1, foldsLowerPart, foldsLeftPart, foldsRightPart };
-    const int foldsFirstPart = isStacked ? foldsUpperPart : foldsLeftPart;
-    const int foldsSecondPart = isStacked ? foldsLowerPart : foldsRightPart;
-    if (buttonType == foldsFirstPart)
+    if (buttonType == (isStacked ? foldsUpperPart : foldsLeftPart))
         return Part::first;
-    if (buttonType == foldsSecondPart)
+    if (buttonType == (isStacked ? foldsLowerPart : foldsRightPart))
         return Part::second;
     return Part::none;
 }
 
-// A page can be divided into two parts. If its description in a file asks for it, this makes the button with which the
-// user folds one of them away, and opens it again.
+// Makes the button that folds one part of the page away, if the page file asks for it.
 void BaseContent::createFoldButton (int type, const juce::var& settings)
 {
     foldablePart = getPartFoldedBy (type);
     if (foldablePart == Part::none)
         return;
-
-    // The part begins as the user left it (archiveName) or, if he has never used the button, as defaultSettings say.
     archiveName = settings["ArchiveName"].toString();
     defaultSettings = settings;
     isFolded = isFoldedInSettings();
-
-    // A double click counts as one click: the second one would undo the first.
     foldButton = std::make_unique<DoubleClickCountsOnce<juce::ImageButton>>();
     foldButton->setAlwaysOnTop (true);
     foldButton->setWantsKeyboardFocus (false);
@@ -376,12 +353,10 @@ bool BaseContent::isFoldedInSettings() const
     return static_cast<int> (settings.getProperty ("extendButton", open)) == folded;
 }
 
-// A page can have a button that folds a part of it away, and opens it again. The user has clicked this button.
+// Folds the part away or opens it, and keeps that for the next time the user comes to the page.
 void BaseContent::foldButtonClicked()
 {
     setFolded (! isFolded);
-
-    // His settings keep this, so that the part can be the same when he comes back to the page.
     const bool isOpen = ! isFolded;
     UserSettings::getInstance()->setValue (archiveName, makeObject ({ { "extendButton", isOpen } }));
 }
@@ -421,20 +396,16 @@ void BaseContent::returnKeyboard()
 
 BaseContent* BaseContent::getFoldablePart() const { return (foldablePart == Part::first ? firstContent : secondContent).get(); }
 
-// The user can fold away the left or the right part of a page by a button on the line between them. The arrow on the
-// button points to where the next click will move this line.
+// Lets the arrow on the fold button point to where a click will move the line between the left and the right part.
 void BaseContent::updateFoldButton()
 {
     if (! hasArrowButton())
         return;
-
-    // The line moves to the left when the left part is folded away, or when the right part is opened.
     const bool isLeftPart = foldablePart == Part::first;
     const bool movesLineLeft = isLeftPart ? ! isFolded : isFolded;
     const juce::String arrow (movesLineLeft ? "extend_btn_left" : "extend_btn_right");
     const auto picture = loadImageFile (arrow);
-    const auto pictureUnderMouse = loadImageFile (arrow + "_hover");
-    setPictures (*foldButton, picture, pictureUnderMouse, picture);
+    setPictures (*foldButton, picture, loadImageFile (arrow + "_hover"), picture);
 }
 
 static bool isUserTypingText()
@@ -481,8 +452,7 @@ bool BaseContent::dispatchToActive (const juce::KeyPress& key)
     return false;
 }
 
-// Finds the first panel of the page for which `accept` returns true, or null. The page is either divided into two
-// parts, which are searched one after the other, or has a single panel.
+// The first panel of the page that is accepted, or null. The first part comes before the second.
 BaseComponent* BaseContent::findPanelWhere (const std::function<bool (BaseComponent&)>& accept) const
 {
     for (const auto* part : { firstContent.get(), secondContent.get() })
@@ -507,32 +477,26 @@ BaseComponent* BaseContent::findActiveComponent() const { return findPanelWhere 
 // The panel whose state is kept as that of the page, where the page file names another than the main one.
 BaseComponent* BaseContent::findActiveComponentEx() const { return findPanelWhere ([] (auto& candidate) { return candidate.isInitModule; }); }
 
-// Describes what the user sees on the page, such as the chosen tabs. When he comes back to the page, it looks the same.
+// What the page needs to look the same when the user comes back to it.
 juce::var BaseContent::getPageState() const
 {
     auto state = getStateOfMainPanel();
     const auto panelStates = getStatesOfPanels();
     if (panelStates.isEmpty())
         return state;
-
-    // The state of the main panel may be empty. The states of all panels are added to it.
     if (! state.isObject())
         state = makeObject ({});
     auto& values = *state.getDynamicObject();
     values.setProperty ("Panels", makeObject (panelStates));
-
-    // This panel will get the user's keys again.
     values.setProperty ("ListInUse", getNameOfPanelInUse());
     return state;
 }
 
-// When the user leaves a page, its state is kept, so that it looks the same when he comes back. One panel stands for
-// the whole page: its main one, unless the page file names another. This returns a copy of that panel's state.
 juce::var BaseContent::getStateOfMainPanel() const
 {
     const auto* panelNamedByPageFile = findActiveComponentEx();
-    const auto* panelForPage = panelNamedByPageFile != nullptr ? panelNamedByPageFile : findActiveComponent();
-    return panelForPage != nullptr ? panelForPage->getPageState().clone() : juce::var();
+    const auto* mainPanel = panelNamedByPageFile != nullptr ? panelNamedByPageFile : findActiveComponent();
+    return mainPanel != nullptr ? mainPanel->getPageState().clone() : juce::var();
 }
 
 juce::NamedValueSet BaseContent::getStatesOfPanels() const
@@ -557,25 +521,20 @@ juce::String BaseContent::getNameOfPanelInUse() const
     return {};
 }
 
-// A formula draws a curve into the chart of a share. This offers one to all panels of the page, and returns whether a
-// chart among them shows it. Null takes away a formula that was only shown as a preview.
+// Offers the formula to all panels of the page, and tells whether any of them shows it.
 bool BaseContent::showFormula (const std::shared_ptr<CFormula>& formula)
 {
     bool isShown = false;
-    forEachPanel ([&] (auto& panelOfPage) { isShown |= panelOfPage.showFormula (formula); });
+    forEachPanel ([&] (auto& visited) { isShown |= visited.showFormula (formula); });
     return isShown;
 }
 
-// All panels of this page, such as lists and charts, ask for their data again. This is needed when the connection to
-// the stock exchange was lost, for instance.
+// Asks for the data of all panels again, as after a lost connection. A hidden page does so once it is looked at.
 void BaseContent::reloadData()
 {
-    // A hidden page waits until the user looks at it. Then setVisible() calls this function again.
     needsReload = ! isVisible();
     if (needsReload)
         return;
-
-    // The page has either a single panel, or two parts. Each part can be divided in the same way.
     for (auto* part : { firstContent.get(), secondContent.get() })
         if (part != nullptr)
             part->reloadData();
@@ -583,15 +542,12 @@ void BaseContent::reloadData()
         panel->reloadData();
 }
 
-// Another user has signed in, or the user's rights have changed. The page now shows what belongs to him.
+// Another user has signed in. The foldable part of the page is as he has left it, and the panels show his own data.
 void BaseContent::onLoginChanged()
 {
-    // A part of the page can be folded away. Each user finds it as he has left it.
     const bool isFoldingKept = archiveName.isNotEmpty();
     if (isFoldingKept && isFoldedInSettings() != isFolded)
         setFolded (! isFolded);
-
-    // The page is either divided into two parts, or has a single panel.
     for (auto* part : { firstContent.get(), secondContent.get() })
         if (part != nullptr)
             part->onLoginChanged();
@@ -607,11 +563,9 @@ void BaseContent::setVisible (bool shouldBeVisible)
         reloadData();
 }
 
-// The page was shown or hidden. Each panel on it must hear whether the user can see it now, as some panels have windows
-// of their own, which wouldn't disappear with the page.
+// Some panels have windows of their own, so each panel must hear whether the user can see it. A part that is folded away stays hidden.
 void BaseContent::tellPanelsWhetherShown (bool isShown)
 {
-    // A part of the page that is folded away stays hidden when the page is shown.
     for (auto* part : { firstContent.get(), secondContent.get() })
         if (part != nullptr)
             part->tellPanelsWhetherShown (isShown && part->isVisible());
@@ -631,14 +585,11 @@ void paintFoldStrip (juce::Graphics& g, const juce::Component& button)
     g.fillRect (button.getBounds().withY (0).withHeight (button.getParentHeight()).withTrimmedLeft (1));
 }
 
-// A page consists of panels, such as lists and charts, which paint themselves. This paints what they leave free.
+// Fills what the panels leave free.
 void BaseContent::paint (juce::Graphics& g)
 {
-    // This is either the place of a single panel, or it is divided into two parts, with a gap between them.
-    const bool isDivided = panel == nullptr;
+    const bool isDivided = panel == nullptr;             // A part of the page has either one panel, or two smaller parts.
     g.fillAll (getSkinColour (isDivided ? skin::window::pageGaps : skin::window::background));
-
-    // In the gap, there may be a button with an arrow, which folds one of the parts away. The gap is wider then.
     if (hasArrowButton())
         paintFoldStrip (g, *foldButton);
 }
@@ -745,19 +696,14 @@ void BaseContent::layOutStacked (juce::Rectangle<int> area)
         stackAboveFixedPart (area);
 }
 
-// This page is divided into two parts, one above the other. Each gets its place, with a line between them. A part can
-// be hidden: then the other one gets its room.
+// Divides the height between both parts, with the fold button between them. A hidden part gets nothing.
 void BaseContent::divideHeight (juce::Rectangle<int> area)
 {
     if (firstContent->isVisible())
         firstContent->setBounds (area.removeFromTop (getUpperHeight (area.getHeight())));
-
-    // On the line, there may be a button by which the user hides a part, and shows it again.
     const auto line = area.removeFromTop (getLineThickness());
     if (foldButton != nullptr)
         foldButton->setBounds (line.withSizeKeepingCentre (foldButtonLength, line.getHeight()));
-
-    // What is left is for the lower part.
     if (secondContent->isVisible())
         secondContent->setBounds (area);
 }
@@ -780,25 +726,20 @@ int BaseContent::getUpperHeight (int wholeHeight) const
     return static_cast<int> (static_cast<float> (wholeHeight) * heightPercent);
 }
 
-// Places two parts of the page one above the other. The upper one has a fixed height, and the lower one gets the rest.
+// The upper part has a fixed height, or that of its tab bar while the user has minimised it. The lower one gets the rest.
 void BaseContent::stackBelowFixedPart (juce::Rectangle<int> area)
 {
-    // If there is no room, both parts stay as they were.
-    if (area.getHeight() <= firstContent->fixedHeight)
+    if (area.getHeight() <= firstContent->fixedHeight)                           // no room: both parts stay as they were
         return;
-
-    // The user can minimise the upper part, so that only its tab bar remains.
-    const int upperHeight = firstContent->getMinimizedHeight().value_or (firstContent->fixedHeight);
-    firstContent->setBounds (area.removeFromTop (upperHeight));
+    firstContent->setBounds (area.removeFromTop (firstContent->getMinimizedHeight().value_or (firstContent->fixedHeight)));
     area.removeFromTop (lineBetweenParts);
     secondContent->setBounds (area);
 }
 
-// Places the two parts of a page, one above the other. The lower one has a fixed height. The upper one gets the rest.
+// The lower part has a fixed height. The upper one gets the rest.
 void BaseContent::stackAboveFixedPart (juce::Rectangle<int> area)
 {
-    // If there is no room for an upper part, both stay where they were.
-    if (area.getHeight() <= secondContent->fixedHeight)
+    if (area.getHeight() <= secondContent->fixedHeight)                          // no room: both parts stay as they were
         return;
     secondContent->setBounds (area.removeFromBottom (secondContent->fixedHeight));
     area.removeFromBottom (lineBetweenParts);

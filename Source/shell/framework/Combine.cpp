@@ -14,21 +14,15 @@ void CombineComponent::onLoginChanged()
     BaseComponent::onLoginChanged();
 }
 
-// This panel holds another one, and can exchange it. The page file says which panels it can hold: one for each of its
-// tabs, or one for each kind of security, such as shares and indices.
+// Reads from the page file which panels this one can show: one for each tab, or one for each kind of security.
 void CombineComponent::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
     associations.clear();
     if (! settings.hasProperty ("AssociateWithStock"))
         return makeTabs (settings);
-
-    // Without tabs, the kind of the security on show decides. Each entry holds a kind, and the panel for it.
     for (const auto& entry : readElements (settings, "AssociateWithStock"))
-    {
-        const auto kind = static_cast<SecurityKind> (readInt (entry, "typeStock"));
-        associations.emplace (kind, entry);
-    }
+        associations.emplace (static_cast<SecurityKind> (readInt (entry, "typeStock")), entry);
 }
 
 // Makes the tab bar of this panel, and opens a tab. If the user was here before, he finds the panel as he left it.
@@ -49,26 +43,22 @@ void CombineComponent::makeTabs (const juce::var& settings)
     showInitialTab (settings);
 }
 
-// Makes the bar with the tabs of this panel, if the page file describes one. Its tabs can have arrows that open menus.
+// Makes the tab bar, with arrows that open menus, and with a button that tells whether the panel is minimised.
 void CombineComponent::makeTabBar (const juce::var& settings)
 {
     const auto description = settings["MenuTabBar"].clone();
     if (auto* object = description.getDynamicObject())
     {
-        // The bar may have a button that minimises the panel, so that only the bar remains. It shows whether it is so.
         object->setProperty ("minimized", isMinimized());
         setTabBar (std::make_unique<CTabBarButtonWithPopupMenu> (this), description);
     }
 }
 
-// This panel has tabs, and is just being made. It opens the tab that the user left open when he was here last.
+// Opens the tab that the user left open, or else shows the list for which he has opened the page.
 void CombineComponent::showInitialTab (const juce::var& settings)
 {
     if (const auto formerTab = getFormerTab())
         return openTab (*formerTab);
-
-    // If he comes for the first time, it depends on the list for which the page was opened. The second tab has the
-    // securities, such as shares, that he has looked at last.
     constexpr int firstTab = 0, recentlyBrowsedTab = 1;
     const int requestedList = readInt (settings, "typeLinkage");
     showContentAt (requestedList == ComponentParams::recentlyBrowsed ? recentlyBrowsedTab : firstTab);
@@ -111,34 +101,27 @@ void CombineComponent::selectTab (int index)
     tabBar->setListener (this);
 }
 
-// Shows the panel that belongs to a tab, in place of the one before. If it is the user's watch list, which has several
-// groups of shares, it may have to stay empty until a command tells it the group (waitsForCommand).
+// Shows the panel of the tab. With waitsForCommand, the panel stays empty until a command tells it which group to show.
 void CombineComponent::showContentAt (int tabIndex, bool waitsForCommand)
 {
-    // There are no settings if there is no such tab.
     const auto settings = contents[tabIndex];
     if (! settings.isObject())
         return;
-
-    // If the new panel can't be made, the one before stays.
-    const bool isShown = showContent (settings["ContentName"].toString(), settings, waitsForCommand);
-    if (isShown)
+    if (showContent (settings["ContentName"].toString(), settings, waitsForCommand))
         shownTab = tabIndex;
     resized();
 }
 
-// When the user leaves a page, the state in which he left it is kept for his next visit. This copy of the state lacks
-// "List": how one list was sorted, and which row was selected there, means nothing to another list.
+// The state of a page without "List": the order and the selected row of one of its lists mean nothing to another list.
 static juce::var withoutListState (const juce::var& pageState)
 {
-    const auto stateForOtherLists = pageState.clone();
-    if (auto* values = stateForOtherLists.getDynamicObject())
-        values->removeProperty ("List");
-    return stateForOtherLists;
+    const auto rest = pageState.clone();
+    if (auto* object = rest.getDynamicObject())
+        object->removeProperty ("List");
+    return rest;
 }
 
-// Usage records tell in which list the user has opened a stock, and name the list by the title of its page. Only two
-// kinds of lists, those of quotations and of related quotations, have names of their own there.
+// Usage records tell in which list the user has opened a stock. Two lists have names of their own there. All other lists go by the title of the page.
 static juce::String getTitleForUsageRecords (const juce::String& panelKind, const juce::String& pageTitle)
 {
     if (panelKind == "ReportList")
@@ -166,15 +149,12 @@ bool CombineComponent::showContent (const juce::String& name, const juce::var& s
     return content.show (context, settings);
 }
 
-// This panel holds one other panel at a time, such as that of the chosen tab. Returns what a new inner panel begins
-// with. Most of it is `pageContext`, which this panel got itself when its page opened.
+// What a new panel begins with. Only the first one begins with the page's security, and with a list as the user left it.
 PanelContext CombineComponent::makeContext (const juce::String& panelName) const
 {
     auto context = pageContext;
     context.componentName = panelName;
     context.pageTitle = getTitleForUsageRecords (PanelFactory::kindOf (panelName), pageContext.pageTitle);
-
-    // Later panels are told soon which stock is on show by then. The state of the first one's list isn't for theirs.
     const bool isFirstPanel = content.get() == nullptr;
     if (! isFirstPanel)
     {
@@ -199,34 +179,27 @@ void CombineComponent::showAssociatedContent (const juce::var& entryInPageFile)
     resized();
 }
 
-// Tells by its code whether a security is the stock of a company, a sector (all companies of an industry, for instance)
-// or an index, which stands for a whole market. The page file can name another panel for each kind.
+// A page file can name a panel for each of these kinds of security. B shares get the same panel as indices.
 CombineComponent::SecurityKind CombineComponent::getKind (const juce::String& code)
 {
-    // Codes of sectors look like "QZ885301".
-    const bool isSector = code.containsIgnoreCase ("qz");
+    const bool isSector = code.containsIgnoreCase ("qz");                        // as in "QZ885301"
     if (isSector)
         return SecurityKind::sector;
-
-    // B shares are shares that are traded in foreign money. They get the same panel as indices.
     const auto security = findSecurity (code);
     const bool isIndexOrBShare = security.isIndex() || security.checkType (bShare);
     return isIndexOrBShare ? SecurityKind::index : SecurityKind::stock;
 }
 
-// The user has chosen a security in another panel: a stock, an index, or a sector, which is a group of stocks. On some
-// pages, this panel holds different inner panels for these three kinds. `associations` has them from the page file.
+// The page shows another security. If the security is of another kind, the page file may name another panel for it.
 void CombineComponent::commandArrived (const ComponentCommand& command)
 {
     if (! command.is (HubCommand::stockChosen) || associations.empty())
         return;
-
-    // As long as the kind is the same, the inner panel stays. It gets this command, too, and shows what was chosen.
-    const auto newKind = getKind (command.getText ("Code"));
-    if (newKind == securityKind)
+    const auto kind = getKind (command.getText ("Code"));
+    if (kind == securityKind)
         return;
-    securityKind = newKind;
-    if (const auto association = associations.find (newKind); association != associations.end())
+    securityKind = kind;
+    if (const auto association = associations.find (kind); association != associations.end())
         showAssociatedContent (association->second);
 }
 
@@ -308,38 +281,29 @@ std::unique_ptr<juce::ComponentTraverser> CombineComponent::createKeyboardFocusT
     return followsPanelWithKeyboard() ? nullptr : BaseComponent::createKeyboardFocusTraverser();
 }
 
-// A panel that holds another one passes only these keys on to it. All others are left to the page: letters, for
-// instance, begin a search for a stock.
+// Whether the panel inside gets the key. Other keys are for the page: letters, for instance, begin a search for a security.
 static bool isForContent (const juce::KeyPress& key)
 {
     using Key = juce::KeyPress;
     static const int keysWithoutModifier[] = { Key::F5Key, Key::F10Key, Key::upKey, Key::downKey, Key::returnKey, Key::pageUpKey,
                                                Key::pageDownKey, Key::insertKey, Key::deleteKey };
 
-    // These two are passed on even if a modifier, such as Ctrl or Shift, is held down.
     if (key.isKeyCode (Key::leftKey) || key.isKeyCode (Key::rightKey))
         return true;
-    if (key.getModifiers().isAnyModifierKeyDown())
-        return false;
-    return std::ranges::find (keysWithoutModifier, key.getKeyCode()) != std::end (keysWithoutModifier);
+    return ! key.getModifiers().isAnyModifierKeyDown() && std::ranges::find (keysWithoutModifier, key.getKeyCode()) != std::end (keysWithoutModifier);
 }
 
-// Escape leads back to the tab that was open before. Other keys are for the panel inside, unless this panel is
-// minimised to its tab bar. True: the key was of use here, and nobody else gets it.
+// Escape leads back to the former tab. Other keys are for the panel inside, unless this panel is minimised.
 bool CombineComponent::keyPressed (const juce::KeyPress& key)
 {
     const bool isEscape = key.isKeyCode (juce::KeyPress::escapeKey) && ! key.getModifiers().isAnyModifierKeyDown();
     if (isEscape)
     {
-        const bool hasGoneBack = tabBar != nullptr && tabBar->selectPreviousTab();
-
-        // The next keys are meant for the panel of this tab.
-        if (hasGoneBack)
+        const bool isFormerTabBack = tabBar != nullptr && tabBar->selectPreviousTab();
+        if (isFormerTabBack)
             grabKeyboardFocus();
-        return hasGoneBack;
+        return isFormerTabBack;
     }
-
-    // The base class passes the key on to the panel inside.
     return isForContent (key) && ! isMinimized() && BaseComponent::keyPressed (key);
 }
 
@@ -370,16 +334,12 @@ void CombineComponentEx::showInitialTab (const juce::var& settings)
     showContentAt (tab.value_or (firstTab));
 }
 
-// This panel has several tabs with lists of shares. A page can be opened for a certain kind of list, and this finds its
-// tab. The result is empty if no kind was asked for.
+// The tab with this kind of list. None: the page was opened for no list.
 std::optional<int> CombineComponentEx::findTabOfList (int kindOfList) const
 {
     if (kindOfList == ComponentParams::noList)
         return {};
-
-    // One list has the shares that the user has looked at last. All other kinds mean those that he follows.
-    const auto* nameOfList = kindOfList == ComponentParams::recentlyBrowsed ? "RecentBrowseList" : "MyStockList";
-    return findTabOf (nameOfList);
+    return findTabOf (kindOfList == ComponentParams::recentlyBrowsed ? "RecentBrowseList" : "MyStockList");
 }
 
 // A watch list holds the stocks that the user wants to keep an eye on, in groups that he has named. This makes a tab

@@ -7,17 +7,14 @@ JUCE_IMPLEMENT_SINGLETON (CComponentMgr)
 
 CComponentMgr::~CComponentMgr() { clearSingletonInstance(); }
 
-// Panels send each other commands, and address them by name. From now on, commands to this name reach this panel, and
-// no longer a former one of the same name.
+// From now on, commands to this name reach the panel. A former panel of this name should be out of sight, as it gets no more commands.
 void CComponentMgr::registerComponent (const juce::String& name, BaseComponent& component)
 {
-    auto& receiver = components[name];
-
-    // A former panel that is just being replaced is out of sight. One in sight would now miss its commands.
-    const bool isFormerPanelInSight = receiver != nullptr && receiver->isShowing();
+    auto& entry = components[name];
+    const bool isFormerPanelInSight = entry != nullptr && entry->isShowing();
     if (isFormerPanelInSight)
         getLogger().warn ("Two panels are named {}, the first gets no more commands", name.toStdString());
-    receiver = &component;
+    entry = &component;
 }
 
 // The panel is about to end. If a later panel has taken over its name, the later panel keeps the name.
@@ -39,8 +36,7 @@ void CComponentMgr::stopCommandsTo (const juce::Component& page)
     std::erase_if (waiting, [&] (const auto& posted) { return page.isParentOf (posted.receiver.get()); });
 }
 
-// The main window consists of panels, such as lists and charts, which send each other commands. This sends a command to
-// the panel that it names. False: there is no panel of that name.
+// Sends the command to the panel that it names. False: there is none of that name.
 bool CComponentMgr::postToComponent (const ComponentCommand& command)
 {
     auto* receiver = find (command.getTarget());
@@ -49,35 +45,28 @@ bool CComponentMgr::postToComponent (const ComponentCommand& command)
     return receiver != nullptr;
 }
 
-// A panel of the main window can follow another one: a chart, for instance, shows the share that the user chooses in a
-// list. This sends a command from one panel to all that follow it. False: none does.
+// Sends the command to all panels that follow its sender. False: none does.
 bool CComponentMgr::broadcast (const ComponentCommand& command)
 {
-    // The number says what the command is about. A panel follows another one only for certain numbers.
     const auto number = command.getNumber();
     const auto sender = command.getSender();
     bool hasReceiver = false;
-
-    // Panels that were deleted are null.
-    for (const auto& [name, panel] : components)
-        if (panel != nullptr && panel->isSubscribed (number, sender))
+    for (const auto& [name, component] : components)
+        if (component != nullptr && component->isSubscribed (number, sender))
         {
-            panel->postCommand (command);
+            component->postCommand (command);
             hasReceiver = true;
         }
     return hasReceiver;
 }
 
-// Tells web pages something, such as that another user has signed in: those that are a part of the main window, and the
-// one in a dialog of its own.
+// Sends the command to the web pages in all panels, and to the one in the web dialog.
 void CComponentMgr::postToWebBrowsers (const ComponentCommand& command)
 {
-    // In the main window, they are in panels with such a name. Panels that were deleted are null.
-    for (const auto& [name, panel] : components)
-        if (panel != nullptr && name.contains ("WebBrowser"))
-            panel->postCommand (command);
+    for (const auto& [name, component] : components)
+        if (component != nullptr && name.contains ("WebBrowser"))
+            component->postCommand (command);
 
-    // This function is only set while the dialog exists.
     if (sendToWebDialog)
         sendToWebDialog (command);
 }
@@ -114,13 +103,10 @@ void CComponentMgr::deliverNext()
         next.receiver->handleMessage (CallsMessage (next.json));
 }
 
-// The panels of the main window send each other commands, for instance when the user has chosen another share. These
-// usually arrive a moment later. This delivers them at once, because his next key is already meant for that share.
+// Delivers at once what waits, and what that leads to.
 void CComponentMgr::deliverNow()
 {
-    // A command can lead to others, which are delivered, too. But two panels that answer each other for ever must not
-    // hold up the program.
-    constexpr int mostCommands = 100;
+    constexpr int mostCommands = 100;                    // two panels that answer each other for ever must not hold up the program
     for (int i = 0; i < mostCommands && ! waiting.empty(); ++i)
         deliverNext();
 }

@@ -8,11 +8,9 @@ static bool isNameOfOuterPanel (const juce::Component& owner, const juce::String
     return false;
 }
 
-// Panels get commands by their names, and a new panel takes over the name of any other. So an inner panel gets a longer
-// name if a panel around it, which still needs its commands, has the same one.
+// Commands find panels by name. If an inner panel had the name of a panel around it, the panel around it would get no more commands.
 static juce::String avoidNamesOfOuterPanels (const juce::Component& owner, juce::String name)
 {
-    // The part before the first "_" tells the kind of the panel, and stays the same.
     while (isNameOfOuterPanel (owner, name))
         name += "_x";
     return name;
@@ -50,19 +48,14 @@ bool InnerPanel::show (const PanelContext& context, const juce::var& settings, c
     const bool hadKeyboard = panel != nullptr && panel->hasKeyboardFocus (true);
     if (context.componentName.isEmpty() || ! replacePanel (context, make))
         return false;
-
-    // A page has one main panel, which gives it its title. Only the outer panel can be that.
     const auto ownSettings = settings.clone();
     if (auto* values = ownSettings.getDynamicObject())
-        values->setProperty ("mainModule", false);
+        values->setProperty ("mainModule", false);       // Only the outer panel can be the main one of the page.
     panel->applyLayoutParams (ownSettings);
 
-    // The outer panel hands the keyboard on to the new one inside.
     if (hadKeyboard)
-        outerPanel.grabKeyboardFocus();
-
-    // Soon, the toolkit calls handleAsyncUpdate, which tells the new panel which security to show, such as a share.
-    triggerAsyncUpdate();
+        outerPanel.grabKeyboardFocus();                  // The outer panel hands the keyboard on to the new one inside.
+    triggerAsyncUpdate();                                // Soon, handleAsyncUpdate tells the new panel which security to show.
     return true;
 }
 

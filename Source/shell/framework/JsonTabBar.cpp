@@ -77,8 +77,6 @@ private:
 class GroupItem : public juce::Component
 {
 public:
-    // Makes a group of entries for a tab bar: a heading, and below it a button for each entry. The page file, which
-    // describes the bar, has a name and an id for each.
     GroupItem (const juce::String& text, int fontStyle, const juce::Array<juce::var>& childEntries)
     {
         heading.setText (text, juce::dontSendNotification);
@@ -88,18 +86,13 @@ public:
 
         for (const auto& child : childEntries)
         {
-            const auto caption = child["name"].toString(), id = child.getProperty ("id", "0").toString();
-            auto button = std::make_unique<EntryButton> (caption, id, juce::Font::plain);
+            auto button = std::make_unique<EntryButton> (child["name"].toString(), child.getProperty ("id", "0").toString(), juce::Font::plain);
             button->setJustification (juce::Justification::centredRight);
             addAndMakeVisible (*button);
             buttons.push_back (std::move (button));
         }
-
-        // The bar reads from this height how much room the group needs. The width doesn't matter, as the bar sets it.
-        constexpr int marginsOfGroup = 2, anyWidth = 10;
+        constexpr int marginsOfGroup = 2, anyWidth = 10; // The bar sets the width.
         setSize (anyWidth, marginsOfGroup + headingHeight + childHeight * childEntries.size());
-
-        // Gives the heading its colour.
         lookAndFeelChanged();
     }
 
@@ -143,7 +136,7 @@ std::unique_ptr<juce::Component> makeEntry (const juce::var& description, bool i
 TabBarControl::TabBarControl (const juce::String& name) : juce::Component (name) {}
 TabBarControl::~TabBarControl() = default;
 
-// Reads from a page file at which edge of its panel this tab bar lies, and which entries it has.
+// Reads from a page file where the bar lies and which entries it has.
 void TabBarControl::setConfig (const juce::var& description)
 {
     edge = static_cast<Edge> (readInt (description, "position"));
@@ -153,9 +146,7 @@ void TabBarControl::setConfig (const juce::var& description)
     for (const auto& entry : readElements (description, "objects"))
     {
         entries.push_back (makeEntry (entry, isUpright));
-
-        // A group of entries has already set the height that it needs. A single entry has the height 0 up to now.
-        const int heightOfGroup = entries.back()->getHeight();
+        const int heightOfGroup = entries.back()->getHeight(); // A group of entries has set its height already. For a single entry, this is 0.
         entryHeights.push_back (heightOfGroup > 0 ? heightOfGroup : barHeight);
         addAndMakeVisible (*entries.back());
     }

@@ -62,14 +62,10 @@ bool PageArea::hasFailed() const
     return failure != nullptr || (panel != nullptr && panel->hasFailed());
 }
 
-// Shows a new page in place of the old one.
+// Puts a new page in place of the old one, which could otherwise still take commands that are meant for the new page.
 void PageArea::replaceContent (std::unique_ptr<BaseContent> newContent)
 {
-    // The parts of a page get commands by their names, and both pages may have parts of the same name. From now on,
-    // those of the old page get none.
     CComponentMgr::getInstance()->stopCommandsTo (*content);
-
-    // The old page is only destroyed later, because its own code may have led here, for instance after a click.
     removeChildComponent (content.get());
     destroyLater (std::move (content));
 

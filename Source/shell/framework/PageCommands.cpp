@@ -71,8 +71,7 @@ void requestLoginDialog (const juce::String& source)
 
 void showPermissionPage (int level) { post (toMainContent (HubCommand::showPermissionPage).set ("Level", level)); }
 
-// The stock page shows a single stock in one of several views, such as a price chart. If this page is on show, it
-// changes to another view and, if a code is given, to another stock. Otherwise, nothing happens.
+// Changes the stock page, which must be open already, to another view and, if a code is given, to another security.
 void openStockDetail (StockView view, const juce::String& code, const juce::var& viewOptions)
 {
     auto command = ComponentCommand (HubCommand::switchStockPage).to ("StockDetail").set ("DetailType", static_cast<int> (view));
@@ -83,11 +82,9 @@ void openStockDetail (StockView view, const juce::String& code, const juce::var&
     post (command);
 }
 
-// Opens the page of a security, such as a share. The page also gets the list in which the user has found the security,
-// as Page Up and Page Down lead through this list. `viewOptions` say, for instance, with which chart the page begins.
+// Opens the page of a security with its list, in which Page Down leads to the next one. For a watch list, callers may give only the name.
 void openStockDetailPage (const StockPageRequest& request, const juce::var& viewOptions)
 {
-    // A watch list holds the shares that the user follows. Callers may give only its name, which is `sourceLinkage`.
     auto params = request.params;
     if (params.typeLinkage == ComponentParams::watchListGroup && params.stockList.isEmpty())
         params.stockList = getStocksOfGroup (GroupName (params.sourceLinkage));
@@ -103,11 +100,9 @@ void openStockMinute (const StockPageRequest& request, const juce::String& formu
     openStockDetailPage (request, viewOptions);
 }
 
-// Opens the page of a stock on its K-line chart. A K-line is a bar that shows how the price moved within a day or
-// another period. The options may name this period, for instance.
+// Opens the page of a security on its K-line chart. The options tell, for instance, the period and the formula of the chart.
 void openStockKLine (const StockPageRequest& request, const juce::var& chartOptions)
 {
-    // "DetailType" is added to a copy, so that the caller's options stay as they are.
     const auto viewOptions = chartOptions.isObject() ? chartOptions.clone() : makeObject ({});
     viewOptions.getDynamicObject()->setProperty ("DetailType", static_cast<int> (StockView::kLine));
     openStockDetailPage (request, viewOptions);
@@ -118,13 +113,10 @@ void openStockTickDetail (const StockPageRequest& request) { openStockDetailPage
 void openStockPriceDetail (const StockPageRequest& request) { openStockDetailPage (request, makeDetailType (StockView::priceVolume)); }
 void openStockDetailType5 (const StockPageRequest& request) { openStockDetailPage (request, makeDetailType (StockView::multiPeriod)); }
 
-// Opens the page with the user's own lists of shares: groups of those that he has chosen to follow, and those that he
-// has looked at last. The request says which list he wants to see.
 void openMyStockPage (const StockPageRequest& request)
 {
-    // The page looks up itself which shares are in the list now.
     auto params = request.params;
-    params.stockList.clear();
+    params.stockList.clear();                            // the page looks up itself what the group holds now
     postOpenPageCommand ({ .sender = request.sender, .page = "mystock.json", .params = params, .openedFrom = request.openedFrom });
 }
 

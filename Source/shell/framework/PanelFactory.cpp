@@ -14,8 +14,7 @@ std::unique_ptr<BaseComponent> PanelFactory::create (const PanelContext& context
     return create (kindOf (context.componentName), context);
 }
 
-// Pages consist of panels, such as lists and charts. This makes a panel of the given kind, with the name in the
-// context. The result is null if the program has no such kind, or if panels of this kind can't have this name.
+// Makes a panel of this kind, with the name in the context. Null: there is no such kind, or its panels can't have this name.
 std::unique_ptr<BaseComponent> PanelFactory::create (const juce::String& kind, const PanelContext& context) const
 {
     if (const auto* found = find (kind, context.componentName))

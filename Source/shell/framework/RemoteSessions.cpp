@@ -2,17 +2,13 @@
 
 #include <openssl/evp.h>
 
-// Customer service can offer a user help on his own screen. The server keeps this offer under a digest of his phone
-// number, a code that is computed from the number (by MD5). The result is empty if there is no number.
+// Customer service keeps an offer of help under the MD5 digest of the user's phone number. Empty: no number.
 juce::String getPhoneDigest (const juce::String& phone)
 {
     const auto number = phone.toStdString();
-    if (number.empty())
-        return {};
-
     unsigned char digest[EVP_MAX_MD_SIZE];
-    unsigned digestLength = 0;
-    const bool isComputed = EVP_Digest (number.data(), number.size(), digest, &digestLength, EVP_md5(), nullptr) == 1;
-    constexpr int noSpacesBetweenBytes = 0;
-    return isComputed ? juce::String::toHexString (digest, static_cast<int> (digestLength), noSpacesBetweenBytes) : juce::String();
+    unsigned length = 0;
+    if (number.empty() || EVP_Digest (number.data(), number.size(), digest, &length, EVP_md5(), nullptr) != 1)
+        return {};
+    return juce::String::toHexString (digest, static_cast<int> (length), 0);
 }

@@ -119,20 +119,13 @@ void SidebarComponent::addButtons (const std::vector<SidebarItem>& items, juce::
     }
 }
 
-// The side bar is a list of entries at the left of a page. This adds the button of an entry, or of a heading.
 CHvButton& SidebarComponent::addButton (const juce::String& title, juce::Justification justification)
 {
-    constexpr bool isChosen = false;
     auto button = std::make_unique<CHvButton> (title, horizontal ? CHvButton::horizontalText : CHvButton::verticalText);
-    button->setFont (getEntryFont (title, isChosen));
+    button->setFont (getEntryFont (title, false));
     button->setJustification (justification);
-
-    // After a click on the button, the user's keys still go to the page.
-    button->setWantsKeyboardFocus (false);
-
-    // The side bar's own mouseDown() is called for clicks on the button, too.
-    constexpr bool alsoForPartsOfButton = false;
-    button->addMouseListener (this, alsoForPartsOfButton);
+    button->setWantsKeyboardFocus (false);               // keys go to the page
+    button->addMouseListener (this, false);
     addAndMakeVisible (*button);
     return *buttons.emplace_back (std::move (button));
 }
@@ -149,18 +142,16 @@ juce::String SidebarComponent::getFirstUsableId() const
     return {};
 }
 
-// The user's rights have changed, and with them the entries that this side bar offers him. The chosen entry stays
-// marked if it is still there. If none was chosen yet, the first one that he may use is chosen now.
+// Shows the entries that the user may see. The chosen one stays marked if it is among them. If none was chosen, the first usable one is.
 void SidebarComponent::refreshSelection()
 {
-    const juce::String noEntry;
     rebuildButtons();
     if (selectedId.isEmpty())
         select (getFirstUsableId());
     else if (findButton (selectedId) != nullptr)
         markSelected (selectedId);
     else
-        markSelected (noEntry);
+        markSelected ({});
     resized();
 }
 
@@ -224,25 +215,20 @@ void SidebarComponent::select (const juce::String& id, bool notifyAgain)
         tellOwner (id);
 }
 
-// The user has clicked an entry of this side bar. If it is the chosen one already, nothing happens, unless its page
-// could not be loaded: then the owner of the side bar, usually the panel around it, tries again.
-void SidebarComponent::choose (juce::String id)
+// The user has clicked an entry. If it is on show already but could not be loaded, the owner tries again.
+void SidebarComponent::choose (juce::String id)          // a copy, as the owner may replace the entries meanwhile
 {
-    // `id` is a copy, because the owner may replace the entries meanwhile, and the original with them.
     if (id != selectedId)
         goToEntry (id);
     else if (askWhetherPageFailed && askWhetherPageFailed())
         tellOwner (id);
 }
 
-// Marks another entry of this side bar as the chosen one. The owner of the side bar, usually the panel around it, may
-// refuse the entry, for instance if the user has to sign in first. False: it was refused, or the side bar was deleted.
+// Marks another entry as chosen, unless the owner of this list refuses it. False: the owner has refused it, or has deleted this list.
 bool SidebarComponent::markUnlessRefused (const juce::String& id)
 {
     const auto formerId = selectedId;
     markSelected (id);
-
-    // `self` becomes null if the owner deletes this side bar.
     const SafePointer self (this);
     const bool isAccepted = tellOwner (id);
     if (self != nullptr && ! isAccepted)
@@ -284,13 +270,11 @@ bool SidebarComponent::tellOwner (const juce::String& id)
     return callOwner (contentToShow, id);
 }
 
-// Opens the page to which an entry of this side bar leads. It shows the same security (a share, for instance) as the
-// present page, and learns in which list the user has found this security.
+// Opens the page of an entry, for the security on show and the list in which the user has chosen it.
 void SidebarComponent::openPage (const juce::String& id)
 {
-    // `function` is the name of the page, if the entry has one.
-    if (const auto* entry = findEntry (id); entry != nullptr && entry->function.isNotEmpty())
-        postOpenPageCommand ({ .sender = getComponentName(), .page = entry->function + ".json",
+    if (const auto* item = findEntry (id); item != nullptr && item->function.isNotEmpty())
+        postOpenPageCommand ({ .sender = getComponentName(), .page = item->function + ".json",
                                .params = { .code = params.code, .sourceLinkage = params.sourceLinkage, .typeLinkage = params.typeLinkage } });
 }
 
@@ -358,13 +342,11 @@ void SidebarComponent::lookAndFeelChanged()
             button->setColour (colourOfButton, getSkinColour (colourInSkin));
 }
 
-// The sidebar is a column of entries, which paint themselves. This paints the lines between them, and the room below.
+// The entries paint themselves, with a line of one pixel between them. The rest below them is filled here.
 void SidebarComponent::paint (juce::Graphics& g)
 {
-    // The entries leave a pixel free between them, where this colour can be seen as a line.
     g.fillAll (getSkinColour (skin::sidebar::background));
 
-    // Below the last entry and its line, the sidebar has the same colour as the entries.
     int endOfEntries = 0;
     for (const auto& button : buttons)
         if (button->isVisible())
@@ -373,8 +355,7 @@ void SidebarComponent::paint (juce::Graphics& g)
     g.fillRect (getLocalBounds().withTrimmedTop (endOfEntries));
 }
 
-// Places the entries of this side bar one below the other. While the page shows a stock index, which sums up many
-// shares and has no company, the entry for data on the company is hidden.
+// Puts the entries one below the other. A market index has no company data, so the entry for these is hidden while the page shows one.
 void SidebarComponent::placeEntries()
 {
     const bool hidesCompanyData = showsMarketIndex && companyDataId.isNotEmpty();
@@ -386,10 +367,7 @@ void SidebarComponent::placeEntries()
         if (isHidden)
             continue;
         button->setBounds (area.removeFromTop (getHeightOf (*button)));
-
-        // Leave room for the line between two entries.
-        constexpr int lineThickness = 1;
-        area.removeFromTop (lineThickness);
+        area.removeFromTop (1);                          // the line between two entries
     }
     repaint();
 }

@@ -5,11 +5,9 @@
 #include "widgets/Bubble.h"
 #include "widgets/Dialogs.h"
 
-// Tells the user that shares were added to one of his watch lists, or removed from it, or what keeps him from that: he
-// has to sign in first, or the list is full. A watch list holds the shares that he follows.
+// Tells the user whether shares were added to a watch-list group, or removed from the group. If he has to sign in first, the login opens.
 void reportGroupChange (juce::Component& owner, WatchListResult result, GroupChange change, const char* messageIfFull)
 {
-    // If he has to sign in, the login window opens. The usage records note what has asked for it: a watch list (自选股).
     if (result == WatchListResult::done)
         showBubbleOver (owner, change == GroupChange::add ? "已添加自选股"_s : "已删除自选股"_s);
     else if (result == WatchListResult::signInNeeded)
@@ -60,15 +58,11 @@ std::vector<GroupName> getOfferedGroups (const juce::StringArray& codes, GroupCh
     return groups;
 }
 
-// Adds a sub-menu in which the user chooses the group that the shares are added to, or removed from. Groups are his
-// watch lists, which hold the shares that he follows.
+// Adds a sub-menu with the groups to which the shares can be added, or from which they can be removed.
 void GroupMenus::addTo (PopupMenu& menu, const juce::String& title, int firstId, const juce::StringArray& codes, GroupChange change)
 {
-    // The user's own names of groups are private. The usage records only say that he has chosen a group (分组).
     PopupMenu groupMenu;
-    groupMenu.textForUsageRecords = "分组"_s;
-
-    // Remember what each entry of the menu stands for. find() reads this when the user has chosen one.
+    groupMenu.textForUsageRecords = "分组"_s;            // as the user's own names of groups are private
     int id = firstId;
     for (const auto& group : getOfferedGroups (codes, change))
     {
@@ -86,22 +80,17 @@ std::optional<GroupMenus::Choice> GroupMenus::find (int id) const
     return choice != choices.end() ? std::optional (choice->second) : std::nullopt;
 }
 
-// A chart can show the prices of other stocks over those of its own ("overlays"). This adds an entry to the chart's
-// menu that removes them. If there are several, it is a sub-menu, in which the user can also remove a single one.
+// Adds menu entries that remove other securities from a chart: all of them or, if there are several, each by its name.
 void addRemovalOfOverlays (PopupMenu& menu, const juce::StringArray& names, int idOfAll, int idOfFirst)
 {
-    const auto removeOverlays = "删除叠加品种"_s, removeAll = "删除全部品种"_s;
     if (names.size() == 1)
-        menu.addItem (idOfAll, removeOverlays);
+        menu.addItem (idOfAll, "删除叠加品种"_s);
     if (names.size() < 2)
         return;
-
-    PopupMenu subMenu;
-    subMenu.addItem (idOfAll, removeAll);
-    subMenu.addSeparator();
-
-    // When the user chooses an entry, its id tells which stock to remove.
+    PopupMenu removal;
+    removal.addItem (idOfAll, "删除全部品种"_s);
+    removal.addSeparator();
     for (int i = 0; i < names.size(); ++i)
-        subMenu.addItem (idOfFirst + i, names[i]);
-    menu.addSubMenu (removeOverlays, subMenu);
+        removal.addItem (idOfFirst + i, names[i]);
+    menu.addSubMenu ("删除叠加品种"_s, removal);
 }

@@ -29,11 +29,9 @@ static bool isGone (const juce::String& name)
     return getGroups != nullptr && std::ranges::none_of (getGroups(), [&] (const GroupName& group) { return group.text == name; });
 }
 
-// The user's watch list, the stocks that he keeps an eye on, has groups with names. A page may remember a group by a
-// name that he has changed since then, even several times. This finds the present name.
+// The present name of a group that may have been renamed, even several times, since the user left the page that shows it.
 juce::String getPresentGroupName (juce::String group)
 {
-    // Each former name leads to the one that replaced it.
     const auto& replacedNames = getWatchLists().replacedNames;
     while (isGone (group) && replacedNames.contains (group))
         group = replacedNames.at (group);
@@ -91,17 +89,14 @@ void ShownGroup::changeName (const juce::String& newName)
 
 namespace
 {
-// Finds the security (a share, for instance) that stands `step` places after another one in a list, or before it if
-// `step` is negative. After the last one, the list begins again. The result is empty if there is no other security.
+// The code that stands so many places after this one, or before it if the step is negative. The list goes round in a circle.
 juce::String getNeighbour (const juce::StringArray& codes, const juce::String& code, int step)
 {
     const int place = codes.indexOf (code), count = codes.size();
     if (place < 0 || count < 2)
         return {};
-
-    // Whole rounds through the list lead back to the same place. `count` is added because the rest may be negative.
-    const int stepWithoutRounds = step % count;
-    return codes[(place + stepWithoutRounds + count) % count];
+    const int steps = step % count;                      // between -count and count
+    return codes[(place + steps + count) % count];
 }
 
 bool isInWatchList (const ComponentParams& shown)
@@ -109,11 +104,9 @@ bool isInWatchList (const ComponentParams& shown)
     return shown.typeLinkage == ComponentParams::watchListGroup && getWatchLists().getGroupStocks != nullptr && ! isGone (shown.sourceLinkage);
 }
 
-// The user can remove a stock from his watch list while he looks at it. So that Page Up and Page Down still lead to its
-// neighbours, this returns a copy of the list in which the stock has its former place.
+// Puts a removed security back into its former place in a watch list, and returns the new list.
 juce::StringArray putBack (const juce::String& removedCode, const juce::StringArray& watchList, const juce::StringArray& formerWatchList)
 {
-    // The former list tells the order. What else was removed since then is left out.
     juce::StringArray codes;
     for (const auto& code : formerWatchList)
         if (code == removedCode || watchList.contains (code))
@@ -136,18 +129,15 @@ juce::String getNeighbourInWatchList (const ComponentParams& shown, int step)
     return getNeighbour (codes, shown.code, step);
 }
 
-// Finds what comes before (step -1) or after (step 1) a stock in the exchange's list of all stocks. Indices and sectors
-// have lists of their own. The result is empty if there is no neighbour.
+// The neighbour among all securities of the same kind, in the order of the exchange. Empty: there is no other security of that kind.
 juce::String getNeighbourAtExchange (const juce::String& code, int step)
 {
     v1::ObjInfo neighbour;
     if (! v1::QZdata_GetGoodsinfo (neighbour, code.toStdString(), step))
         return {};
-
-    // After the last one comes the first, so that a single one is its own neighbour.
     const juce::String neighbourCode (neighbour.code);
-    const bool isOnlyOneInList = neighbourCode == code;
-    return isOnlyOneInList ? juce::String() : neighbourCode;
+    const bool isOnlyOneOfItsKind = neighbourCode == code;
+    return isOnlyOneOfItsKind ? juce::String() : neighbourCode;
 }
 
 juce::StringArray getNamesOfGroups()
@@ -158,62 +148,45 @@ juce::StringArray getNamesOfGroups()
     return names;
 }
 
-// The user has clicked the arrow of a tab, which opens a menu. This says where the menu opens, and how it looks.
+// The menu belongs to the owner, and opens at the tab, over the panel's content.
 juce::PopupMenu::Options placeMenuAtTab (juce::Component& owner, const TabEvent& tab)
 {
-    // It opens right at the tab, and covers the panel that the tabs belong to. This panel is above or below the tabs.
     using Options = juce::PopupMenu::Options;
-    const auto placeOfTab = tab.bar.getTabScreenBounds (tab.index);
-    const auto towardsPanel = tab.bar.isAboveContent() ? Options::PopupDirection::downwards : Options::PopupDirection::upwards;
-
-    // If the owner is deleted while the menu is open, the user's choice has no effect.
     return Options().withDeletionCheck (owner)
-                    .withTargetScreenArea (placeOfTab)
-                    .withPreferredPopupDirection (towardsPanel)
+                    .withTargetScreenArea (tab.bar.getTabScreenBounds (tab.index))
+                    .withPreferredPopupDirection (tab.bar.isAboveContent() ? Options::PopupDirection::downwards : Options::PopupDirection::upwards)
                     .withMaximumNumColumns (1)
                     .withStandardItemHeight (23)
                     .withMinimumWidth (100);
 }
 }
 
-// Page Up (step -1) and Page Down (step 1) lead from the stock on show to its neighbour in the list in which the user
-// has chosen it. Returns the code of this neighbour, or an empty text if there is none.
+// Page Up (-1) and Page Down (1) lead to the neighbour of the security on show, in the list in which it was chosen. Empty: it has none.
 juce::String getNeighbourStock (const ComponentParams& shown, int step)
 {
     if (shown.code.isEmpty() || step == 0)
         return {};
-
-    // The user may have changed his watch list since then. Its present state counts.
     if (isInWatchList (shown))
         return getNeighbourInWatchList (shown, step);
-
-    // Of any other list, the codes were kept when he chose the stock. Without them, the list of the exchange has to do.
     if (shown.stockList.contains (shown.code))
         return getNeighbour (shown.stockList, shown.code, step);
     return getNeighbourAtExchange (shown.code, step);
 }
 
-// Opens a menu at a tab, in which the user chooses one of his groups for this tab. Groups are his watch lists, which
-// hold the shares that he follows.
+// Opens a menu of all watch-list groups at a tab. The group whose name the tab shows is ticked, or else the first one.
 void showGroupMenu (juce::Component& owner, const TabEvent& tab, std::function<void (const juce::String& group)> onChosen)
 {
     const auto groups = getNamesOfGroups();
     if (groups.isEmpty())
         return;
-
-    // The tab has the name of the group that it shows. If there is no such group, the first one gets the tick.
     const int tickedGroup = std::max (0, groups.indexOf (tab.text));
-
-    // The user's own names of groups are private. The usage records only say that he has chosen a group (分组).
     PopupMenu menu (&owner);
-    menu.textForUsageRecords = "分组"_s;
-    constexpr bool isEnabled = true;
+    menu.textForUsageRecords = "分组"_s;                 // as the user's own names of groups are private
     for (int i = 0; i < groups.size(); ++i)
-        menu.addItem (i + 1, groups[i], isEnabled, i == tickedGroup);
+        menu.addItem (i + 1, groups[i], true, i == tickedGroup);
 
     menu.showAsync (placeMenuAtTab (owner, tab), owner, [groups, onChosen] (juce::Component&, int id)
     {
-        // The id 0 means that the user has chosen nothing. The chosen group may have been deleted meanwhile.
         const bool wasMenuClosed = id == 0;
         if (! wasMenuClosed && ! isGone (groups[id - 1]))
             onChosen (groups[id - 1]);

@@ -46,11 +46,9 @@ int getColourOfChange (double change)
     return change > 0 ? skin::window::rise : skin::window::fall;
 }
 
-// Makes a cell for a table that only shows how tables look. Some rows get a text on a coloured area (a "tag"), and
-// others a tick.
+// Gives some of the rows a tag or a tick, to show what these look like.
 std::shared_ptr<CCellBase> inventMark (int row, juce::Colour textColour, juce::Colour tagColour)
 {
-    // The text means that a price has risen as much as it may in a day.
     if (row % 7 == 0)
         return makeCell ("涨停"_s, juce::Colours::white, CCellBase::tag, tagColour);
     return makeCell ({}, textColour, row % 5 == 0 ? CCellBase::tick : CCellBase::none);
@@ -70,18 +68,14 @@ SampleTable::SampleTable()
     table.setRowCount (numSecurities);
 }
 
-// Invents a security, which is something that is traded on the stock exchange, such as a share. It is shown in a table
-// that serves only to try out and measure tables.
+// A security with an invented name, such as 东方科技: two of the first characters, and an ending of two characters.
 SampleTable::Security SampleTable::inventSecurity (const juce::String& code)
 {
     static const juce::String characters = "东方华夏长江南海北辰金石远山清河明珠天元"_s, endings = "科技股份银行能源电子医药"_s;
     const auto pick = [this] (int count) { return (int) (random() % (unsigned) count); };
-
-    // The name consists of any two characters and an ending, which has two characters as well: 东方科技, for example.
     const int first = pick (characters.length()), second = pick (characters.length()), ending = 2 * pick (endings.length() / 2);
     const auto name = characters.substring (first, first + 1) + characters.substring (second, second + 1) + endings.substring (ending, ending + 2);
 
-    // The last price of the day before, today's price (up to 5 percent lower or higher), and how many were traded
     const double previousClose = 3.0 + pick (9000) / 100.0;
     const double price = previousClose * (0.95 + pick (100) / 1000.0);
     const double volume = 1000.0 * (1 + pick (100000));

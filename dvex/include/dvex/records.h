@@ -20,15 +20,11 @@ public:
     FixedText() = default;
     FixedText (std::string_view text) { *this = text; }
 
-    // Records of market data hold short texts, such as the name of a stock, in fields of N bytes. This stores a text in
-    // such a field. If it is too long, only the characters that fit are kept.
+    // Stores a text. If it is too long, only the characters that fit are kept.
     FixedText& operator= (std::string_view text)
     {
-        // The last byte is always zero, to end the text.
-        const bool isTooLong = text.size() >= N;
+        const bool isTooLong = text.size() >= N;         // the last byte is zero
         auto length = isTooLong ? N - 1 : text.size();
-
-        // A character can have several bytes. If the cut would go through one, the whole character is left out.
         while (isTooLong && length > 0 && isInsideCharacter (text[length]))
             --length;
         std::memset (bytes, 0, N);

@@ -10,22 +10,16 @@
 
 namespace
 {
-// Adds a cell of a workbook (a file with tables) to a text, on a line of its own. The program then looks in this text
-// for the codes of shares, such as 600000. Therefore, numbers lose their decimals.
+// Writes a cell on a line of its own. Numbers lose their decimals, because the program looks for the codes of shares.
 void appendCell (std::string& text, const FreeXL_CellValue& cell)
 {
     switch (cell.type)
     {
-        case FREEXL_CELL_INT:    text += std::to_string (cell.value.int_value); break;
-        case FREEXL_CELL_DOUBLE: text += std::to_string (static_cast<int64_t> (cell.value.double_value)); break;
-
-        // The library gives dates and times as text, too. SST is a list of texts that the cells of a workbook share.
-        case FREEXL_CELL_TEXT: case FREEXL_CELL_SST_TEXT: case FREEXL_CELL_DATE: case FREEXL_CELL_DATETIME: case FREEXL_CELL_TIME:
-            text += cell.value.text_value;
-            break;
-
-        // An empty cell gets no line.
-        default: return;
+        case FREEXL_CELL_INT:      text += std::to_string (cell.value.int_value); break;
+        case FREEXL_CELL_DOUBLE:   text += std::to_string (static_cast<int64_t> (cell.value.double_value)); break;
+        case FREEXL_CELL_TEXT: case FREEXL_CELL_SST_TEXT: case FREEXL_CELL_DATE: case FREEXL_CELL_DATETIME:
+        case FREEXL_CELL_TIME:     text += cell.value.text_value; break;
+        default: return;                                 // an empty cell
     }
     text += '\n';
 }
@@ -47,7 +41,7 @@ void appendSheet (std::string& text, const void* workbook, unsigned short sheet)
         }
 }
 
-// Reads all cells of a workbook, a file with tables on one or more sheets. False: the file can't be read.
+// Reads all cells of a workbook. False: the file can't be read.
 bool readWorkbook (const char* file, std::string& text)
 {
     const void* workbook = nullptr;
@@ -57,9 +51,7 @@ bool readWorkbook (const char* file, std::string& text)
     freexl_get_info (workbook, FREEXL_BIFF_SHEET_COUNT, &sheetCount);
     for (unsigned sheet = 0; sheet < sheetCount; ++sheet)
         appendSheet (text, workbook, static_cast<unsigned short> (sheet));
-
-    // The workbook stays open, because this process only reads this one file, and ends soon.
-    return true;
+    return true;                                         // the workbook stays open, because this process ends soon
 }
 
 // Sends a text to the program, and waits until all of it has been sent.
