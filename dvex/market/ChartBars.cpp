@@ -156,6 +156,7 @@ struct Charts::Question
     int firstDayWithBar = 0;
     std::vector<PriceDrop> dropsAfterDividends;
     int lastDay() const { return std::min (present.day, tradingDayNumber (request.before - 1)); }
+    int firstOfPastDays (int count) const { return std::min (present.day - 1, lastDay()) - count + 1; }  // of the latest ones before today
     bool isEnough (size_t barCount) const { return barCount > request.count; }           // one more tells that there are earlier ones
     double priceFactorOn (int day) const;
     DaySpan daysWithExactHighAndLow (int firstDay) const;
@@ -163,24 +164,19 @@ struct Charts::Question
     v1::HisQuote barOf (const Day& day) const;
 };
 
-// On which days a chart needs the exact highest and lowest points of an index. They take long to find. So if each bar
-// is one day, the caller says how many past days need exact points (`barsWithHighAndLow`). 0: no day, not even today.
+// On which days a chart needs the exact highest and lowest points of an index, which take long to find. The caller says
+// how many past days need them. Unless there are none, today needs them, too.
 DaySpan Charts::Question::daysWithExactHighAndLow (int firstDay) const
 {
-    // A longer bar, such as a week, needs the points of all its days.
-    if (request.period > dayPeriod)
+    // The highest point of a week is the highest one of all its days.
+    const bool areBarsLongerThanDay = request.period > dayPeriod;
+    if (areBarsLongerThanDay)
         return { firstDay, lastDay() };
 
     const auto pastDayCount = static_cast<int> (std::min (request.count, request.barsWithHighAndLow));
     if (pastDayCount == 0)
         return {};
-
-    // Counts back from yesterday, or from the last day of the chart if that is earlier.
-    const int latestPastDay = std::min (present.day - 1, lastDay());
-    const int firstExactDay = latestPastDay - pastDayCount + 1;
-
-    // If the last day of the chart is today, today is included, too.
-    return { firstExactDay, lastDay() };
+    return { firstOfPastDays (pastDayCount), lastDay() };
 }
 
 // Whether a chart shows minutes of a day. Bars of a single minute don't go back as far as others.
@@ -347,27 +343,28 @@ std::vector<v1::HisQuote> Charts::longBarsFrom (int firstDay, const Question& qu
     return bars;
 }
 
+// How many trading days a bar of a chart covers at most: it shows a day, a week, a month or a quarter.
+static int mostDaysPerBar (int period)
+{
+    constexpr int mostDays[] = { 1, 5, 23, 66 };
+    return mostDays[period - dayPeriod];
+}
+
+// How many bars a chart asks for. Without the limit, a very large number would overflow an `int`.
+static int limitedBarCount (const BarRequest& request) { return static_cast<int> (std::min<size_t> (request.count, 5000)); }
+
+// How many days a chart needs in reserve. Trade in a share may have been suspended for some time. An index only needs
+// one bar more, which tells whether there are earlier ones, and a day in place of today, which may have no prices yet.
+static int spareDays (bool isShare, int daysPerBar) { return isShare ? 70 : daysPerBar + 1; }
+
 // Estimates from which trading day on a chart has as many bars as it asks for. The estimate is rather too early than
 // too late: needless bars cost little time, but with too few, the caller has to begin again with the whole history.
 int Charts::estimateFirstDay (const Question& question) const
 {
-    // A bar shows a day, a week, a month or a quarter: these have so many trading days at most.
-    constexpr int mostDaysPerBar[] = { 1, 5, 23, 66 };
-
-    // Without this limit, a very large count would overflow an `int`.
-    constexpr size_t mostBars = 5000;
-    const int barCount = static_cast<int> (std::min (question.request.count, mostBars));
-    const int daysPerBar = mostDaysPerBar[question.request.period - dayPeriod];
-
-    // The caller needs one bar more than the chart shows, to see whether the chart can go further back. One more day
-    // takes the place of today, which has no prices before trade begins.
-    const int usualSpareDays = daysPerBar + 1;
-
-    // A share gets more spare days, as its trade may have been suspended for some time.
-    constexpr int spareDaysOfShare = 70;
+    const int daysPerBar = mostDaysPerBar (question.request.period);
+    const int daysOfAllBars = limitedBarCount (question.request) * daysPerBar;
     const bool isShare = directory.findShare (question.info.code) != nullptr;
-    const int spareDays = isShare ? spareDaysOfShare : usualSpareDays;
-    return question.lastDay() - barCount * daysPerBar - spareDays;
+    return question.lastDay() - daysOfAllBars - spareDays (isShare, daysPerBar);
 }
 
 // Removes the first week, month or quarter, as the days may begin in the middle of it.

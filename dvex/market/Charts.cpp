@@ -75,28 +75,25 @@ struct AveragePrice
 Charts::Charts (const Directory& d, const DailyModel& m, const ShareDays& s, const BlockDays& b, const Quotes& q)
     : directory (d), model (m), shares (s), blocks (b), quotes (q) {}
 
-// What has been traded of a share in the running minute up to now. The exchange is simulated, so all trades of the
-// minute are known beforehand, at most one for every three seconds: the later ones don't count yet.
+// What has been traded of a share in the running minute up to now.
 static Minute runningMinute (const DayPath& minutesOfDay, Progress now)
 {
-    SlotTrades tradesEveryThreeSeconds;
-    minutesOfDay.fillTrades (now.minute, tradesEveryThreeSeconds);
-    const auto tradesUntilNow = std::span (tradesEveryThreeSeconds).first (static_cast<size_t> (now.threeSecondSlots));
-    if (std::ranges::any_of (tradesUntilNow, &SlotTrade::hasTrade))
-        return minuteOf (tradesUntilNow, minutesOfDay.firstPriceOf (now.minute));
+    const auto trades = tradesSoFar (minutesOfDay, now.minute, now);
+    const bool hasTrade = std::ranges::any_of (trades, &SlotTrade::hasTrade);
 
-    // Without trade, the price of the minute before stays. There always is one, as the running minute is never minute
-    // 0: this stands for the auction before the opening.
-    const int priceBefore = minutesOfDay[now.minute - 1].last;
-    return { .last = priceBefore, .high = priceBefore, .low = priceBefore };
+    // Without trade, the price of the minute before stays.
+    const int firstPrice = hasTrade ? minutesOfDay.firstPriceOf (now.minute) : minutesOfDay[now.minute - 1].last;
+    return minuteOf (trades, firstPrice);
 }
 
 static Minute minuteUntilNow (const DayPath& day, int number, Progress now) { return number < now.minute ? day[number] : runningMinute (day, now); }
 
-// Adds the minutes of a share up to now to its chart. The simulated exchange counts prices in small steps (mostly 0.01
-// yuan) and shares in lots (mostly of 100), but the chart needs yuan and single shares: `bar.units` converts them.
-static void addShareMinutes (const DayPath& minutesOfDay, const DayBar& bar, Progress now, std::vector<v1::HisQuote>& chart)
+// Makes the chart of a share from its minutes up to now. The simulated exchange counts prices in small steps (mostly
+// 0.01 yuan) and shares in lots (mostly of 100), but the chart needs yuan and single shares: `bar.units` converts them.
+static std::vector<v1::HisQuote> makeShareChart (const DayPath& minutesOfDay, const DayBar& bar, Progress now)
 {
+    std::vector<v1::HisQuote> chart;
+    chart.reserve (tradingMinutesPerDay + afterHoursMinutesPerDay);
     const int minuteCount = now.isMinuteRunning() ? now.minute + 1 : now.minute;
 
     // An amount is the money that was paid: price steps times lots.
@@ -119,31 +116,35 @@ static void addShareMinutes (const DayPath& minutesOfDay, const DayBar& bar, Pro
         quote.averagePrice = averageInSteps / bar.units.stepsPerYuan;
         chart.push_back (quote);
     }
+    return chart;
 }
 
-// Fills in the money flows of a share's chart: how much large and small orders have bought and sold by the end of each
-// minute. The simulation only knows the flows of whole days: `flowCounter` makes up those of each minute.
+// How much money was traded in a share, and how much of it large and small orders bought and sold (the flows).
+struct TradedMoney
+{
+    int64_t amount = 0;
+    Flows flows {};
+
+    // Adds a minute until now. If half of a running minute's money has been traded by now, half of its flows count.
+    void addMinuteUntilNow (const TradedMoney& wholeMinute, int64_t amountUntilNow)
+    {
+        amount += amountUntilNow;
+        flows += scaledFlows (wholeMinute.flows, amountUntilNow, wholeMinute.amount);
+    }
+};
+
+// Fills in how much money large and small orders have bought and sold by the end of each minute in a share's chart.
 void Charts::fillShareFlows (const Share& share, const DayBar& bar, const DayPath& day, Progress now, std::vector<v1::HisQuote>& chart) const
 {
+    // The simulation only knows the sums of the whole day. `flowCounter` divides these among the minutes.
     FlowsByMinute flowCounter = shares.flowCounterAtOpening (share, bar);
-    Flows flowsSinceOpening {};
-    int64_t amountSinceOpening = 0;
+    TradedMoney sinceOpening;
     for (int m = 0; m < std::ssize (chart); ++m)
     {
-        // Makes up the flows of one minute from its beginning to its end.
-        const auto& wholeMinute = day[m];
-        flowCounter.addMinute (wholeMinute, day.firstPriceOf (m), shares.randomBitsOfFlows (share, bar.day, m));
-        const Flows& flowsOfWholeMinute = flowCounter.ofLatestMinute();
-
-        // The last minute may still be running: if half of its money has been traded by now, half of its flows count.
-        const auto amountUntilNow = minuteUntilNow (day, m, now).amount;
-        flowsSinceOpening += scaledFlows (flowsOfWholeMinute, amountUntilNow, wholeMinute.amount);
-        amountSinceOpening += amountUntilNow;
-
-        // All flows together are the money that was paid since the opening. Rounding each flow to yuan would change
-        // this sum, so `flowsInYuan` gets the right sum, too, and corrects the flows.
-        const auto roundedFlows = flowsInYuan (flowsSinceOpening, bar.units, amountSinceOpening);
-        setFlows (chart[static_cast<size_t> (m)], roundedFlows);
+        flowCounter.addMinute (day[m], day.firstPriceOf (m), shares.randomBitsOfFlows (share, bar.day, m));
+        const TradedMoney wholeMinute { .amount = day[m].amount, .flows = flowCounter.ofLatestMinute() };
+        sinceOpening.addMinuteUntilNow (wholeMinute, minuteUntilNow (day, m, now).amount);
+        setFlows (chart[static_cast<size_t> (m)], flowsInYuan (sinceOpening.flows, bar.units, sinceOpening.amount));
     }
 }
 
@@ -317,52 +318,51 @@ MinuteDay Charts::makeUpBlockMinutes (const v1::ObjInfo& info, const BlockDay& d
     return { headOf (info.code, bar), std::move (chart) };
 }
 
+// Finds the day of a share that a minute chart shows. Some shares have their prices from a file, which may end before
+// today: the newest day of the file then stands for today, so that today's chart isn't empty.
+static DayBar findDayOfChart (const ShareDays& shares, const DailyModel& model, const Share& share, int day, int today)
+{
+    return day == today ? shares.facts (share, today).bar : findDay (model, share, day);
+}
+
 // Makes the minute chart of a share on a day: how its price moved from minute to minute, and how much was traded.
 MinuteDay Charts::shareMinutes (const Share& share, const Present& present, int day) const
 {
-    // Some shares have their prices from a file, which may end before today. So that today's chart isn't empty, `facts`
-    // then gives the newest day of the file. For a past day, `findDay` gives that day or none.
-    const auto bar = day == present.day ? shares.facts (share, day).bar : findDay (model, share, day);
+    const auto bar = findDayOfChart (shares, model, share, day, present.day);
     if (! bar.traded)
         return {};
-
-    // The chart ends at the close, which is the end of the trading day, or now.
     const auto minutesOfDay = shares.minutesOfDay (share, bar);
     const auto endOfChart = isDayOver (share, day, present) ? wholeDay : present.progress;
-    std::vector<v1::HisQuote> chart;
-    chart.reserve (tradingMinutesPerDay + afterHoursMinutesPerDay);
-    addShareMinutes (*minutesOfDay, bar, endOfChart, chart);
+    auto chart = makeShareChart (*minutesOfDay, bar, endOfChart);
 
-    // Flows tell how much money went into and out of the share. They aren't known of days long ago, and never of shares
-    // that are traded in foreign money.
+    // Flows tell how much money large and small orders have bought and sold.
     if (areFlowsKnown (share, day, present))
         fillShareFlows (share, bar, *minutesOfDay, endOfChart, chart);
-
-    // Some shares are traded for some more minutes after the close.
     if (share.isTradedAfterHours())
         addMinutesAfterHours (quotes, share, bar, afterHoursMinutesOn (day, present), chart);
     return { headOf (share.info->code, bar), std::move (chart) };
 }
 
+// Finds what has happened to a block (an index or a sector) today, minute by minute up to now.
+static DayByMinute findTodayByMinute (const BlockDays& blocks, int indexOrSector, const Present& present)
+{
+    constexpr bool withHighAndLow = true;
+    const auto now = present.progress;
+    DayByMinute today { .total = blocks.snapshot (indexOrSector, present.day, now, ShareDays::withFlows, withHighAndLow),
+                        .minutes = blocks.minutes (indexOrSector, present.day, now),
+                        .flowsSoFar = blocks.flowsByMinute (indexOrSector, present.day, now.minute) };
+
+    // Of the running minute, `minutes` only has the points, but not yet what was traded.
+    if (now.isMinuteRunning())
+        addTradeOfRunningMinute (today);
+    return today;
+}
+
 // Makes today's minute chart of a block (an index or a sector) up to now.
 static MinuteDay blockMinutesUntilNow (const v1::ObjInfo& info, const BlockDays& blocks, int indexOrSector, const Present& present)
 {
-    // What is known of the block since the opening: its latest points, how many of its shares were traded, and the
-    // flows: how much money went into and out of these shares.
-    constexpr bool withHighAndLow = true;
-    const auto now = present.progress;
-    const auto total = blocks.snapshot (indexOrSector, present.day, now, ShareDays::withFlows, withHighAndLow);
-
-    // The same for each minute. Of the running minute, only the points are known at first.
-    DayByMinute today { .total = total, .minutes = blocks.minutes (indexOrSector, present.day, now),
-                        .flowsSoFar = blocks.flowsByMinute (indexOrSector, present.day, now.minute) };
-
-    // The trade of the running minute is the total since the opening, minus the trade of all earlier minutes.
-    if (now.isMinuteRunning())
-        addTradeOfRunningMinute (today);
-
-    // Points are counted in hundredths, and converted like prices.
-    const double previousClose = unitsOfIndices.priceToYuan (total->previousClose);
+    const auto today = findTodayByMinute (blocks, indexOrSector, present);
+    const double previousClose = unitsOfIndices.priceToYuan (today.total->previousClose);
     return { { info.code, present.midnight, previousClose }, chartOf (info, today, present.midnight) };
 }
 

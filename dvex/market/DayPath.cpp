@@ -101,8 +101,8 @@ struct FirstHour
     }
 
     // A price moves at random all day. In a lively first hour, a large movement is added, so the random one shrinks.
-    // `movement` is the sum of all random steps since the day began, including `latestStep`, the last of them.
-    double shrinkRandomMovement (double movement, double latestStep, int minute) const
+    // `movement` is the sum of all random steps until this minute, and `movementBefore` until the minute before.
+    double shrinkRandomMovement (double movement, double movementBefore, int minute) const
     {
         // If the day reaches the highest price allowed, all movement stays until minute 40, and half from minute 65 on.
         if (dayReachesLimit)
@@ -111,23 +111,19 @@ struct FirstHour
         // On other days, a quarter of the movement stays until minute 32, and 80 percent from minute 60 on.
         const double partThatStays = std::clamp ((minute - 20) / 50.0, 0.25, 0.8);
 
-        // Of the latest step, 80 percent always stay, so that the price looks as restless as on any day. If a quarter
-        // of `movement` stays, this includes a quarter of the latest step: the other 55 percent are added.
-        const double missingPartOfLatestStep = 0.8 - partThatStays;
+        // Of the latest step, 80 percent always stay, so that the price looks as restless as on any day.
+        const double latestStep = movement - movementBefore, missingPartOfLatestStep = 0.8 - partThatStays;
         return movement * partThatStays + latestStep * missingPartOfLatestStep;
     }
 
     // Adds the large movement of a lively first hour to the random movements of a day's price, which shrink for this.
-    // `distances` says how far the price of each minute is from a straight line between the day's first and last price.
-    void changeMovements (MinuteValues& distances) const
+    void changeMovements (MinuteValues& movements) const
     {
-        // The latest step of a minute shrinks less than all steps before. This step is the difference from the minute
-        // before, which must not have changed yet: so the last minute of the day comes first.
+        // Each minute is computed from the unchanged minute before, so the last minute comes first.
         for (size_t m = lastMinute; m > 0; --m)
         {
             const auto minute = static_cast<int> (m);
-            const double latestStep = distances[m] - distances[m - 1];
-            distances[m] = shrinkRandomMovement (distances[m], latestStep, minute) + movementInFirstHour (minute);
+            movements[m] = shrinkRandomMovement (movements[m], movements[m - 1], minute) + movementInFirstHour (minute);
         }
     }
 };
@@ -262,22 +258,22 @@ static void addHighAndLowAfterFirstHour (const DayBar& bar, uint64_t seed, const
     }
 }
 
-// Stretches or shrinks the planned prices of a simulated day, so that the highest and the lowest of them come near
-// `bar.high` and `bar.low`. The day's highest and lowest price are fixed, and no planned price may lie beyond them.
+static double stretchFrom (double start, double price, double factor) { return start + (price - start) * factor; }
+
+// Stretches or shrinks the planned prices of a simulated day, so that they rise and fall about as far as they must: to
+// `bar.high` and `bar.low`, the day's highest and lowest price.
 static void stretchToHighAndLow (const DayBar& bar, DayPlan& plan)
 {
-    // Prices between the first and the last price of the day (open and close) stay as they are.
+    // Prices between the first and the last price of the day stay as they are.
     const int upper = higherOfOpenAndClose (bar), lower = lowerOfOpenAndClose (bar);
-
-    // If the plan goes 10 above `upper`, but the day goes 20 above it, the factor is 2. It is at most 2.5.
-    const double factorAbove = stretchFactor (plan.highest - upper, bar.high - upper);
-    const double factorBelow = stretchFactor (lower - plan.lowest, lower - bar.low);
+    const double plannedRise = plan.highest - upper, plannedFall = lower - plan.lowest;
+    const double factorAbove = stretchFactor (plannedRise, bar.high - upper), factorBelow = stretchFactor (plannedFall, lower - bar.low);
     for (auto& price : plan.prices)
     {
         if (price > upper)
-            price = upper + (price - upper) * factorAbove;
+            price = stretchFrom (upper, price, factorAbove);
         else if (price < lower)
-            price = lower - (lower - price) * factorBelow;
+            price = stretchFrom (lower, price, factorBelow);
 
         // A price that still lies beyond the day's highest or lowest one turns back there, like light at a mirror.
         price = reflectIntoRange (price, bar.low, bar.high);
@@ -310,33 +306,36 @@ static std::vector<double> pricesUntilLimit (int limit, const MinuteValues& pric
 }
 static std::vector<double> allButLastPrice (const MinuteValues& prices) { return { prices.begin(), prices.end() - 1 }; }
 
+// Picks the planned prices for the time that a share spends away from its price limit, where it closes. These are the
+// prices of the whole day, or only those until the share reaches the limit.
+static std::vector<double> pickPricesAway (bool opensAtLimit, int limit, uint64_t random, const MinuteValues& prices)
+{
+    const bool usesWholeDay = opensAtLimit || random % 4 == 0;
+    return usesWholeDay ? allButLastPrice (prices) : pricesUntilLimit (limit, prices);
+}
+
+// Makes up how many minutes a share spends away from its price limit: at least 8. A share that leaves the limit during
+// the day is back after 48 minutes at most. From the opening on, it may be away for as many minutes as were planned.
+static int makeUpMinutesAway (int firstMinuteAway, int plannedMinutes, uint64_t random)
+{
+    constexpr int fewest = 8, mostDuringDay = 48;
+    const int most = firstMinuteAway == openingAuction ? std::max (fewest, plannedMinutes) : mostDuringDay;
+    return pickMostlySmall ({ fewest, most }, randomFraction (randomBits (random)));
+}
+
 // Lets a simulated share stand at its price limit for most of the day: the highest or lowest price that the exchange
 // allows. Only for some minutes, the share is away from the limit, and has other prices.
 static void stayAtLimit (const DayBar& bar, uint64_t seed, DayPlan& plan)
 {
     // The share closes at its limit. So if its first price is the same as its last, it opens at the limit, too.
     const bool opensAtLimit = bar.open == bar.close;
-
-    // The few minutes away from the limit get prices that were planned for more minutes: for the whole day, or for the
-    // time until the price reaches the limit.
     const auto random = randomForLimit (seed);
-    const bool usesWholeDay = opensAtLimit || random % 4 == 0;
-    const std::vector<double> pricesAway = usesWholeDay ? allButLastPrice (plan.prices) : pricesUntilLimit (bar.close, plan.prices);
+    const auto pricesAway = pickPricesAway (opensAtLimit, bar.close, random, plan.prices);
 
-    // A share that opens at its limit leaves it in a random minute. Any other share is away from the opening on.
-    constexpr int latestToLeave = 89;
-    plan.firstMinuteAway = opensAtLimit ? randomUpTo (latestToLeave, random) : openingAuction;
+    // A share that opens at its limit leaves it in one of the first 90 minutes.
+    plan.firstMinuteAway = opensAtLimit ? randomUpTo (89, random) : openingAuction;
+    plan.returnsToLimit = plan.firstMinuteAway + makeUpMinutesAway (plan.firstMinuteAway, static_cast<int> (pricesAway.size()), random);
 
-    // A share that leaves its limit during the day is back after 8 to 48 minutes. A share that is away from the opening
-    // on may stay away for longer: for as many minutes as there are prices.
-    constexpr int fewestMinutesAway = 8, mostMinutesDuringDay = 48;
-    const int mostMinutesFromOpening = std::max (fewestMinutesAway, static_cast<int> (pricesAway.size()));
-    const int mostMinutesAway = plan.firstMinuteAway == openingAuction ? mostMinutesFromOpening : mostMinutesDuringDay;
-    const double luck = randomFraction (randomBits (random));
-    plan.returnsToLimit = plan.firstMinuteAway + pickMostlySmall ({ fewestMinutesAway, mostMinutesAway }, luck);
-
-    // First, all minutes get the limit as their price. Then the minutes away from the limit get the planned prices,
-    // some of which are left out if there are too many.
     plan.prices.fill (bar.close);
     fitIntoFewerMinutes (pricesAway, bar.close, plan.pricesAwayFromLimit());
 }
@@ -394,32 +393,34 @@ static DayAverage averageOf (const MinuteValues& prices, const MinuteValues& vol
     return { .price = turnover / volumeOfDay, .volume = volumeOfDay };
 }
 
+// By how much a day's turnover (the money paid for all shares) would grow if dear minutes got more volume, and cheap
+// ones less: 20 percent more at a price of 0.2 above the average, and 20 percent less at 0.2 below it.
+static double turnoverGrowthInTrial (double averagePrice, const MinuteValues& prices, const MinuteValues& volumes)
+{
+    double growth = 0;
+    for (size_t m = 0; m < tradingMinutesPerDay; ++m)
+    {
+        // Each share that moves here from a minute with the average price costs more by `aboveAverage`.
+        const double aboveAverage = prices[m] - averagePrice, addedVolume = volumes[m] * aboveAverage;
+        growth += addedVolume * aboveAverage;
+    }
+    return growth;
+}
+
 // Changes the average price of a simulated day's trades by about `change`. The price of each minute stays the same,
 // but minutes whose prices lie in the wanted direction get more volume (traded shares), and the others less.
 static void changeVolumes (double change, const DayAverage& average, const MinuteValues& prices, MinuteValues& volumes)
 {
-    const auto aboveAverage = [&] (size_t minute) { return prices[minute] - average.price; };
-
-    // A trial, which doesn't change `volumes` yet: a minute with a price of 0.2 above the average gets 20 percent more
-    // volume, and one with 0.2 below gets 20 percent less. Altogether, expensive minutes get as much as cheap ones
-    // lose, so the day's volume stays the same. But its turnover grows, the money paid for all shares.
-    double growthInTrial = 0;
-    for (size_t m = 0; m < tradingMinutesPerDay; ++m)
-    {
-        // A share that moves from an average minute to this one costs more by `aboveAverage`.
-        const double addedVolume = volumes[m] * aboveAverage (m);
-        growthInTrial += addedVolume * aboveAverage (m);
-    }
-
     // If all prices are nearly the same, other volumes can't change their average.
+    const double growthInTrial = turnoverGrowthInTrial (average.price, prices, volumes);
     if (growthInTrial < 0.001 * average.volume)
         return;
 
-    // If the turnover must grow by half as much as in the trial, the volumes change by half as much. None changes by
-    // more than a factor of 2.5 at once, as the caller repeats this function until the average is right.
+    // If the turnover must grow by half as much as in the trial, the volumes change by half as much. Large changes are
+    // left to the next call, as the caller goes on until the average is right.
     const double wantedGrowth = change * average.volume, partOfTrial = wantedGrowth / growthInTrial;
     for (size_t m = 0; m < tradingMinutesPerDay; ++m)
-        volumes[m] *= std::clamp (1 + partOfTrial * aboveAverage (m), 0.4, 2.5);
+        volumes[m] *= std::clamp (1 + partOfTrial * (prices[m] - average.price), 0.4, 2.5);
 }
 
 // Moves volume between the minutes of a simulated day until the average price of its trades is nearly right.
@@ -535,22 +536,27 @@ static void widenRange (const DayBar& bar, uint64_t random, Minute& minute)
     minute.low = std::max (bar.low, minute.low - randomUpTo (littleWay, random >> 20));
 }
 
+// The minutes that have room for one more price, as they are busy enough to have several trades. If no minute is busy,
+// only the busiest one counts.
+static auto minutesWithRoomForPrice (std::span<Minute> minutes)
+{
+    const auto* busiest = &*std::ranges::max_element (minutes, {}, &Minute::lots);
+    return minutes | std::views::filter ([busiest] (const Minute& m) { return isBusy (m) || &m == busiest; });
+}
+
 // Makes sure that some minute of a simulated day has the day's highest price, and some minute the lowest one.
-// `minutes` are all but the first and the last minute, whose prices are fixed: the day's `open` and `close`.
+// `minutes` are all but the first and the last minute, whose prices are fixed.
 static void reachExtremes (const DayBar& bar, std::span<Minute> minutes)
 {
-    // Only busy minutes have several trades, and so room for another price. The busiest minute of the day always counts
-    // as busy, so that there is at least one.
-    const auto& busiest = *std::ranges::max_element (minutes, {}, &Minute::lots);
-    auto busyMinutes = minutes | std::views::filter ([&] (const Minute& m) { return isBusy (m) || &m == &busiest; });
+    auto possibleMinutes = minutesWithRoomForPrice (minutes);
+    const bool opensOrClosesAtHighest = bar.high <= higherOfOpenAndClose (bar);
+    const bool opensOrClosesAtLowest = bar.low >= lowerOfOpenAndClose (bar);
 
-    // Unless the day opens or closes at its highest price, the minute that comes nearest to this price gets it.
-    if (bar.high > higherOfOpenAndClose (bar))
-        std::ranges::max_element (busyMinutes, {}, &Minute::high)->high = bar.high;
-
-    // The same for the lowest price.
-    if (bar.low < lowerOfOpenAndClose (bar))
-        std::ranges::min_element (busyMinutes, {}, &Minute::low)->low = bar.low;
+    // The minute that comes nearest to the missing price gets it.
+    if (! opensOrClosesAtHighest)
+        std::ranges::max_element (possibleMinutes, {}, &Minute::high)->high = bar.high;
+    if (! opensOrClosesAtLowest)
+        std::ranges::min_element (possibleMinutes, {}, &Minute::low)->low = bar.low;
 }
 
 // Gives each minute of a simulated day its last, highest and lowest price. They follow `plan`, but must fit the first,
@@ -593,26 +599,27 @@ static void placeAmountsByVolume (const DayBar& bar, Minutes& minutes)
     }
 }
 
-// Estimates the `amount` of each minute of a simulated day, the money paid for shares, from the minute's prices.
-// Returns how much money is missing to reach the known amount of the whole day, and how much money could be added at
-// these prices. If the estimates are too high, both numbers are negative: money must be taken away.
+// How much more money can have been paid in all minutes at their prices, or how much less (a number below 0).
+static int64_t possibleChangeOfDay (const Minutes& minutes, bool isIncrease)
+{
+    int64_t sum = 0;
+    for (const auto& minute : minutes)
+        sum += possibleChange (minute, isIncrease);
+    return sum;
+}
+
+// Estimates from its prices how much money was paid in each minute of a simulated day. Returns how much is missing to
+// the known amount of the whole day. If the estimates are too high, this is below 0.
 static MissingMoney estimateAmounts (const DayBar& bar, Minutes& minutes)
 {
-    // 100 is missing if the day has 1000, and its minutes 900. If they have 1100, -100 is missing.
-    MissingMoney missing { .amount = bar.amount };
+    int64_t missing = bar.amount;
     for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
         auto& minute = minutes[size_t (m)];
         minute.amount = estimateAmount (firstPriceOf (m, minutes), minute);
-        missing.amount -= minute.amount;
+        missing -= minute.amount;
     }
-
-    // No share can have cost more than the highest price of its minute, or less than the lowest. So each minute's
-    // amount can only rise by a certain sum, such as 20, or fall by one, such as -20. Adds up these sums.
-    const bool mustRise = missing.amount > 0;
-    for (const auto& minute : minutes)
-        missing.allowedByPrices += possibleChange (minute, mustRise);
-    return missing;
+    return { .amount = missing, .allowedByPrices = possibleChangeOfDay (minutes, missing > 0) };
 }
 
 // How many lots a minute can give away or take, so that a busy minute stays busy, and another one doesn't become busy.

@@ -97,6 +97,8 @@ private:
     std::map<int, SlotTrades> minutesWithManualTrade;
 };
 
+SlotTrades tradesSoFar (const DayPath& day, int minute, Progress now);   // of a minute that has begun
+
 // Splits the purchases and sales of a day over its minutes, one minute after the other.
 class FlowsByMinute
 {

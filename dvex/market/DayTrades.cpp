@@ -1,6 +1,7 @@
 // The trades of a minute, and how its money flows.
 #include <bitset>
 #include <numeric>
+#include <optional>
 #include <random>
 
 #include "Calendar.h"
@@ -136,16 +137,12 @@ int PathView::countSlotsWithTrade (int minute) const
     if (const auto* storedTrades = findStoredTrades (minute))
         return static_cast<int> (std::ranges::count_if (*storedTrades, &SlotTrade::hasTrade));
 
-    // Otherwise, a seed decides which slots have a trade. `fillPrices` uses the same seed, so its slots are the same.
     const auto& summary = (*this)[minute];
-    if (hasSeveralTrades (minute, summary))
-    {
-        const auto seed = seedOfMinute (seedOfTrades, minute);
-        return static_cast<int> (chooseSlotsWithTrade (summary.lots, seed).count());
-    }
-
-    // A minute without several trades has one or none.
-    return summary.lots > 0 ? 1 : 0;
+    if (summary.lots == 0)
+        return 0;
+    if (! hasSeveralTrades (minute, summary))
+        return 1;
+    return static_cast<int> (chooseSlotsWithTrade (summary.lots, seedOfMinute (seedOfTrades, minute)).count());
 }
 
 // Makes up the prices of the trades between two others, whose prices are known.
@@ -235,38 +232,47 @@ static void addLots (int64_t lots, const std::array<int64_t, slotsPerMinute>& we
         }
 }
 
-// How much money the made-up trades of a minute lack. If 1000 was paid in the minute (`minute.amount`), and its trades
-// cost 990, then 10 is missing. If the trades cost 1010, -10 is missing. All lots of a trade must still have one price.
-static int64_t missingTurnover (const Minute& minute, const SlotTrades& trades)
+// What the trades of a minute cost if all lots (bundles of shares) of a trade have its last price.
+static int64_t costAtLastPrices (const SlotTrades& trades)
 {
-    int64_t missing = minute.amount;
+    int64_t cost = 0;
     for (const auto& trade : trades)
-        missing -= int64_t { trade.lastPrice } * trade.lots;
-    return missing;
+        cost += int64_t { trade.lastPrice } * trade.lots;
+    return cost;
 }
 
-// Makes a simulated trade cost more by `missing`, or less if `missing` is negative. For this, up to `mostLots` of its
-// lots (bundles of shares) get `otherPrice`, which must be higher or lower accordingly. Returns what is still missing.
-static int64_t reduceMissing (int64_t missing, int otherPrice, int64_t mostLots, SlotTrade& trade)
+// How many lots (bundles of shares) get a new price, so that they cost more or less. One more lot may get a price between
+// the old and the new one. `changeLeft` is the part of the wanted change that isn't reached.
+struct PriceChange { uint32_t lots = 0; std::optional<int> priceOfOneMoreLot {}; int64_t changeLeft = 0; };
+
+// Finds how many lots (bundles of shares) must cost `newPrice` instead of `oldPrice`, so that their cost changes by
+// `wantedChange`. At most `mostLots` can get the new price.
+static PriceChange findPriceChange (int64_t wantedChange, int oldPrice, int newPrice, int64_t mostLots)
 {
-    const int64_t changePerLot = otherPrice - trade.lastPrice;
+    const int64_t changePerLot = newPrice - oldPrice;
     if (changePerLot == 0 || mostLots <= 0)
-        return missing;
+        return { .changeLeft = wantedChange };
 
-    // If 25 is missing, and each lot costs 10 more at `otherPrice`, two lots get this price, and 5 is still missing.
-    const int64_t lotsNeeded = missing / changePerLot;
-    trade.otherPrice = otherPrice;
-    trade.lotsAtOtherPrice = static_cast<uint32_t> (std::min (mostLots, lotsNeeded));
-    const int64_t stillMissing = missing - changePerLot * trade.lotsAtOtherPrice;
-    const bool areAllLotsUsed = trade.lotsAtOtherPrice == mostLots;
-    if (stillMissing == 0 || areAllLotsUsed)
-        return stillMissing;
+    const auto lots = static_cast<uint32_t> (std::min (mostLots, wantedChange / changePerLot));
+    const int64_t changeLeft = wantedChange - changePerLot * lots;
+    const bool areAllLotsUsed = lots == mostLots;
+    if (changeLeft == 0 || areAllLotsUsed)
+        return { .lots = lots, .changeLeft = changeLeft };
 
-    // Two of, say, eight lots have changed, so a third one may change, too. It only has to cost 5 more, not 10: its
-    // price lies between `lastPrice` and `otherPrice`.
-    const int priceBetween = trade.lastPrice + static_cast<int> (stillMissing);
-    setPriceOfOneLot (priceBetween, trade);
-    return 0;
+    // If the cost must rise by 25, and each lot costs 10 more, two lots get the new price. A third one costs 5 more.
+    return { .lots = lots, .priceOfOneMoreLot = oldPrice + static_cast<int> (changeLeft) };
+}
+
+// Changes what a simulated trade costs by `wantedChange`, or as far as possible. For this, up to `mostLots` of its lots
+// (bundles of shares) get `newPrice`. Returns the rest of the change.
+static int64_t changeCost (int64_t wantedChange, int newPrice, int64_t mostLots, SlotTrade& trade)
+{
+    const auto change = findPriceChange (wantedChange, trade.lastPrice, newPrice, mostLots);
+    trade.otherPrice = newPrice;
+    trade.lotsAtOtherPrice = change.lots;
+    if (change.priceOfOneMoreLot)
+        setPriceOfOneLot (*change.priceOfOneMoreLot, trade);
+    return change.changeLeft;
 }
 
 static int64_t allButLastLot (const SlotTrade& trade) { return int64_t { trade.lots } - 1; }
@@ -275,40 +281,33 @@ static void giveAllLotsTheLastPrice (SlotTrades& trades) { for (auto& trade : tr
 static int priceOfMovableLots (const SlotTrade& trade) { return trade.lotsAtOtherPrice > 0 ? trade.otherPrice : trade.lastPrice; }
 static void takeLots (uint32_t lots, SlotTrade& t) { t.lots -= lots; t.lotsAtOtherPrice -= std::min (lots, t.lotsAtOtherPrice); }
 
-// Makes two simulated trades together cost more by `missing`, or less if `missing` is negative. For this, up to
-// `mostLots` lots (bundles of shares) move from one trade to the other, and get its price.
-// Returns what is still missing.
-static int64_t moveLots (SlotTrade& from, SlotTrade& to, int64_t mostLots, int64_t missing)
+// Changes what two simulated trades cost together by `wantedChange`, or as far as possible. For this, up to `mostLots`
+// lots (bundles of shares) move from one trade to the other, and get its price. Returns the rest of the change.
+static int64_t moveLots (SlotTrade& from, SlotTrade& to, int64_t mostLots, int64_t wantedChange)
 {
-    // Finds out how many lots must change from the price of `from` to that of `to`. `reduceMissing` notes this in
-    // `trial`, a trade that is only there for this calculation.
-    SlotTrade trial { .lastPrice = priceOfMovableLots (from) };
-    const auto stillMissing = reduceMissing (missing, to.lastPrice, mostLots, trial);
-
-    // If 25 is missing, and each lot costs 10 more at the new price, two lots get this price. A third lot gets a price
-    // that is only higher by 5, the third price.
-    const auto movedLots = trial.lotsAtOtherPrice + trial.lotsAtThirdPrice;
+    const auto change = findPriceChange (wantedChange, priceOfMovableLots (from), to.lastPrice, mostLots);
+    const uint32_t movedLots = change.priceOfOneMoreLot ? change.lots + 1 : change.lots;
     takeLots (movedLots, from);
     to.lots += movedLots;
-    if (trial.lotsAtThirdPrice > 0)
-        setPriceOfOneLot (trial.thirdPrice, to);
-    return stillMissing;
+    if (change.priceOfOneMoreLot)
+        setPriceOfOneLot (*change.priceOfOneMoreLot, to);
+    return change.changeLeft;
 }
 
-// Makes the trades of a simulated minute cost more by `missing`, or less if `missing` is negative. For this, lots
-// (bundles of shares) move from earlier trades to the first trade at `price`, and then cost `price`. This must be the
-// highest price of the minute, or the lowest if `missing` is negative. Returns what is still missing.
-static int64_t moveLotsToPrice (int price, SlotTrades& trades, int64_t missing)
+// Changes what the trades of a simulated minute cost by `wantedChange`, or as far as possible. For this, lots (bundles
+// of shares) move from earlier trades to the first trade at `newPrice`. Returns the rest of the change.
+static int64_t moveLotsToPrice (int newPrice, SlotTrades& trades, int64_t wantedChange)
 {
-    const auto firstAtPrice = std::ranges::find (trades, price, &SlotTrade::lastPrice);
-    if (firstAtPrice == trades.end())
-        return missing;
+    const auto target = std::ranges::find (trades, newPrice, &SlotTrade::lastPrice);
+    if (target == trades.end())
+        return wantedChange;
 
-    // First, each earlier trade gives at most a third of the lots that can move. If that isn't enough, it may give all.
+    // First, each earlier trade gives up to a third of its lots. If that isn't enough, it may give all.
+    int64_t changeLeft = wantedChange;
     for (const int divisor : { 3, 1 })
-        for (auto trade = trades.begin(); trade != firstAtPrice && missing != 0; ++trade)
-            missing = moveLots (*trade, *firstAtPrice, movableLots (*trade) / divisor, missing);
-    return missing;
+        for (auto trade = trades.begin(); trade != target && changeLeft != 0; ++trade)
+            changeLeft = moveLots (*trade, *target, movableLots (*trade) / divisor, changeLeft);
+    return changeLeft;
 }
 
 // The highest price that a minute has had by the end of each three-second slot, or the lowest one if `isHighestWanted` is false.
@@ -325,66 +324,54 @@ static SlotPrices highestOrLowestSoFar (int firstPrice, const SlotTrades& trades
     return pricesSoFar;
 }
 
-// Makes the trades of a simulated minute cost more by `missing`, or less if `missing` is negative. For this, some lots
-// (bundles of shares) of each trade get the highest price that the minute has had up to this trade, or the lowest one.
-// Returns what is still missing.
-static int64_t useHighestOrLowestSoFar (int firstPrice, SlotTrades& trades, int64_t missing)
+// Changes what the trades of a simulated minute cost by `wantedChange`, or as far as possible. For this, lots (bundles
+// of shares) get the highest price that the minute has had until their trade, or the lowest one if they must cost less.
+// Returns the rest of the change.
+static int64_t useHighestOrLowestSoFar (int firstPrice, SlotTrades& trades, int64_t wantedChange)
 {
-    const bool isHighestWanted = missing > 0;
-    const auto newPriceInSlot = highestOrLowestSoFar (firstPrice, trades, isHighestWanted);
+    const bool mustCostMore = wantedChange > 0;
+    const auto newPrices = highestOrLowestSoFar (firstPrice, trades, mustCostMore);
 
-    // A minute has 20 slots of three seconds, with one trade each at most. The latest slot comes first.
-    for (size_t slot = slotsPerMinute; slot-- > 0 && missing != 0;)
-    {
-        // The last lot of a trade keeps its price, because this is the trade's `lastPrice`. All other lots may change.
-        const auto mostLotsToChange = allButLastLot (trades[slot]);
-        missing = reduceMissing (missing, newPriceInSlot[slot], mostLotsToChange, trades[slot]);
-    }
-    return missing;
+    // The latest trade comes first. One lot of each trade keeps the trade's last price.
+    int64_t changeLeft = wantedChange;
+    for (size_t i = trades.size(); i-- > 0 && changeLeft != 0;)
+        changeLeft = changeCost (changeLeft, newPrices[i], allButLastLot (trades[i]), trades[i]);
+    return changeLeft;
 }
 
-// Makes the trades of a simulated minute cost as much as was paid in the minute. This is the last resort: any lots
-// (bundles of shares) may get the highest or the lowest price of the whole minute.
+// The price for lots whose cost must change: the highest one of the minute if they must cost more, or else the lowest.
+static int extremePriceFor (int64_t wantedChange, const Minute& minute) { return wantedChange > 0 ? minute.high : minute.low; }
+
+// Makes the trades of a simulated minute cost as much as was paid in the minute. For this, any of their lots (bundles
+// of shares) may get the highest or the lowest price of the minute.
 static void useHighestOrLowestOfMinute (const Minute& minute, SlotTrades& trades)
 {
-    // Earlier attempts have given some lots of a trade other prices. This undoes it: all lots of a trade cost the same.
+    // Some lots may have got other prices before.
     giveAllLotsTheLastPrice (trades);
+    int64_t changeLeft = minute.amount - costAtLastPrices (trades);
+    const int newPrice = extremePriceFor (changeLeft, minute);
 
-    // If the trades cost too much, `missing` is negative, and lots must get the lowest price.
-    auto missing = missingTurnover (minute, trades);
-    const int newPrice = missing > 0 ? minute.high : minute.low;
-
-    // A minute has 20 slots of three seconds, with one trade each at most. From the latest trade to the first, lots get
-    // the new price until nothing is missing. All lots of a trade may change.
-    for (size_t slot = slotsPerMinute; slot-- > 0 && missing != 0;)
-    {
-        auto& trade = trades[slot];
-        const auto mostLotsToChange = trade.lots;
-        missing = reduceMissing (missing, newPrice, mostLotsToChange, trade);
-    }
+    // The latest trade comes first.
+    for (size_t i = trades.size(); i-- > 0 && changeLeft != 0;)
+        changeLeft = changeCost (changeLeft, newPrice, trades[i].lots, trades[i]);
 }
 
-// Makes the trades of a simulated minute together cost what was paid in this minute, its turnover.
-// For this, some of their lots (bundles of shares) get other prices.
+// Makes the trades of a simulated minute cost as much as was paid in the minute. For this, some of their lots (bundles
+// of shares) get other prices.
 static void changePricesToMeetTurnover (const Minute& minute, int firstPrice, SlotTrades& trades)
 {
-    // Negative if the trades cost too much.
-    auto missing = missingTurnover (minute, trades);
-    if (missing == 0)
+    int64_t changeLeft = minute.amount - costAtLastPrices (trades);
+    if (changeLeft == 0)
         return;
 
-    // First, lots get a price that the minute has had before: the highest so far if the trades must cost more, or the
-    // lowest so far if they must cost less.
-    missing = useHighestOrLowestSoFar (firstPrice, trades, missing);
+    // First, lots get a price that the minute has had before.
+    changeLeft = useHighestOrLowestSoFar (firstPrice, trades, changeLeft);
 
-    // If that isn't enough, lots wait for the highest or lowest price of the whole minute: they move from earlier
-    // trades to the trade that has this price.
-    const int extremePrice = missing > 0 ? minute.high : minute.low;
-    missing = moveLotsToPrice (extremePrice, trades, missing);
+    // If that isn't enough, lots move to the trade that has the highest or the lowest price of the minute.
+    changeLeft = moveLotsToPrice (extremePriceFor (changeLeft, minute), trades, changeLeft);
 
-    // If even that isn't enough, lots stay in their trades, and get the highest or lowest price of the whole minute
-    // there, though the price only gets so far later in the minute.
-    if (missing != 0)
+    // As a last resort, lots get this price even before the minute has reached it.
+    if (changeLeft != 0)
         useHighestOrLowestOfMinute (minute, trades);
 }
 
@@ -410,6 +397,16 @@ void PathView::fillTrades (int minute, SlotTrades& out) const
         out = *trades;
     else if ((*this)[minute].lots > 0)
         makeTrades (*this, minute, out);
+}
+
+// The trades of a minute until now, at most one in three seconds. The later ones are simulated already, but left out.
+SlotTrades tradesSoFar (const DayPath& day, int minute, Progress now)
+{
+    SlotTrades trades;
+    day.fillTrades (minute, trades);
+    if (minute == now.minute)
+        std::fill (trades.begin() + now.threeSecondSlots, trades.end(), SlotTrade());
+    return trades;
 }
 
 static double randomFactor (uint64_t random, size_t kind) { return static_cast<double> (128 + (random >> (8 * kind) & 0xff)); }

@@ -160,16 +160,6 @@ int64_t estimateTradeCount (const DayBar& bar, const ShareSnapshot& today)
 void addToTotals (int64_t lots, int slotsWithTrade, ShareSnapshot& totals) { totals.lots += lots; totals.slotsWithTrade += slotsWithTrade; }
 int countMinutesBegun (Progress progress) { return std::min (progress.minute + 1, tradingMinutesPerDay); }
 
-// The trades of a minute, as far as it has come: one for each three seconds.
-SlotTrades tradesSoFar (const DayPath& day, int minute, Progress progress)
-{
-    SlotTrades trades;
-    day.fillTrades (minute, trades);
-    if (minute == progress.minute)
-        std::fill (trades.begin() + progress.threeSecondSlots, trades.end(), SlotTrade());
-    return trades;
-}
-
 // Adds a minute to the list of a share's trades, with one entry for each slot of three seconds that has trade.
 // `totals` sums up what was traded since the day's opening. The number of trades is estimated from these sums.
 void addMinute (const std::string& code, const DayBar& bar, int minute, const SlotTrades& slots, ShareSnapshot& totals, std::vector<v1::Tick>& list)
@@ -193,25 +183,27 @@ void addMinute (const std::string& code, const DayBar& bar, int minute, const Sl
     }
 }
 
-// Lists the trades of a share on a day that were made later than `after`, for callers who have the earlier ones.
-// `day` is simulated up to its close, but the list ends now.
+// Sums up what was traded on a day before a minute.
+ShareSnapshot totalsBefore (int firstMinute, const DayPath& day)
+{
+    ShareSnapshot totals;
+    for (int minute = 0; minute < firstMinute; ++minute)
+        addToTotals (day[minute].lots, day.view().countSlotsWithTrade (minute), totals);
+    return totals;
+}
+
+// Lists the trades of a share on a day that were made after a time, up to now.
 std::vector<v1::Tick> listTrades (const std::string& code, const DayBar& bar, const DayPath& day, Progress now, int64_t after)
 {
     const int firstMinute = progressAt (midnightOf (bar.day), after).minute;
 
-    // The list tells how many trades were made, which is estimated from all that was traded since the day's opening.
-    // So the minutes before the list are summed up first: their lots (packets of shares), and how many of their slots
-    // of three seconds had any trade.
-    ShareSnapshot totals;
-    for (int minute = 0; minute < firstMinute; ++minute)
-        addToTotals (day[minute].lots, day.view().countSlotsWithTrade (minute), totals);
-
-    // addMinute() adds a minute to the list, and also to `totals`.
+    // addMinute() needs to know what was traded since the day's opening, and adds each minute to these totals.
+    auto totals = totalsBefore (firstMinute, day);
     std::vector<v1::Tick> list;
     for (int minute = firstMinute; minute < countMinutesBegun (now); ++minute)
         addMinute (code, bar, minute, tradesSoFar (day, minute, now), totals, list);
 
-    // The first minute may have begun before `after`, so its earliest trades are removed.
+    // The first minute may have begun before `after`.
     std::erase_if (list, [after] (const v1::Tick& trade) { return trade.time <= after; });
     return list;
 }
@@ -231,25 +223,27 @@ int64_t addLotsAndCountBought (int64_t lots, int price, int64_t mostBought, Volu
     return bought;
 }
 
+// Adds a trade to the numbers of lots that were bought and sold at each price. `boughtLots` of its lots were bought.
+void addTrade (const SlotTrade& trade, int64_t boughtLots, VolumesByPrice& volumes)
+{
+    // A trade has up to three prices. The bought lots go to the last price first, and what is left to the others.
+    boughtLots -= addLotsAndCountBought (trade.lotsAtLastPrice(), trade.lastPrice, boughtLots, volumes);
+    boughtLots -= addLotsAndCountBought (trade.lotsAtOtherPrice, trade.otherPrice, boughtLots, volumes);
+    addLotsAndCountBought (trade.lotsAtThirdPrice, trade.thirdPrice, boughtLots, volumes);
+}
+
 // Adds the trades of a minute to the numbers of lots that were bought and sold at each price.
-// A lot counts as bought if the buyer accepted a waiting seller's price, and as sold if it was the other way round.
 // Of each trade, the same part counts as bought: `partBought`, such as 3 of 10 lots.
 void addTrades (const SlotTrades& trades, PartBought partBought, VolumesByPrice& volumes)
 {
-    int64_t lotsSoFar = 0, boughtSoFar = 0;
+    int64_t lotsSoFar = 0, boughtBefore = 0;
     for (const auto& trade : trades)
     {
-        // If 3 of 10 lots are bought, each trade of one lot has 0.3 bought lots, which would always be rounded down to
-        // 0. So only the running sum is rounded (0.3, 0.6, 0.9, 1.2): the fourth trade gets a bought lot.
+        // Only the running sum is rounded to whole lots. If each trade were rounded, the errors would add up.
         lotsSoFar += trade.lots;
-        const int64_t boughtWithThisTrade = partBought.bought * lotsSoFar / partBought.ofLots;
-        int64_t boughtLotsLeft = boughtWithThisTrade - boughtSoFar;
-        boughtSoFar = boughtWithThisTrade;
-
-        // A trade has up to three prices. Its bought lots go to the last price first, and what is left to the others.
-        boughtLotsLeft -= addLotsAndCountBought (trade.lotsAtLastPrice(), trade.lastPrice, boughtLotsLeft, volumes);
-        boughtLotsLeft -= addLotsAndCountBought (trade.lotsAtOtherPrice, trade.otherPrice, boughtLotsLeft, volumes);
-        addLotsAndCountBought (trade.lotsAtThirdPrice, trade.thirdPrice, boughtLotsLeft, volumes);
+        const int64_t boughtSoFar = partBought.bought * lotsSoFar / partBought.ofLots;
+        addTrade (trade, boughtSoFar - boughtBefore, volumes);
+        boughtBefore = boughtSoFar;
     }
 }
 
@@ -414,28 +408,28 @@ static double averageInSteps (const ShareSnapshot& today) { return static_cast<d
 static bool isPriceLimit (int price, const DayBar& bar) { return price == bar.upperLimit || price == bar.lowerLimit; }
 constexpr int noPrice = 0;
 
+// How many lots are usually ordered at a price: as many as are traded in 15 seconds, but at least 300 shares.
+static double usualLotsOrdered (const DayFacts& facts) { return std::max (3.0 * lotsPer100Shares (facts.bar), facts.lotsPerMinute / 4); }
+
+// Turns the lots of an order into shares: at least 100, the smallest order.
+static int64_t sharesOfOrder (double lots, const DayBar& bar)
+{
+    return bar.units.lotsToShares (std::max<int64_t> (lotsPer100Shares (bar), static_cast<int64_t> (lots)));
+}
+
 // Makes up how many shares investors want to buy or sell at a price, for the list of orders that wait at the exchange.
 static int64_t sharesOrderedAt (int price, const DayFacts& facts, const ShareSnapshot& today, const Present& present, uint64_t seedOfShare)
 {
     if (price == noPrice)
         return 0;
+    double lots = usualLotsOrdered (facts);
 
-    // Volumes are counted in lots. For most shares, a lot is a packet of 100 shares, and for some a single share.
-    const int lotsOf100Shares = lotsPer100Shares (facts.bar);
-
-    // Usually, as many shares are ordered as are traded in 15 seconds, but at least 300.
-    const double lotsTradedIn15Seconds = facts.lotsPerMinute / 4;
-    double lots = std::max (3.0 * lotsOf100Shares, lotsTradedIn15Seconds);
-
-    // Very many orders wait once the share has reached a price limit: the highest or lowest price that the day allows.
-    if (price == today.last && isPriceLimit (price, facts.bar))
+    // Very many orders wait once the share has reached the highest or lowest price that is allowed on the day.
+    const bool hasReachedLimit = price == today.last && isPriceLimit (price, facts.bar);
+    if (hasReachedLimit)
         lots *= 60;
-
-    // How much investors want to trade differs from price to price, and changes with time.
     lots *= demandAtPrice (price, present, seedOfShare);
-
-    // The smallest order is 100 shares.
-    return facts.bar.units.lotsToShares (std::max<int64_t> (lotsOf100Shares, static_cast<int64_t> (lots)));
+    return sharesOfOrder (lots, facts.bar);
 }
 
 // Lists five prices with orders, from the best one up or down. Where the day's price limits allow no further price, the list ends with `noPrice`.
@@ -521,35 +515,37 @@ void Quotes::fillTrades (const Share& share, const DayFacts& facts, const ShareS
     quote.afterHoursAmount = afterClose.amount;
 }
 
-// Fills in what is known of a share now. Some figures take time to find: they stay 0 unless they are `wanted`.
-void Quotes::fillShare (const Share& share, const Present& present, const WantedFigures& wanted, Snapshot& result) const
+// Fills in the price of the day before, and the highest and the lowest price that are allowed today.
+static void fillFixedPrices (const DayBar& bar, v1::Dyna& quote)
 {
-    // Finds what has been traded today until now, and also the facts that stay the same all day.
-    DayFacts facts;
-    const auto today = shares.snapshot (share, present.day, present.progress, wanted.figuresOfTrade, &facts);
-    const auto& bar = facts.bar;
-    auto& quote = result.quote;
     quote.previousClose = bar.units.priceToYuan (bar.previousClose);
     quote.limitUp = upperLimitInYuan (bar);
     quote.limitDown = lowerLimitInYuan (bar);
+}
 
-    // Until the first trade of the day, the company is worth as much as at the previous close.
-    const double latestPrice = today.opened ? bar.units.priceToYuan (today.last) : quote.previousClose;
-    fillCompanyValue (facts, latestPrice * facts.circulatingShares, latestPrice * facts.totalShares, quote);
+// Fills in what a company is worth. Until the first trade of the day, the price of the day before counts.
+static void fillValueOfShares (const DayFacts& facts, const ShareSnapshot& today, v1::Dyna& quote)
+{
+    const double price = facts.bar.units.priceToYuan (today.opened ? today.last : facts.bar.previousClose);
+    fillCompanyValue (facts, price * facts.circulatingShares, price * facts.totalShares, quote);
+}
 
+// Fills in what is known of a share now. Some figures take time to find: they stay 0 unless they are `wanted`.
+void Quotes::fillShare (const Share& share, const Present& present, const WantedFigures& wanted, Snapshot& result) const
+{
+    // `today` is what has been traded until now, and `facts` stay the same all day.
+    DayFacts facts;
+    const auto today = shares.snapshot (share, present.day, present.progress, wanted.figuresOfTrade, &facts);
+    fillFixedPrices (facts.bar, result.quote);
+    fillValueOfShares (facts, today, result.quote);
     if (today.opened)
-    {
-        fillTrades (share, facts, today, present, quote);
+        fillTrades (share, facts, today, present, result.quote);
 
-        // Flows are the money that large and small investors have moved today. They aren't known for B shares, which
-        // are traded in foreign money.
-        if (! share.isBShare())
-            fillFlows (flowsInYuan (today, bar.units), result.flows);
-    }
+    // Flows are the money that large and small investors have moved. B shares, traded in foreign money, have none.
+    if (today.opened && ! share.isBShare())
+        fillFlows (flowsInYuan (today, facts.bar.units), result.flows);
     if (today.opened && wanted.orders)
         fillOrders (share, facts, today, present, result.orders);
-
-    // Sums up the flows of several days: those of the days before, and today's, which are 0 if unknown.
     fillLongerFlows (facts, result.flows);
 }
 
