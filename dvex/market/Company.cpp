@@ -149,30 +149,29 @@ static double partOfYearSince2024 (int year, double time) { return std::clamp<do
 // What a company loses in some years if its yearly loss grows steadily.
 static double totalOfGrowingLoss (double yearlyLoss, double growth, double years) { return yearlyLoss * (exponential (growth * years) - 1) / growth; }
 
+// How far the equity of a company grows from the beginning of 2024 to `time`, as a logarithm, if it grows in good
+// years and shrinks in bad ones.
+static double growthWithBadYears (const Share& share, double growthInGoodYear, double lossInBadYear, double time, const DailyModel& model)
+{
+    // At first, all years count as good ones. Then each bad year gets a loss in place of its growth. For a time before
+    // 2024, all signs are reversed, as going back in time undoes growth and losses.
+    double growth = growthInGoodYear * (time - 2024);
+    const auto [firstYear, lastYear] = std::minmax ({ 2024, static_cast<int> (time) });
+    for (int year = firstYear; year <= lastYear; ++year)
+        if (model.losesMoneyIn (share, year))
+            growth -= (growthInGoodYear + lossInBadYear) * partOfYearSince2024 (year, time);
+    return growth;
+}
+
 // By which factor the equity of a simulated company (the money that belongs to its owners) changes from the beginning
 // of 2024 to `time`, which may also be earlier. 2025.5 is the middle of 2025.
 static double equityGrowthSince2024 (const Share& share, double equityIn2024, double time, const DailyModel& model)
 {
-    // The usual return is what such a company earns in a year, as a part of its equity.
-    const double yearsSince2024 = time - 2024, usualReturn = usualProfitIn2024 (share) / equityIn2024;
-
-    // Some companies lose money every year, and each year more.
-    const double lossIn2024 = lossRatioOfEveryYear * usualReturn;
+    // What such a company usually earns in a year, as a part of its equity.
+    const double usualReturn = usualProfitIn2024 (share) / equityIn2024;
     if (share.losesEveryYear)
-        return exponential (-totalOfGrowingLoss (lossIn2024, steadyLossGrowth, yearsSince2024));
-
-    // For the others, all years count as good ones at first.
-    const double growthInGoodYear = equityGrowthOf (share), lossInBadYear = lossRatioOfBadYear * usualReturn;
-    double exponent = growthInGoodYear * yearsSince2024;
-
-    // Then each bad year gets a loss in place of its growth. Only the part of the year between the beginning of 2024
-    // and `time` counts: if `time` is 2025.5, this is 1 for 2024, and 0.5 for 2025. If `time` is 2022.5, it is -0.5 for
-    // 2022 and -1 for 2023, as going back in time undoes a loss.
-    const auto [firstYear, lastYear] = std::minmax ({ 2024, static_cast<int> (time) });
-    for (int year = firstYear; year <= lastYear; ++year)
-        if (model.losesMoneyIn (share, year))
-            exponent -= (growthInGoodYear + lossInBadYear) * partOfYearSince2024 (year, time);
-    return exponential (exponent);
+        return exponential (-totalOfGrowingLoss (lossRatioOfEveryYear * usualReturn, steadyLossGrowth, time - 2024));
+    return exponential (growthWithBadYears (share, equityGrowthOf (share), lossRatioOfBadYear * usualReturn, time, model));
 }
 
 // Makes up the equity of a simulated company at the end of a quarter, in yuan: the money that belongs to its owners.

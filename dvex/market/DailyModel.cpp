@@ -85,6 +85,11 @@ struct Jump
     }
 };
 
+// Jumps of a price: as far as the exchange allows in a day, or about half as far. Only a rise may last several days.
+Jump jumpToUpperLimit (int day, int dayCount) { return { .days = { day, day + dayCount }, .partOfAllowedMove = 1, .overreaction = 0.04 }; }
+Jump jumpToLowerLimit (int day) { return { .days = { day, day + 1 }, .partOfAllowedMove = -1, .overreaction = -0.04 }; }
+Jump jumpHalfWayUp (int day) { return { .days = { day, day + 1 }, .partOfAllowedMove = 0.55 }; }
+
 // How the prices of a market move the price of a share. `path` says how far they are from normal on each day, as logarithms.
 struct Influence { const float* path; double weight; double effectOn (int day) const { return path != nullptr ? weight * path[day] : 0; } };
 
@@ -169,6 +174,9 @@ const float* DailyModel::industryPath (int industry) const
     return prices.path.data();
 }
 
+// For how many days a share must have been traded before users first look at its chart: from 120 to 519.
+static int daysBeforeFirstChart (const Share& share) { return 120 + static_cast<int> (share.key % 400); }
+
 // The day on which a simulated share is first traded at the exchange. Trading days are numbered from 0.
 int DailyModel::listedDay (const Share& share) const
 {
@@ -176,13 +184,9 @@ int DailyModel::listedDay (const Share& share) const
     if (share.scenario == Scenario::newcomer)
         return std::max (0, programStartDay - 15);
 
-    // Users look at charts from the day on which the program starts. The pictures in the program's manual show charts
-    // of a fixed day, which may be earlier.
+    // Users see charts from the start of the program on. The pictures in its manual may show an earlier day.
     const int firstDayWithCharts = std::min (programStartDay, dayOfManualScreenshots());
-
-    // A chart needs a past: at least 120 to 519 days, which differs from share to share.
-    const int fewestDaysBefore = 120 + static_cast<int> (share.key % 400);
-    const int latestPossibleDay = firstDayWithCharts - fewestDaysBefore;
+    const int latestPossibleDay = firstDayWithCharts - daysBeforeFirstChart (share);
     return std::max (0, std::min (share.listedDay, latestPossibleDay));
 }
 
@@ -296,19 +300,17 @@ static double restlessnessOf (const Share& share)
     return share.limitPercent == 5 ? 0.5 : 1.25;
 }
 
+// Makes up whether there is news of a share on a day, as on about one day in 61. Days are made up in periods of 64. The
+// price may follow the news for several days of the same period, so the first and last days of a period have no news.
+static bool hasNews (int dayOfPeriod, uint64_t randomBitsOfDay) { return dayOfPeriod >= 3 && dayOfPeriod <= 55 && randomBitsOfDay % 61 == 0; }
+
 // Makes up how far a share's price moves on a day, apart from the moves of the whole market. The result is a logarithm:
-// 0.01 is a rise by about 1 percent. Prices are made up in periods of 64 days, and `dayOfPeriod` counts these days.
+// 0.01 is a rise by about 1 percent.
 static double makeUpMove (double usualMove, uint64_t seedOfPeriod, int dayOfPeriod)
 {
-    const auto keyOfDay = randomBits (seedOfPeriod, static_cast<uint64_t> (dayOfPeriod));
-
-    // On about one day in 61, news moves the price further than usual. The exchange limits how far a price may move in
-    // a day, so the whole move may take several days. News keeps away from both ends of a period, so that no such move
-    // touches two periods.
-    const bool mayHaveNews = dayOfPeriod >= 3 && dayOfPeriod <= 55;
-    const bool hasNews = mayHaveNews && keyOfDay % 61 == 0;
-    const double typicalMove = usualMove * (hasNews ? 3.6 : 1);
-    return typicalMove * randomNormal (randomBits (keyOfDay));
+    const auto randomBitsOfDay = randomBits (seedOfPeriod, static_cast<uint64_t> (dayOfPeriod));
+    const double typicalMove = hasNews (dayOfPeriod, randomBitsOfDay) ? 3.6 * usualMove : usualMove;
+    return typicalMove * randomNormal (randomBits (randomBitsOfDay));
 }
 
 // How an ex-rights day changes the prices of its period, as a logarithm: they fall on that day, and regain this by rising a little on all 64 days.
@@ -525,27 +527,22 @@ struct DailyModel::Simulation
         return distance;
     }
 
-    // Makes up whether and when the share's price jumps in a period of 64 days. In a jump, it moves as far as the
-    // exchange allows in a day, or about half as far. People may overreact at first, and correct this afterwards.
+    // Makes up whether and when the share's price jumps in a period of 64 days: far up, far down, or a shorter way up.
     Jump jumpIn (int periodNumber) const
     {
         // Shares that are there to show users something don't jump by chance. Nor do B shares, traded in foreign money.
         if (periodNumber < 0 || share.isDemo() || share.isBShare())
             return {};
 
-        // Luck is a random number from 0 to 1. Each kind of jump has a range of its own, such as 0 to 0.25 for a sharp
-        // rise. If the luck lies in the range, the jump happens: early in the period at 0.01, late at 0.24.
+        // One random number, the luck, decides which of the jumps happens, if any, and also on which day.
         const double luck = model.luckOf (share, forJumps, periodNumber);
         const int firstPossibleDay = periodNumber * daysPerPeriod + 1;
-
-        // Only a sharp rise may go on for several days.
-        if (const auto riseDay = sharpRise.dayIfItHappens (luck, firstPossibleDay))
-            return { .days = { *riseDay, *riseDay + daysAtUpperLimit (seedOfShare, periodNumber) }, .partOfAllowedMove = 1, .overreaction = 0.04 };
-
-        if (const auto fallDay = sharpFall.dayIfItHappens (luck, firstPossibleDay))
-            return { .days = { *fallDay, *fallDay + 1 }, .partOfAllowedMove = -1, .overreaction = -0.04 };
-        if (const auto shortRiseDay = shortRise.dayIfItHappens (luck, firstPossibleDay))
-            return { .days = { *shortRiseDay, *shortRiseDay + 1 }, .partOfAllowedMove = 0.55 };
+        if (const auto firstDay = sharpRise.dayIfItHappens (luck, firstPossibleDay))
+            return jumpToUpperLimit (*firstDay, daysAtUpperLimit (seedOfShare, periodNumber));
+        if (const auto firstDay = sharpFall.dayIfItHappens (luck, firstPossibleDay))
+            return jumpToLowerLimit (*firstDay);
+        if (const auto firstDay = shortRise.dayIfItHappens (luck, firstPossibleDay))
+            return jumpHalfWayUp (*firstDay);
         return {};
     }
 
@@ -711,9 +708,31 @@ static Flows divideAmount (int64_t amount, const std::array<double, 4>& weights,
     return flows;
 }
 
-// Invents how a day's trade in a share was divided: how much money was paid in purchases and in sales, by orders of
-// four sizes. When the price rises, large orders buy more, and small ones sell. A trade counts as a purchase if the
-// buyer took the offer of a waiting seller.
+// Makes up by how much the purchases of a share exceed its sales on a day: mostly above 0 if the price rises, and below
+// if it falls. At 0.1, purchases are 60 percent of the money, and sales 40 percent.
+static double makeUpSurplus (const DayBar& bar, Random& random) { return std::clamp (2.2 * bar.change(), -0.16, 0.16) + 0.03 * random.normal(); }
+
+// Makes up how a day's money is divided among the largest, large, medium and small orders. Twice the weight is twice
+// the money.
+static std::array<double, 4> makeUpWeights (const Share& share, Random& random)
+{
+    const double usualWeightOfLargest = percentBetween (12, 22, traitOf (share, largeOrders));
+    const double largest = usualWeightOfLargest * percentBetween (60, 140, random.fraction());
+    const double large = percentBetween (20, 28, random.fraction()), medium = percentBetween (27, 32, random.fraction());
+    constexpr double small = 0.3;
+    return { largest, large, medium, small };
+}
+
+// Makes up by how much purchases exceed sales among the largest, large, medium and small orders, if `surplus` is that
+// of the whole day. While larger orders buy, smaller ones sell.
+static std::array<double, 4> makeUpSurplusBySize (double surplus, Random& random)
+{
+    const double large = 0.8 * surplus + 0.02 * random.normal(), medium = -0.25 * surplus + 0.02 * random.normal();
+    return { 1.3 * surplus, large, medium, -0.7 * surplus };
+}
+
+// Makes up how much of a day's money was paid in purchases of a share and how much in sales, by orders of four sizes. A
+// trade counts as a purchase if the buyer took the offer of a waiting seller.
 Flows DailyModel::flowsOf (const Share& share, const DayBar& bar) const
 {
     if (! bar.traded)
@@ -723,24 +742,13 @@ Flows DailyModel::flowsOf (const Share& share, const DayBar& bar) const
     if (const auto storedDay = findStoredDay (share, bar.day))
         return storedDay->flows;
 
-    // A surplus of 0.1 means that 60 percent of the money is purchases, and 40 percent sales. If the price rises, the
-    // surplus is mostly above 0, and if it falls, below 0.
     Random random (randomBits (seedOf (share), forFlows, static_cast<uint64_t> (bar.day)));
-    const double usualSurplus = std::clamp (2.2 * bar.change(), -0.16, 0.16) + 0.03 * random.normal();
+    const double usualSurplus = makeUpSurplus (bar, random);
 
-    // One share shows users a day on which many people buy, so that it touches the highest price allowed.
+    // One share shows users a day on which many people buy.
     const double surplus = demonstratesTouchOfLimit (bar.day, share) ? 0.26 : usualSurplus;
-
-    // Orders have four sizes. The weights say how the day's money is divided among these: a size with twice the weight
-    // gets twice the money. The largest orders have a usual weight in each share, which chance changes every day.
-    const double usualWeightOfLargest = percentBetween (12, 22, traitOf (share, largeOrders));
-    const double largest = usualWeightOfLargest * percentBetween (60, 140, random.fraction());
-    const double large = percentBetween (20, 28, random.fraction()), medium = percentBetween (27, 32, random.fraction()), small = 0.3;
-
-    // While larger orders buy, smaller ones sell: their surplus has the opposite sign.
-    const double surplusOfLargest = 1.3 * surplus, surplusOfLarge = 0.8 * surplus + 0.02 * random.normal();
-    const double surplusOfMedium = -0.25 * surplus + 0.02 * random.normal(), surplusOfSmall = -0.7 * surplus;
-    return divideAmount (bar.amount, { largest, large, medium, small }, { surplusOfLargest, surplusOfLarge, surplusOfMedium, surplusOfSmall });
+    const auto weights = makeUpWeights (share, random);
+    return divideAmount (bar.amount, weights, makeUpSurplusBySize (surplus, random));
 }
 
 void DailyModel::storeDay (const Share& share, const StoredDay& day)

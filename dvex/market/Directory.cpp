@@ -230,23 +230,21 @@ bool chooseLosses (const Share& share, const Industry& industry)
     return randomFraction (share.key, forLosses, inAllYears) < chance;
 }
 
+// Chance picks four in five companies for a forecast by analysts, and one in three for a report. Companies that are
+// there to demonstrate something to users always have a forecast.
+bool isPickedForForecast (const Share& share) { return share.isDemo() || randomFraction (share.key, forForecasts) >= 0.2; }
+bool isPickedForResearch (std::string_view code) { return randomBits (hashText (code), forResearch) % 3 == 0; }
+
 // Makes up whether a simulated company loses money, and whether analysts forecast its profit and write about it.
 void setProspects (Share& share, const Industry& industry, std::string_view code)
 {
+    const bool isForecastByChance = isPickedForForecast (share), hasResearchByChance = isPickedForResearch (code);
     share.losesEveryYear = chooseLosses (share, industry);
+    share.mayLoseSomeYears = ! isForecastByChance && ! hasResearchByChance && canHaveBadYears (share, industry);
 
-    // Analysts forecast four in five companies, and all that are there to demonstrate something to users.
-    const bool isPickedForForecast = share.isDemo() || randomFraction (share.key, forForecasts) >= 0.2;
-
-    // Analysts write about one company in three.
-    const bool isPickedForResearch = randomBits (hashText (code), forResearch) % 3 == 0;
-
-    // A company that was picked for neither may lose money in some years, unless it is a safe one.
-    share.mayLoseSomeYears = ! isPickedForForecast && ! isPickedForResearch && canHaveBadYears (share, industry);
-
-    // Losses draw attention, so analysts forecast these companies and write about them, too.
-    share.isForecast = isPickedForForecast || share.mayLoseSomeYears;
-    share.hasResearch = isPickedForResearch || share.mayLoseSomeYears;
+    // Analysts always watch a company that may lose money in some years.
+    share.isForecast = share.mayLoseSomeYears || isForecastByChance;
+    share.hasResearch = share.mayLoseSomeYears || hasResearchByChance;
 }
 
 // What lists and searches know of a share, an index or a sector. Its short code leaves out the two letters of the market.

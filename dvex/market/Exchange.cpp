@@ -29,26 +29,23 @@ struct Exchange::Inside
             storeMinutes (file, settings);
     }
 
-    // Replaces a made-up day of a share by the one in a file, which holds the price and the volume of each minute.
+    // Makes the day of a share from a file, which holds the price and the volume of each minute.
+    StoredDay dayFromFile (const FixedHistory::MinuteFile& file, const Share& share) const
+    {
+        // The file lacks some values, such as the last price of the day before. These are taken from the made-up day.
+        auto bar = findDay (model, share, tradingDayNumber (file.day));
+        const auto seedOfTrades = share.key;
+        const auto minutes = std::make_shared<const DayPath> (DayPath::fromFileAndUpdateBar (file.minutes, bar, seedOfTrades));
+        return { .bar = bar, .flows = model.flowsOf (share, bar), .minutes = minutes };
+    }
+
+    // Replaces a made-up day of a share by the one in a file.
     void storeMinutes (const FixedHistory::MinuteFile& file, const Settings& settings)
     {
-        // The exchange must have been open on that day, and the share must have been listed, that is, traded there.
         const auto* share = directory.findShare (file.code);
         if (share == nullptr || ! isTradingDay (file.day) || ! wasListedOn (tradingDayNumber (file.day), *share))
             return settings.log (file.code + ": no minutes can be given for " + dateText (file.day) + ", file skipped");
-
-        // `day.bar` sums up the whole day. The file lacks some of its values, such as the last price of the day before,
-        // so all values are first taken from the made-up day.
-        StoredDay day { .bar = findDay (model, *share, tradingDayNumber (file.day)) };
-
-        // Takes over the minutes of the file, and overwrites the prices and the volume in `day.bar` with the file's.
-        // The file has no single trades, so these are made up from random numbers, which follow from a seed.
-        const auto seedOfTrades = share->key;
-        day.minutes = std::make_shared<const DayPath> (DayPath::fromFileAndUpdateBar (file.minutes, day.bar, seedOfTrades));
-
-        // The file doesn't tell how much money large and small orders moved. This is made up to fit the file's volume.
-        day.flows = model.flowsOf (*share, day.bar);
-        model.storeDay (*share, day);
+        model.storeDay (*share, dayFromFile (file, *share));
     }
 
     // Finds how much money a company pays as a dividend for each share, in yuan. `exRights` only says which part of the
@@ -91,27 +88,27 @@ struct Exchange::Inside
         return moment.midnight == beijingMidnight (time) ? std::optional (moment) : std::nullopt;
     }
 
+    // Reads quotes of the past. `quotes` would forget today's figures for this, so new objects are used once.
+    std::vector<v1::Dyna> readPastQuotes (std::span<const std::string> codes, const Present& moment, bool withRanges) const
+    {
+        const ShareDays pastShares (shares);
+        const BlockDays pastBlocks (directory, model, pastShares);
+        const Quotes pastQuotes (directory, model, pastShares, pastBlocks);
+        return readQuotes (pastQuotes, codes, moment, withRanges);
+    }
+
     // Reads the quotes of shares, indices and sectors at a time: their prices, volumes and the like. `withRanges` also
     // finds the highest, lowest and average points of indices and sectors, which takes long.
     std::vector<v1::Dyna> quotesAt (std::span<const std::string> codes, int64_t time, bool withRanges) const
     {
-        // `moment` is `time`, or now if `time` is later today. Without a moment, the exchange is closed on that day,
-        // or the day is still to come: then all quotes are empty.
+        // On a day without trade, and on a day to come, all quotes are empty.
         const auto moment = momentAt (time);
         if (! moment)
             return std::vector<v1::Dyna> (codes.size());
 
-        // For a time later today, the present quotes are read. `quotes` is fast, as it remembers today's figures.
-        const bool isLaterToday = time > moment->time;
-        if (isLaterToday)
-            return readQuotes (quotes, codes, *moment, withRanges);
-
-        // Reading an earlier time with `quotes` would replace the figures that it remembers of today. So new objects
-        // read the earlier time. They know the same shares, and are only used once.
-        const ShareDays pastShares (shares);
-        const BlockDays pastBlocks (directory, model, pastShares);
-        const Quotes pastQuotes (directory, model, pastShares, pastBlocks);
-        return readQuotes (pastQuotes, codes, *moment, withRanges);
+        // For a time that is still to come today, the present quotes are read.
+        const bool isStillToCome = time > moment->time;
+        return isStillToCome ? readQuotes (quotes, codes, *moment, withRanges) : readPastQuotes (codes, *moment, withRanges);
     }
 
     // Whether reading a list takes long. That is so for the first long one of each day: the others use what it has found.
@@ -143,34 +140,36 @@ struct Exchange::Inside
         return list;
     }
 
-    // Tells when the quote of a share, an index or a sector may have changed last today. The time is counted in
-    // minutes of trade and in slots of three seconds: minute 5 with 2 slots means six seconds after the beginning of
-    // minute 5. Minute 0 is the auction, which finds the first price of the day.
+    // How far a day has come at some times of the morning. The auction finds the first price of the day.
+    static constexpr Progress startOfDay { .minute = 0, .threeSecondSlots = 0 };
+    static constexpr Progress firstSecondsOfAuction { .minute = 0, .threeSecondSlots = 1 };
+    static constexpr Progress endOfAuction { .minute = 1, .threeSecondSlots = 0 };
+
+    // How far the day has come for shares that are still traded after the close.
+    static Progress progressWithAfterHours (const Present& present)
+    {
+        return { .minute = present.progress.minute + present.afterHoursMinutes, .threeSecondSlots = present.progress.threeSecondSlots };
+    }
+
+    // Tells when the quote of a share, an index or a sector may have changed last today.
     Progress latestChange (const std::string& code, const Present& present) const
     {
-        // Before the auction, nothing has changed yet on the new day.
-        constexpr Progress startOfDay { .minute = 0, .threeSecondSlots = 0 };
         if (present.isBeforeAuction())
             return startOfDay;
 
-        // During the auction, the quote only changes once, after the first three seconds.
-        constexpr Progress firstSlotOfAuction { .minute = 0, .threeSecondSlots = 1 };
-        if (present.progress.minute == 0)
-            return firstSlotOfAuction;
+        // During the auction, quotes only change once.
+        const bool isAuctionRunning = present.progress.minute == 0;
+        if (isAuctionRunning)
+            return firstSecondsOfAuction;
 
-        // A share at rest isn't traded today, or has its prices from a file. Its quote stays as it was at the end of
-        // the auction, which is the beginning of minute 1.
-        constexpr Progress endOfAuction { .minute = 1, .threeSecondSlots = 0 };
         const auto* share = directory.findShare (code);
-        if (share != nullptr && shares.facts (*share, present.day).isAtRest())
-            return endOfAuction;
+        if (share == nullptr)
+            return present.progress;
 
-        // All other quotes may have changed just now. `progress` stops when the exchange closes, but some shares are
-        // still traded after that. For these shares, the minutes since the close are added.
-        auto latest = present.progress;
-        if (share != nullptr && share->isTradedAfterHours())
-            latest.minute += present.afterHoursMinutes;
-        return latest;
+        // A share at rest isn't traded today, or has its prices from a file.
+        if (shares.facts (*share, present.day).isAtRest())
+            return endOfAuction;
+        return share->isTradedAfterHours() ? progressWithAfterHours (present) : present.progress;
     }
 
     // What was traded of an index or a sector on one of the latest two days is the sum of its shares, unless its prices come from a file.
@@ -182,6 +181,7 @@ struct Exchange::Inside
         return { amounts.begin(), amounts.end() };
     }
 
+    void addDividends (const Share& share, int firstDay, int lastDay, std::vector<CompanyEvent>& list) const;
     void addEvents (const Share& share, int64_t firstMidnight, int64_t lastMidnight, int today, std::vector<CompanyEvent>& list) const;
 
     template <typename Fact> bool isTrueOf (const std::string& code, Fact fact) const    // false: the code is no share
@@ -539,10 +539,16 @@ static int lengthOfSuspension (const DailyModel& model, const Share& share, int 
 }
 
 // Adds the days on which trade in a share was suspended or taken up again.
-static void addSuspensions (std::vector<CompanyEvent>& list, const DailyModel& model, const Share& share, int first, int last)
+static void addSuspensions (std::vector<CompanyEvent>& list, const DailyModel& model, const Share& share, int firstDay, int lastDay)
 {
-    bool wasTraded = isTradedOn (first - 1, model, share);
-    for (int day = first; day <= last; ++day)
+    // Shares whose prices come from a file are never suspended.
+    if (model.isFromFile (share))
+        return;
+
+    // A share can only be suspended after its first day at the exchange.
+    const int firstPossibleDay = std::max (firstDay, model.listedDay (share) + 1);
+    bool wasTraded = isTradedOn (firstPossibleDay - 1, model, share);
+    for (int day = firstPossibleDay; day <= lastDay; ++day)
     {
         const bool isTraded = isTradedOn (day, model, share);
         if (wasTraded && ! isTraded)
@@ -570,36 +576,36 @@ static void addReports (std::vector<CompanyEvent>& list, const Company& companie
         }
 }
 
-// Adds what happens to a company from one day to another, for the program's calendar and its news. Days on which the
-// exchange is open have numbers, like `today`. Any day can be given by its midnight, in seconds.
-void Exchange::Inside::addEvents (const Share& share, int64_t firstMidnight, int64_t lastMidnight, int today, std::vector<CompanyEvent>& list) const
+// Adds the dividends of a share, with the first day on which buyers of the share don't get them any more.
+void Exchange::Inside::addDividends (const Share& share, int firstDay, int lastDay, std::vector<CompanyEvent>& list) const
 {
-    // The simulation begins with day 0, on which all older shares seem to be new. So events are listed from day 1 on.
-    constexpr int oldestDayWithEvents = 1;
-    const int firstDay = std::max (oldestDayWithEvents, firstTradingDayFrom (firstMidnight));
-    const int lastDay = tradingDayNumber (lastMidnight);
-
-    // A dividend is money or new shares for the shareholders. Its date is the ex-rights day: whoever buys the share on
-    // this day or later doesn't get the dividend. The date is known ten days ahead.
-    const int lastDividendDay = std::min (lastDay, today + 10);
-    for (const auto& exRights : model.exRights (share, firstDay, lastDividendDay))
+    for (const auto& exRights : model.exRights (share, firstDay, lastDay))
     {
         // Dividends that are rounded to nothing are left out.
         const auto dividend = dividendOf (share, exRights);
         if (dividend.pays())
             list.push_back ({ .kind = CompanyEvent::Kind::exRights, .code = share.info->code, .day = dividend.day, .dividend = dividend });
     }
+}
 
-    // The listing is the first day on which the share is traded at the exchange.
+// Adds the first day on which a share is traded at the exchange, if it is one of the given days.
+static void addListing (std::vector<CompanyEvent>& list, const DailyModel& model, const Share& share, int firstDay, int lastDay)
+{
     const int listedDay = model.listedDay (share);
     if (listedDay >= firstDay && listedDay <= lastDay)
         list.push_back ({ .kind = CompanyEvent::Kind::listing, .code = share.info->code, .day = midnightOf (listedDay) });
+}
 
-    // In a suspension, nobody can trade a listed share for some days. Suspensions aren't known ahead, and a share whose
-    // prices come from a file has none.
-    const int firstSuspensionDay = std::max (firstDay, listedDay + 1), lastSuspensionDay = std::min (lastDay, today);
-    if (! model.isFromFile (share))
-        addSuspensions (list, model, share, firstSuspensionDay, lastSuspensionDay);
+// Adds what happens to a company from one day to another, for the program's calendar and its news.
+void Exchange::Inside::addEvents (const Share& share, int64_t firstMidnight, int64_t lastMidnight, int today, std::vector<CompanyEvent>& list) const
+{
+    // The simulation begins with day 0, on which all older shares seem to be new. So events are listed from day 1 on.
+    const int firstDay = std::max (1, firstTradingDayFrom (firstMidnight)), lastDay = tradingDayNumber (lastMidnight);
+
+    // Dividends are known ten days ahead, but suspensions aren't.
+    addDividends (share, firstDay, std::min (lastDay, today + 10), list);
+    addListing (list, model, share, firstDay, lastDay);
+    addSuspensions (list, model, share, firstDay, std::min (lastDay, today));
 
     // Reports are also published on days when the exchange is closed. Such days have no number, only a date.
     if (publishesReports (share))

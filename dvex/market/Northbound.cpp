@@ -98,31 +98,27 @@ double volumeRatioOf (std::span<const v1::HisQuote> days)
     return static_cast<double> (days.back().volume) / std::max (1.0, averageVolume);
 }
 
-// Scores how much spoke for holding shares on a past day. Scores below 0 speak against shares. `shanghaiDays` are days
-// of the Shanghai index, which stands for all shares, and the last of them is the day to score.
+double changeOnLastDay (std::span<const v1::HisQuote> days) { return days.back().close / days[days.size() - 2].close - 1; }
+
+// What large investors have bought on some days, less what they have sold.
+double netPurchasesOn (std::span<const v1::HisQuote> days) { return sumOf (days, [] (auto& day) { return mainForceNetOf (day); }); }
+
+// Scores how much spoke for holding shares on the last of some days. Scores below 0 speak against shares. The Shanghai
+// index stands for all shares. `priceEarnings` is their price, divided by the companies' yearly profit.
 PositionScores assessLastDay (std::span<const v1::HisQuote> shanghaiDays, double priceEarnings)
 {
-    const auto &lastDay = shanghaiDays.back(), &dayBefore = shanghaiDays[shanghaiDays.size() - 2];
-    PositionScores scores { .trend = scoreTrend (shanghaiDays) };
-
-    // `priceEarnings` tells how dear shares were: their price, divided by the companies' yearly profit.
+    const double change = changeOnLastDay (shanghaiDays), moneyTradedOnLastDay = shanghaiDays.back().amount;
+    PositionScores scores;
+    scores.trend = scoreTrend (shanghaiDays);
     scores.fundamentals = scoreFundamentals (priceEarnings);
-
-    // People's sentiment shows in how far the index rose or fell.
-    const double change = lastDay.close / dayBefore.close - 1;
     scores.sentiment = scoreChange (change);
 
-    // What large investors bought, less what they sold, is compared with the money that everybody traded on the last
-    // day. This one day is also the measure for the purchases of five days.
-    const double netPurchasesOfFiveDays = sumOf (shanghaiDays.last (5), [] (auto& day) { return mainForceNetOf (day); });
-    scores.netOfFiveDays = scoreNetOfFiveDays (netPurchasesOfFiveDays, lastDay.amount);
-    scores.netOfDay = scoreNetOfDay (mainForceNetOf (lastDay), lastDay.amount);
+    // Purchases of large investors are compared with the money that everybody traded on the last day.
+    scores.netOfFiveDays = scoreNetOfFiveDays (netPurchasesOn (shanghaiDays.last (5)), moneyTradedOnLastDay);
+    scores.netOfDay = scoreNetOfDay (netPurchasesOn (shanghaiDays.last (1)), moneyTradedOnLastDay);
 
-    // Much trade is a good sign if prices rise, and a bad one if they fall.
-    scores.shanghaiVolume = scoreVolume (volumeRatioOf (shanghaiDays), change >= 0);
-
-    // Shenzhen has the other stock exchange. Trade there is taken to have been as busy as in Shanghai.
-    scores.shenzhenVolume = scores.shanghaiVolume;
+    // Trade at the other stock exchange, in Shenzhen, is taken to have been as busy as in Shanghai.
+    scores.shanghaiVolume = scores.shenzhenVolume = scoreVolume (volumeRatioOf (shanghaiDays), change >= 0);
     return scores;
 }
 
