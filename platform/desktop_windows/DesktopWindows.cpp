@@ -106,23 +106,31 @@ struct DesktopWindows::Interceptor
         return peer.getComponent().isVisible() && ! isTrayIcon (window) && ! DialogOwners::isMinimisedWithOwner (window);
     }
 
-    // Shows a window when the program asks for that. The window may be closed, minimised or open already.
+    // Shows a window that the program asks for, whether the window is closed, minimised or open already.
     void openOrBringBack (Window window, juce::ComponentPeer& peer)
     {
-        // The toolkit often asks bringToFront() for windows. For the moment, only this window may come to the front.
-        windowAllowedToFront = window;
-
-        // X11 calls a closed window "unmapped". If a dialog is open already, it goes above the window in which the user
-        // works. But while minimised windows are coming back, dialogs stay in place.
+        allowToFront (window);
         if (isMinimised (window))
             activate (window);
-        else if (getMapState (window) == IsUnmapped)
+        else if (isClosed (window))
             prepareToOpen (window, peer);
-        else if (! minimisedWindows.areComingBack())
-            dialogOwners.putAboveWindowInUse (peer);
+        else
+            bringOpenDialogToUser (peer);
+        openIfClosed (window);
+    }
 
-        // If the window is closed, this opens it. An open window stays as it is.
-        XMapWindow (getDisplay(), window);
+    // The toolkit often asks to bring windows to the front. For the moment, only this window may come there.
+    void allowToFront (Window window) { windowAllowedToFront = window; }
+
+    static bool isClosed (Window window) { return getMapState (window) == IsUnmapped; }
+    static void openIfClosed (Window window) { XMapWindow (getDisplay(), window); }
+
+    // If an open window is a dialog, puts it above the window in which the user works. But while the program's
+    // minimised windows are coming back, all dialogs stay in place.
+    void bringOpenDialogToUser (juce::ComponentPeer& peer)
+    {
+        if (! minimisedWindows.areComingBack())
+            dialogOwners.putAboveWindowInUse (peer);
     }
 
     // Prepares a window that is about to open: whether it gets the keyboard, its icon, and where it lies. Much of this
@@ -143,7 +151,7 @@ struct DesktopWindows::Interceptor
         preventFocusStealing (window, windowKeys.getLastPress());
 
         // The owner of a dialog is the window above which it always lies.
-        dialogOwners.chooseOwner (peer);
+        dialogOwners.chooseOwnerOf (peer);
         windowPlaces.willOpen (window);
 
         // When the user brings the minimised program back, its windows appear one after the other. If the new window
@@ -255,15 +263,11 @@ struct DesktopWindows::Interceptor
         noteThatUserWorksIn (window);
     }
 
-    // The user has clicked or typed in this window, or in a part of it (in X11, a child). Notes that he works there.
-    void noteThatUserWorksIn (Window windowOrChild)
+    // Remembers the window in which the user has just clicked or typed. Menus and other pop-ups don't count.
+    void noteThatUserWorksIn (Window windowOrPart)
     {
-        // When the program's minimised windows come back to the screen, the window that was in front before is raised
-        // again and again, so that no other covers it. Now the user has chosen a window himself, so the raising ends.
-        minimisedWindows.forgetFormerFrontWindow();
-
-        // Dialogs that open next will lie above this window. Menus and other pop-ups don't count.
-        if (const auto* peer = findPeer (windowOrChild); peer != nullptr && ! isPopUp (*peer))
+        minimisedWindows.letUserChooseFrontWindow();
+        if (const auto* peer = findOrdinaryWindow (windowOrPart))
             dialogOwners.windowUsed (getWindow (*peer));
     }
 
@@ -289,26 +293,22 @@ struct DesktopWindows::Interceptor
         return next.type == MotionNotify && next.xmotion.window == event.xmotion.window && next.xmotion.state == event.xmotion.state;
     }
 
-    // A window has just appeared on the screen. This puts it in order with the other windows, unless it is a pop-up
-    // such as a menu.
+    // A window has just appeared on the screen. Puts it in order with the program's other windows, unless it is
+    // a menu or another pop-up.
     void windowOpened (Window window)
     {
-        // `peer` is the toolkit's object for the window. It is null if the window belongs to another program.
-        auto* peer = findPeer (window);
-        if (peer == nullptr || isPopUp (*peer))
+        auto* peer = findOrdinaryWindow (window);
+        if (peer == nullptr)
             return;
-
-        // The program has hidden the window again before it appeared.
-        if (! peer->getComponent().isVisible())
+        const auto& content = peer->getComponent();
+        const bool hasProgramHiddenIt = ! content.isVisible();
+        if (hasProgramHiddenIt)
             return hide (window);
+
         windowPlaces.opened (window);
-
-        // While the window opened, it wasn't allowed to take the keyboard from another program that the user works in.
-        // Now that the window is open, it may get the keyboard, for instance when he clicks it.
-        letTakeKeyboard (window);
-
-        // The user must answer a modal window before he goes on. Menus that are open wait until then, below it.
-        if (peer->getComponent().isCurrentlyModal())
+        letUserActivate (window);
+        const bool mustBeAnsweredFirst = content.isCurrentlyModal();
+        if (mustBeAnsweredFirst)
             putWaitingMenusBelow (window);
         updateMinimised (window);
     }
@@ -371,30 +371,29 @@ struct DesktopWindows::Interceptor
         XPutBackEvent (getDisplay(), &event);
     }
 
-    // Updates the program's windows after one has been minimised or brought back.
+    // Updates the program's windows after one of them has been minimised or brought back.
     void updateWindowsAfterChangeOf (juce::ComponentPeer& peer)
     {
         const auto window = getWindow (peer);
         if (peer.isMinimised())
             juce::PopupMenu::dismissAllActiveMenus();
-
-        // All windows are minimised together with the main window, and a dialog with its owner, the window below it.
-        // Any other window was minimised by the user himself, and must not be brought to the front again.
-        const bool hasOwner = getOwner (window) != 0;
-        const bool wasMinimisedByUser = peer.isMinimised() && ! MinimisedWindows::isMainWindowMinimised() && ! hasOwner;
-        if (wasMinimisedByUser)
-            minimisedWindows.forgetFormerFrontWindow();
-
-        // Dialogs whose owner is minimised may get another one.
+        if (hasUserMinimisedOnly (peer))
+            minimisedWindows.letUserChooseFrontWindow();
         dialogOwners.updateOwners();
-
-        // When all windows are minimised, this remembers the one in front. When they come back, it raises that one.
-        minimisedWindows.rememberOrRaiseFrontWindow (dialogOwners);
+        minimisedWindows.keepSameWindowInFront (dialogOwners);
 
         // A window that comes to the front may close others, and so also this one.
         const bool isStillOpen = findPeer (window) == &peer;
         if (isStillOpen)
             WindowKeys::giveKeysToComponent (peer);
+    }
+
+    // Whether the user has minimised just this window. All windows are minimised together with the main window, and a
+    // dialog together with its owner, the window below it.
+    static bool hasUserMinimisedOnly (juce::ComponentPeer& window)
+    {
+        const bool hasOwner = getOwner (getWindow (window)) != 0;
+        return window.isMinimised() && ! MinimisedWindows::isMainWindowMinimised() && ! hasOwner;
     }
 
     static inline Interceptor* instance = nullptr;

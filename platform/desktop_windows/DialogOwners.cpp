@@ -60,24 +60,31 @@ bool DialogOwners::isMinimisedWithOwner (Window window)
     return false;
 }
 
+// Whether the user is in a window that he must answer. A dialog that he asks for now is opened from there.
+bool DialogOwners::isUserAnswering (juce::ComponentPeer& window)
+{
+    return waitsForUser (window) && getWindow (window) == getLastUsedWindow();
+}
+
+// Whether the login window would hide a dialog: it stays in front of the program's other windows.
+bool DialogOwners::wouldHideAsLogin (juce::ComponentPeer& window, juce::ComponentPeer& dialog) const
+{
+    return isLogin (window) && window.getComponent().getScreenBounds().contains (dialog.getComponent().getScreenBounds());
+}
+
 // Whether a dialog should always lie above another window of the program.
 bool DialogOwners::shouldLieAbove (juce::ComponentPeer& dialog, juce::ComponentPeer& other)
 {
-    // A window that was opened from the dialog lies above the dialog. A minimised window isn't on the screen.
     const Window otherWindow = getWindow (other);
     if (belongsTo (otherWindow, getWindow (dialog)) || isMinimised (otherWindow))
         return false;
-
-    // Every dialog lies above plain windows. A dialog that the user must answer also lies above other dialogs.
     if (! isDialog (other) || waitsForAnswer (dialog))
         return true;
 
-    // If the user must answer the other window, and was there last, he has opened the dialog from there.
-    const bool wasOpenedFromOther = waitsForUser (other) && otherWindow == getLastUsedWindow();
-
-    // The login window stays in front of the program's other windows, and would hide a dialog within its bounds.
-    const bool wouldLoginHideDialog = isLogin (other) && other.getComponent().getScreenBounds().contains (dialog.getComponent().getScreenBounds());
-    return wasOpenedFromOther || wouldLoginHideDialog;
+    // Of two dialogs, the new one usually needn't lie above the other.
+    const bool wasOpenedFromOther = isUserAnswering (other);
+    const bool wouldBeHidden = wouldHideAsLogin (other, dialog);
+    return wasOpenedFromOther || wouldBeHidden;
 }
 
 // The program's open windows, those that always stay on top first.
@@ -103,7 +110,7 @@ Window DialogOwners::findOwner (juce::ComponentPeer& dialog)
 
 // Chooses the owner of a window that opens. A dialog always lies above its owner, usually the window from which it was
 // opened. Windows that aren't dialogs have none.
-void DialogOwners::chooseOwner (juce::ComponentPeer& newWindow)
+void DialogOwners::chooseOwnerOf (juce::ComponentPeer& newWindow)
 {
     // findOwner() looks up in windowsInOrderOfUse which window the user was in before. That can't be the new window
     // itself. But if the new window was open before, it may still be in the list, so it is taken out.
@@ -115,25 +122,30 @@ void DialogOwners::chooseOwner (juce::ComponentPeer& newWindow)
     windowsInOrderOfUse.push_back (window);
 }
 
-// The user has asked again for a window that is open already. If the requested window is a dialog, this puts the dialog
-// above the window in use, where the user was last. The window in use becomes the dialog's owner: a dialog always lies
-// above its owner.
+// Whether an open window may get another owner, the window above which it always lies. Only dialogs have owners. Those
+// that the user must answer, and those that take no keys, keep theirs.
+static bool canChangeOwner (juce::ComponentPeer& window)
+{
+    return isDialog (window) && ! waitsForAnswer (window) && takesKeys (window);
+}
+
+// Prepares a window to become the owner of a dialog. Two windows can't own each other. So if the dialog owns the
+// window, the dialog's own owner takes the window over.
+static void freeFromDialog (Window window, Window dialog)
+{
+    if (window != 0 && getOwner (window) == dialog)
+        setOwner (window, getOwner (dialog));
+}
+
+// The user has asked for a window that is open already. If that is a dialog, puts it above the window in which he was
+// last, which becomes the dialog's owner.
 void DialogOwners::putAboveWindowInUse (juce::ComponentPeer& requested)
 {
-    // Two kinds of dialogs keep their owner: those that the user must answer, and those that take no keys.
     const auto requestedWindow = getWindow (requested), windowInUse = getLastUsedWindow();
-    const bool mustKeepOwner = waitsForAnswer (requested) || ! takesKeys (requested);
-    if (! isDialog (requested) || mustKeepOwner || windowInUse == requestedWindow)
+    if (! canChangeOwner (requested) || windowInUse == requestedWindow)
         return;
-
-    // If the window in use was opened from the dialog, the dialog owns it. Two windows can't own each other, so the
-    // window in use first gets another owner: the one that the dialog has had until now.
-    const bool isDialogOwnerOfWindowInUse = windowInUse != 0 && getOwner (windowInUse) == requestedWindow;
-    if (isDialogOwnerOfWindowInUse)
-        setOwner (windowInUse, getOwner (requestedWindow));
-
-    // The window in use is the foremost one, so chooseOwner() makes it the dialog's owner.
-    chooseOwner (requested);
+    freeFromDialog (windowInUse, requestedWindow);
+    chooseOwnerOf (requested);
 }
 
 // Keeps an open window above its new owner: some window managers wouldn't put it there themselves.

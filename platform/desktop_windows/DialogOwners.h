@@ -11,7 +11,7 @@ namespace platform
 class DialogOwners
 {
 public:
-    void chooseOwner (juce::ComponentPeer& newWindow);
+    void chooseOwnerOf (juce::ComponentPeer& newWindow);
     void putAboveWindowInUse (juce::ComponentPeer& requested);
     void updateOwners();                                 // after windows have changed their order, gone or come back
     void windowUsed (Window window);                     // with mouse or keyboard, or opened
@@ -27,6 +27,8 @@ private:
     bool shouldLieAbove (juce::ComponentPeer& dialog, juce::ComponentPeer& other);
     bool isLogin (juce::ComponentPeer& window) const { return &window.getComponent() == loginWindow; }
     bool waitsForUser (juce::ComponentPeer& window) const { return isLogin (window) || window.getComponent().isCurrentlyModal (false); }
+    bool isUserAnswering (juce::ComponentPeer& window);
+    bool wouldHideAsLogin (juce::ComponentPeer& window, juce::ComponentPeer& dialog) const;
     Window findOwner (juce::ComponentPeer& dialog);
     void replaceOwner (juce::ComponentPeer& dialog);
     void keepLoginInFront() const;

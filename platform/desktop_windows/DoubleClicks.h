@@ -33,25 +33,19 @@ public:
         ignoreRepeats();
     }
 
-    // Whether to ignore a click because it is the second one of a double click. This is so after a call of
-    // ignoreRepeats(), or if the first click has opened a window under the mouse, which the second one must not hit.
+    // Whether to ignore a click, because it is only the rest of a double click whose first half has done all.
     bool shouldIgnore (const XEvent& event)
     {
         if (event.type != ButtonPress)
             return false;
-        const auto& click = event.xbutton;
-        const bool hitsOtherWindow = click.window != latestClick.window;
-        if (repeatsLatestClick (click) && (areRepeatsIgnored || hitsOtherWindow))
-        {
-            // If the user clicks a third time just as quickly, that click is ignored, too.
-            ignoreRepeats();
-            return true;
-        }
+        const bool isIgnored = isUnwantedRepeat (event.xbutton);
 
-        // This click counts. If another one follows quickly, both together are a normal double click.
-        areRepeatsIgnored = false;
-        noteClick (click);
-        return false;
+        // After an ignored click, a third quick one is ignored, too.
+        if (isIgnored)
+            ignoreRepeats();
+        else
+            acceptClick (event.xbutton);
+        return isIgnored;
     }
 
 private:
@@ -64,10 +58,25 @@ private:
         return { x, y };
     }
 
-    // Notes a click, also in a property of the screen, where the process that shows the web pages reads it.
-    void noteClick (const XButtonEvent& click)
+    // Whether a click quickly repeats the latest one, and the program doesn't want that, or another window has opened
+    // under the mouse since then.
+    bool isUnwantedRepeat (const XButtonEvent& click) const
     {
+        const bool hitsOtherWindow = click.window != latestClick.window;
+        return repeatsLatestClick (click) && (areRepeatsIgnored || hitsOtherWindow);
+    }
+
+    // Lets a click count. If another one follows quickly, both together are a normal double click.
+    void acceptClick (const XButtonEvent& click)
+    {
+        areRepeatsIgnored = false;
         latestClick = click;
+        tellPageProcess (click);
+    }
+
+    // Notes a click in a property of the screen, where the process that shows the web pages reads it.
+    static void tellPageProcess (const XButtonEvent& click)
+    {
         const auto x = static_cast<unsigned long> (click.x_root), y = static_cast<unsigned long> (click.y_root);
         setWindowProperty (DefaultRootWindow (getDisplay()), pressProperty, XA_CARDINAL, { click.time, x, y });
     }

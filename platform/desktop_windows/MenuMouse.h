@@ -27,16 +27,12 @@ public:
         return result;
     }
 
-    // Called before a menu gets a click. The menu would ignore the click if it believed that the mouse is on its way to
-    // an open submenu. So this tells the menu that the mouse has moved far away.
+    // Called before a menu gets a click. The menu would ignore the click while the mouse seems to be on its way to a
+    // submenu, so the mouse seems to move away first.
     static void letMenuAcceptClick (Window window)
     {
         if (auto* menu = findMenu (window))
-        {
-            // When the menu hears of a movement, it calls queryPointer(), which must tell the real place this time.
-            reportRealPlaceNextTime();
             pretendMouseMovesAway (*menu);
-        }
     }
 
 private:
@@ -65,17 +61,24 @@ private:
     // Tells a menu that the mouse is far above it, and so not on its way to an open submenu.
     static void pretendMouseMovesAway (juce::Component& menu)
     {
+        // When the menu hears of a movement, it also calls queryPointer(), which must tell the real place this time.
+        reportRealPlaceNextTime();
+        sendMouseMove (menu, { -1.0f, -100000.0f });
+    }
+
+    // Makes a menu believe that the mouse has moved to a place, counted from the menu's upper left corner.
+    static void sendMouseMove (juce::Component& menu, juce::Point<float> place)
+    {
         // When the left mouse button is released, a menu may choose an entry or close. To prevent this, the button
         // counts as held down during this call.
         const juce::ModifierKeys leftButton (juce::ModifierKeys::leftButtonModifier);
         const juce::ScopedValueSetter<juce::ModifierKeys> held (juce::ModifierKeys::currentModifiers, leftButton);
 
         // The report of a mouse move also has room for the pressure and the angles of a pen.
-        const juce::Point farAboveMenu (-1.0f, -100000.0f);
         const auto mouse = juce::Desktop::getInstance().getMainMouseSource();
         const auto now = juce::Time::getCurrentTime();
         constexpr float noPen = 0;
-        menu.mouseMove ({ mouse, farAboveMenu, leftButton, noPen, noPen, noPen, noPen, noPen, &menu, &menu, now, {}, now, 0, false });
+        menu.mouseMove ({ mouse, place, leftButton, noPen, noPen, noPen, noPen, noPen, &menu, &menu, now, {}, now, 0, false });
     }
 
     static juce::Component* findMenu (Window window)

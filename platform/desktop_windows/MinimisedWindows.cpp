@@ -39,7 +39,7 @@ static juce::Component* findFrontWindow (DialogOwners& owners)
 
 // Called each time a window has been minimised or has come back. The program's windows are minimised together with the
 // main window. This remembers which window was in front, and brings that window to the front again later.
-void MinimisedWindows::rememberOrRaiseFrontWindow (DialogOwners& owners)
+void MinimisedWindows::keepSameWindowInFront (DialogOwners& owners)
 {
     if (isMainWindowMinimised())
     {
@@ -49,7 +49,7 @@ void MinimisedWindows::rememberOrRaiseFrontWindow (DialogOwners& owners)
     }
 
     // The windows come back one after the other, and each may cover the former front window. So the former front window
-    // is raised each time. When the user clicks or types, forgetFormerFrontWindow() ends this.
+    // is raised each time. When the user clicks or types, letUserChooseFrontWindow() ends this.
     if (formerFrontWindow != nullptr && formerFrontWindow->isVisible())
         formerFrontWindow->toFront (true);
 }

@@ -19,8 +19,8 @@ public:
     bool contains (Window window) const { return windows.contains (window); }
     static bool isMainWindowMinimised();                 // and with it all that belong to it
 
-    void rememberOrRaiseFrontWindow (DialogOwners& owners);
-    void forgetFormerFrontWindow() { formerFrontWindow = nullptr; }
+    void keepSameWindowInFront (DialogOwners& owners);   // before the program is minimised, and after it has come back
+    void letUserChooseFrontWindow() { formerFrontWindow = nullptr; }             // ends keepSameWindowInFront()
     bool areComingBack() const { return formerFrontWindow != nullptr; }
     void keepInFrontOfReturningWindows (juce::Component& newWindow);
 

@@ -25,26 +25,29 @@ static bool doesPageGetKeys (Window window) { return findKeyReceiver (window) !=
 
 static bool isOpenPopUp (Window window) { return findPeer (window) != nullptr && isPopUp (*findPeer (window)); }
 static bool isOnWayland() { return std::getenv ("WAYLAND_DISPLAY") != nullptr; }
-static bool doesDesktopMissFocus() { return getActiveWindow() == Window { 0 }; }
+static bool hasWaylandMissedKeyboard() { return isOnWayland() && getActiveWindow() == Window { 0 }; }
 
-// Gives the keyboard to a window, if the window takes keys. `time` is when the user asked for that: if another window
-// has got the keyboard since then, X11 refuses. With CurrentTime instead of a real time, X11 never refuses.
+// Gives the keyboard to a window, if the window takes keys. `time` is when the user asked for that, or CurrentTime.
+// `revert` tells X11 who gets the keyboard when the window disappears.
 void WindowKeys::giveFocus (Window window, int revert, Time time)
 {
     const auto* peer = findPeer (window);
     if (peer != nullptr && ! takesKeys (*peer))
         return;
+    const auto timeOfRequest = chooseTimeOfRequest (window, time);
+    XSetInputFocus (getDisplay(), findKeyReceiver (window), revert, timeOfRequest);
+}
 
-    // With CurrentTime, a window could take the keyboard away from another program in which the user types by now. So
-    // the time of the last request replaces CurrentTime. Only a menu or another pop-up must get the keyboard in any
-    // case, as the desktop's window manager never gives it to a pop-up.
+// The time to name when asking X11 for the keyboard. X11 refuses if another window has got the keyboard since then. So
+// no window takes the keyboard away from a program in which the user types by now.
+Time WindowKeys::chooseTimeOfRequest (Window window, Time time)
+{
     if (time != CurrentTime)
         lastFocusTime = time;
-    else if (! isOpenPopUp (window))
-        time = lastFocusTime;
 
-    // `revert` tells X11 who gets the keyboard when the window disappears.
-    XSetInputFocus (getDisplay(), findKeyReceiver (window), revert, time);
+    // X11 never refuses CurrentTime. Only pop-ups may use that, as the desktop never gives them the keyboard itself.
+    const bool mustGetKeyboard = time == CurrentTime && isOpenPopUp (window);
+    return mustGetKeyboard ? time : lastFocusTime;
 }
 
 // Passes on the keyboard of a call-out that closes. The window manager doesn't know that the call-out has it, and some would leave it to nobody.
@@ -54,21 +57,25 @@ void WindowKeys::giveFocusBack (Window callOut, Window opener)
         giveFocus (opener, RevertToParent, lastPress);
 }
 
-// A call-out is a small window that pops up beside a button, for instance. When a call-out gets the keyboard, a desktop
-// that uses Wayland may not notice. The desktop does notice if the keyboard goes to another window and back, so this
-// gives the keyboard to `opener`, the window with the button, and at once to the call-out again.
+// Makes the desktop notice which window has the keyboard: the keyboard goes to another window, and at once back.
+static void moveKeyboardAwayAndBack (Window window, Window other)
+{
+    XSetInputFocus (getDisplay(), other, RevertToParent, CurrentTime);
+    XSetInputFocus (getDisplay(), window, RevertToParent, CurrentTime);
+}
+
+// A call-out is a small window that pops up beside a button, for instance. A desktop that uses Wayland may not notice
+// that a call-out has got the keyboard. This mends that. `opener` is the window with the button.
 void WindowKeys::ensureCallOutGetsKeys (Window opener)
 {
-    if (opener == 0 || ! isOnWayland() || ! doesDesktopMissFocus())
+    if (opener == 0 || ! hasWaylandMissedKeyboard())
         return;
-
-    // Each change of the keyboard makes the program call this function again. So each call-out is handled only once.
     const auto callOut = getFocused();
-    if (! isOpenPopUp (callOut) || callOut == latestRefocusedCallOut)
+    const bool isDone = callOut == latestRefocusedCallOut;
+    if (! isOpenPopUp (callOut) || isDone)
         return;
     latestRefocusedCallOut = callOut;
-    XSetInputFocus (getDisplay(), opener, RevertToParent, CurrentTime);
-    XSetInputFocus (getDisplay(), callOut, RevertToParent, CurrentTime);
+    moveKeyboardAwayAndBack (callOut, opener);
 }
 
 // Tells the former window that it has lost the keyboard to a new one, while the toolkit still knows which component had it.
@@ -81,9 +88,11 @@ void WindowKeys::tellFormerWindow (Window newWindow)
         formerPeer->handleFocusLoss();
 }
 
-// The dialog that waits for the user's answer, or null.
-static juce::ComponentPeer* findWaitingDialog()
+// The dialog that the user must answer before he can use this window, or null.
+static juce::ComponentPeer* findDialogBlocking (juce::ComponentPeer& window)
 {
+    if (! window.getComponent().isCurrentlyBlockedByAnotherModalComponent())
+        return nullptr;
     const auto* modal = juce::Component::getCurrentlyModalComponent();
     auto* dialog = modal != nullptr ? modal->getPeer() : nullptr;
     return dialog != nullptr && ! isPopUp (*dialog) ? dialog : nullptr;
@@ -97,34 +106,32 @@ static juce::ComponentPeer& findWindowInUse (juce::ComponentPeer& dialog, Window
     return belongsToDialog ? *lastUsedPeer : dialog;
 }
 
-// A window has got the keyboard. But if the user must answer a dialog first, the keyboard goes on to the dialog, or to
-// a window opened from the dialog if he was there last.
-static void passKeyboardOn (juce::ComponentPeer& window, Window lastUsedWindow)
-{
-    auto* blockingDialog = window.getComponent().isCurrentlyBlockedByAnotherModalComponent() ? findWaitingDialog() : nullptr;
-    if (blockingDialog == nullptr)
-        return WindowKeys::giveKeysToComponent (window);
+static bool hasUserGoneOn (const juce::ComponentPeer& window) { return ! window.isFocused(); }
 
-    // If the user has already gone on to another window, the keyboard stays there.
-    if (window.isFocused())
-        findWindowInUse (*blockingDialog, lastUsedWindow).grabFocus();
+// Lets the user type in a window that has got the keyboard. If he must answer a dialog first, the dialog gets the
+// keyboard, or a window opened from the dialog if he was there last.
+static void letUserTypeIn (juce::ComponentPeer& window, Window lastUsedWindow)
+{
+    auto* dialog = findDialogBlocking (window);
+    if (dialog == nullptr)
+        return WindowKeys::giveKeysToComponent (window);
+    if (hasUserGoneOn (window))
+        return;
+    findWindowInUse (*dialog, lastUsedWindow).grabFocus();
 }
 
 static void callWhenToolkitIsDone (std::function<void()> action) { juce::MessageManager::callAsync (std::move (action)); }
 
-// A window has got the keyboard. This makes sure that the keys go where the user expects them. `lastUsedWindow` is the
-// window of this program in which he was last.
+// A window has got the keyboard. Makes sure that the user's keys arrive there, and not in a web page under the mouse.
+// `lastUsedWindow` is the window of this program in which he was before.
 void WindowKeys::keyboardArrived (Window window, Window lastUsedWindow)
 {
-    // If the mouse is over a web page in the window, X11 would give the keys to the page.
     if (doesPageGetKeys (window))
         takeKeysFromPage (window);
-
-    // If the user must answer a dialog before he can use this window, the dialog gets the keyboard instead.
     callWhenToolkitIsDone ([window, lastUsedWindow]
     {
         if (auto* peer = findPeer (window))
-            passKeyboardOn (*peer, lastUsedWindow);
+            letUserTypeIn (*peer, lastUsedWindow);
     });
 }
 
@@ -139,21 +146,25 @@ static Time getServerTime()
     return change.xproperty.time;
 }
 
-// A web page has appeared in a window. If the mouse is over the page, X11 gives the page the keys that the user types
-// for the window. This takes the keys from the page, and gives them to the window again.
+// A web page has appeared in a window. If the page gets the keys that the user types for the window, this gives the
+// window its keys back.
 void WindowKeys::pageShown (Window window)
 {
     if (! doesPageGetKeys (window))
         return;
-
-    // takeKeysFromPage() asks X11 with an old time, lastFocusTime. If the page has got the keys later, X11 refuses.
     takeKeysFromPage (window);
-    if (! doesPageGetKeys (window))
-        return;
+    const bool hasFailed = doesPageGetKeys (window);
+    if (hasFailed)
+        takeKeysFromPageNow (window);
+}
 
-    // With the present time, X11 accepts the same request. But while getServerTime() waits for the time, the user may
-    // go to another window, which then keeps the keys.
+// Takes a window's keys from a web page with the present time. X11 refuses an older time, such as lastFocusTime, if the
+// page has got the keys since then.
+void WindowKeys::takeKeysFromPageNow (Window window)
+{
     lastFocusTime = getServerTime();
+
+    // While getServerTime() waited, the user may have gone to another window, which then keeps the keyboard.
     if (doesPageGetKeys (window))
         takeKeysFromPage (window);
 }
@@ -178,19 +189,21 @@ void WindowKeys::updateModifiers (const XKeyEvent& press)
     Keys::currentModifiers = endsText ? mouseButtons : mouseButtons.withFlags (shift | ctrl | alt);
 }
 
-// The input method is the program that makes Chinese characters of the user's keys. Returns whether a key comes from
-// there, and not straight from the user: it brings finished text, or the input method hasn't used it and gives it back.
+// Whether the input method gives back a key that it hasn't used. Such a key still bears the time when the user pressed
+// it. So it isn't later than his latest key, as a new one would be, but as late or a few seconds earlier.
+static bool isGivenBack (const XKeyEvent& key, const XKeyEvent& latestKeyOfUser)
+{
+    constexpr int32_t longestDelay = 5000;               // milliseconds
+    const auto delay = static_cast<int32_t> (latestKeyOfUser.time - key.time);
+    return delay >= 0 && delay < longestDelay;
+}
+
+// Whether a key comes from the input method, the program that makes Chinese characters of the user's keys, and not
+// straight from the user.
 static bool isFromInputMethod (const XKeyEvent& key, const XKeyEvent& latestKeyOfUser)
 {
-    // Finished text comes as a key without a key code.
-    const bool isText = key.keycode == 0;
-
-    // Each key bears the time when the user pressed it. A new key is later than his last one, latestKeyOfUser. A key
-    // that the input method gives back isn't new, so it is as late as his last one, or up to a few seconds earlier.
-    constexpr int32_t longestDelay = 5000;
-    const auto millisecondsEarlier = static_cast<int32_t> (latestKeyOfUser.time - key.time);
-    const bool isGivenBack = millisecondsEarlier >= 0 && millisecondsEarlier < longestDelay;
-    return isText || isGivenBack;
+    const bool isFinishedText = key.keycode == 0;
+    return isFinishedText || isGivenBack (key, latestKeyOfUser);
 }
 
 // Whether the Return key ends the text that the user is in, and doesn't start a new line.
@@ -242,22 +255,24 @@ bool WindowKeys::repeatsCommand (const XEvent& event) const
     return isCommandPending && isCommand (symbol);
 }
 
-// The toolkit is about to handle a key. If this carries out a command, such as pressing a button, the command is
-// pending until the toolkit is done. Meanwhile, repeatsCommand() rejects further commands.
+// Whether a key shows that the user means the next command, and doesn't repeat the last one by mistake. Somebody may
+// type Return, a letter, and Return again, faster than the toolkit works.
+static bool separatesCommands (const XKeyEvent& press) { return getSymbol (press) == XK_Escape || typesCharacter (press); }
+
+// The toolkit is about to handle a key. If the key carries out a command, such as pressing a button, no further command
+// is accepted until that is done.
 void WindowKeys::willHandle (const XKeyEvent& press)
 {
-    const auto key = getSymbol (press);
-    if (isCommand (key))
-    {
-        isCommandPending = true;
-        callWhenToolkitIsDone ([] { isCommandPending = false; });
-        return;
-    }
+    if (isCommand (getSymbol (press)))
+        rejectCommandsUntilToolkitIsDone();
+    else if (separatesCommands (press))
+        acceptNextCommand();
+}
 
-    // Somebody may type faster than the toolkit works: Return, a letter, and Return again. The letter shows that the
-    // second Return isn't the first one pressed twice by mistake. So repeatsCommand() must accept both.
-    if (key == XK_Escape || typesCharacter (press))
-        isCommandPending = false;
+void WindowKeys::rejectCommandsUntilToolkitIsDone()
+{
+    isCommandPending = true;
+    callWhenToolkitIsDone (&acceptNextCommand);
 }
 
 // Tells a window that it has the keyboard, if the toolkit has overlooked that.

@@ -22,10 +22,13 @@ public:
     static void updateModifiers (const XKeyEvent& press);        // Ctrl, Shift and Alt, as the display counts them
     bool repeatsCommand (const XEvent& event) const;
     static void willHandle (const XKeyEvent& press);     // the toolkit will
-    static void acceptNextCommand() { isCommandPending = false; }        // the latest key has only written text
+    static void acceptNextCommand() { isCommandPending = false; }        // it is meant, and doesn't repeat the last one by mistake
 
 private:
     void takeKeysFromPage (Window window) { giveFocus (window, RevertToParent, CurrentTime); }
+    void takeKeysFromPageNow (Window window);
+    Time chooseTimeOfRequest (Window window, Time time);
+    static void rejectCommandsUntilToolkitIsDone();
 
     Time lastFocusTime = CurrentTime;                    // the last time stamp with which the keyboard was given
     Time lastPress = CurrentTime;

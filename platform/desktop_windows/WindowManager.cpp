@@ -104,6 +104,12 @@ bool isPopUp (const juce::ComponentPeer& peer) { return (peer.getStyleFlags() & 
 bool takesKeys (const juce::ComponentPeer& peer) { return (peer.getStyleFlags() & juce::ComponentPeer::windowIgnoresKeyPresses) == 0; }
 bool isOfThisProgram (Window window) { return findPeer (window) != nullptr || findPeer (getOwner (window)) != nullptr; }
 
+juce::ComponentPeer* findOrdinaryWindow (Window window)
+{
+    auto* peer = findPeer (window);
+    return peer != nullptr && ! isPopUp (*peer) ? peer : nullptr;
+}
+
 bool isOpenWindow (juce::ComponentPeer& peer)
 {
     const auto* window = dynamic_cast<juce::TopLevelWindow*> (&peer.getComponent());
@@ -209,11 +215,11 @@ void preventFocusStealing (Window openingWindow, Time lastPress)
     if (isOtherProgramInUse() && isLastPressKnown)
         setWindowProperty (openingWindow, lastPressProperty, XA_CARDINAL, { lastPress });
     else
-        letTakeKeyboard (openingWindow);
+        letUserActivate (openingWindow);
 }
 
 // The window manager keeps the keyboard from a window only if it knows when the user last pressed something. This takes that time away.
-void letTakeKeyboard (Window window) { XDeleteProperty (getDisplay(), window, getAtom (lastPressProperty)); }
+void letUserActivate (Window window) { XDeleteProperty (getDisplay(), window, getAtom (lastPressProperty)); }
 
 void bringForward (Window window)
 {

@@ -13,6 +13,7 @@ namespace platform
 juce::ComponentPeer* findPeer (Window window);           // `window` may also be the child window that receives the keys. Null: another program's
 Window getWindow (const juce::ComponentPeer& peer);
 bool isPopUp (const juce::ComponentPeer& peer);          // a menu, a tip, a call-out: the window manager leaves these alone
+juce::ComponentPeer* findOrdinaryWindow (Window window); // as findPeer(), but null for a pop-up, too
 bool takesKeys (const juce::ComponentPeer& peer);        // it wasn't made with windowIgnoresKeyPresses
 bool isOfThisProgram (Window window);                    // or the desktop's file dialog for a window of this program
 bool isOpenWindow (juce::ComponentPeer& peer);           // visible or minimised, and no pop-up
@@ -36,7 +37,7 @@ bool canMaximise();
 void requestMaximised (Window window, bool maximised);   // or back to its former size
 void activate (Window window);                           // it comes forward with the keyboard, also when it was minimised
 void preventFocusStealing (Window openingWindow, Time lastPress);                // `lastPress` lacks presses in web pages, so it isn't always told
-void letTakeKeyboard (Window window);                    // once it is open: the user decides which window has the keyboard
+void letUserActivate (Window window);                    // ends preventFocusStealing(), once the window is open
 void bringForward (Window window);                       // some window managers give it the keyboard, too
 void putDirectlyAbove (Window window, Window other);     // which leaves the keyboard where it is
 

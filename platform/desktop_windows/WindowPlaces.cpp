@@ -24,24 +24,22 @@ static bool fillsScreen (juce::Rectangle<int> pixels)
     return false;
 }
 
-// The toolkit asks for a window to get other bounds (its place and size). A window that stays maximised ignores this.
-// After maximising a window, the toolkit also sends the window's former bounds once, which are ignored, too.
+// Whether a window is maximised and stays so. The toolkit calls a maximised window full-screen, also when the program
+// has just asked to give the window its former size back.
+static bool staysMaximised (const juce::ComponentPeer& window, bool shouldBeMaximised) { return window.isFullScreen() && shouldBeMaximised; }
+
+// The toolkit asks for a window to get other bounds, its place and size. Pop-ups, such as menus, simply move. Other
+// windows may be maximised, or the bounds may be old.
 void WindowPlaces::toolkitMoves (Window window, juce::Rectangle<int> bounds)
 {
-    // Pop-ups, such as menus, are never maximised and simply move. So do windows without a peer, the toolkit's object.
-    const auto* peer = findPeer (window);
-    if (peer == nullptr || isPopUp (*peer))
+    const auto* peer = findOrdinaryWindow (window);
+    if (peer == nullptr)
         return moveWindow (window, bounds);
-    auto& place = places[window];
 
-    // The toolkit calls a maximised window full-screen. If the window is to get its former size back, shouldBeMaximised
-    // is already false.
-    const bool staysMaximised = peer->isFullScreen() && place.shouldBeMaximised;
-    const bool mustIgnore = staysMaximised || areToolkitBoundsOld (place);
+    auto& place = places[window];
+    const bool mustIgnore = staysMaximised (*peer, place.shouldBeMaximised) || areToolkitBoundsOld (place);
     if (! mustIgnore)
         moveOrMaximise (window, bounds);
-
-    // Only the first bounds after maximising are old.
     place.areNextBoundsOld = false;
 }
 
@@ -75,18 +73,9 @@ void WindowPlaces::toolkitMaximises (Window window, bool maximised)
 void WindowPlaces::willOpen (Window window)
 {
     auto& place = places[window];
-    place.isOpening = true;
-
-    // The window may appear a moment before the window manager has maximised it.
-    place.isMaximisingPending = place.shouldBeMaximised;
-
-    // windowChanged() tells the toolkit when the window's state differs from wasLastSeenMaximised. If the window opens
-    // as it should, the toolkit needn't be told.
-    place.wasLastSeenMaximised = place.shouldBeMaximised;
-
-    // Even a closed window has a mark by which the window manager knows whether to open it maximised.
-    const bool isMarkedAsMaximised = isMaximised (window);
-    if (isMarkedAsMaximised != place.shouldBeMaximised)
+    place.beginOpening();
+    const bool doesWindowManagerKnow = isMaximised (window) == place.shouldBeMaximised;
+    if (! doesWindowManagerKnow)
         requestMaximised (window, place.shouldBeMaximised);
 }
 
@@ -143,18 +132,20 @@ void WindowPlaces::addSizeLimits (juce::ComponentPeer& peer, XSizeHints& hints)
         keepSize (hints);
 }
 
-// Whether a window will fill the screen. The peer is the toolkit's object for the window, and the hints tell the
-// window's place and size.
-bool WindowPlaces::willFillScreen (juce::ComponentPeer& peer, const XSizeHints& hints)
+// Whether the toolkit may still tell a window's former size, as it does after the window was maximised. The toolkit
+// calls a maximised window full-screen.
+bool WindowPlaces::mayToolkitTellFormerSize (const juce::ComponentPeer& window, const Place& place) const
 {
-    const auto& place = places[getWindow (peer)];
+    return areToolkitBoundsOld (place) || window.isFullScreen();
+}
 
-    // After a window was maximised, the hints may still tell its former size. So the hints don't count for a maximised
-    // window, which the toolkit calls full-screen.
-    const bool maySizeBeOld = areToolkitBoundsOld (place) || peer.isFullScreen();
-    if (maySizeBeOld)
+// Whether a window will fill the screen. `bounds` holds the place and size that the toolkit tells.
+bool WindowPlaces::willFillScreen (juce::ComponentPeer& window, const XSizeHints& bounds)
+{
+    const auto& place = places[getWindow (window)];
+    if (mayToolkitTellFormerSize (window, place))
         return place.shouldBeMaximised;
-    return fillsScreen ({ hints.x, hints.y, hints.width, hints.height });
+    return fillsScreen ({ bounds.x, bounds.y, bounds.width, bounds.height });
 }
 
 // Limits how small the user may make a window. The desktop's window manager reads the limit from the window's "hints".
@@ -177,23 +168,28 @@ void WindowPlaces::addSmallestSize (juce::ComponentPeer& peer, XSizeHints& hints
 // The desktop's window manager has changed a window. Tells the toolkit if it was maximised, or if that was undone.
 void WindowPlaces::windowChanged (Window window)
 {
-    // The window is unknown, or it isn't on the screen.
     const auto found = places.find (window);
-    if (found == places.end() || getMapState (window) != IsViewable)
+    const bool isOnScreen = found != places.end() && getMapState (window) == IsViewable;
+    if (! isOnScreen)
         return;
-    auto& place = found->second;
-    const bool isNowMaximised = isMaximised (window);
-    if (isNowMaximised)
-        place.isMaximisingPending = false;
 
-    // A new window may appear a moment before the window manager has maximised it. The toolkit needn't know of that.
-    const bool willSoonBeMaximised = place.isMaximisingPending && place.shouldBeMaximised;
-    const bool hasChanged = isNowMaximised != place.wasLastSeenMaximised;
-    if (! hasChanged || willSoonBeMaximised)
-        return;
-    place.wasLastSeenMaximised = isNowMaximised;
-    place.shouldBeMaximised = isNowMaximised;
-    tellToolkit (window, isNowMaximised);
+    const bool isNowMaximised = isMaximised (window);
+    if (found->second.noteWhetherMaximised (isNowMaximised))
+        tellToolkit (window, isNowMaximised);
+}
+
+// Notes whether a window is maximised now. True: that has changed.
+bool WindowPlaces::Place::noteWhetherMaximised (bool isNowMaximised)
+{
+    if (isNowMaximised)
+        isMaximisingPending = false;
+
+    // A new window may appear a moment before the window manager has maximised it. That is no change.
+    const bool willSoonBeMaximised = isMaximisingPending && shouldBeMaximised;
+    if (willSoonBeMaximised || isNowMaximised == wasLastSeenMaximised)
+        return false;
+    wasLastSeenMaximised = shouldBeMaximised = isNowMaximised;
+    return true;
 }
 
 // The desktop's window manager has maximised a window, or undone that. Tells the toolkit, and has the window arrange

@@ -14,34 +14,23 @@ class DeadKeys
 public:
     explicit DeadKeys (Window anyWindow) : window (anyWindow) {}
 
-    // A dead key types nothing by itself: on some keyboards, ' and then e make the sign é. Xlib, the library for X,
-    // makes the sign of the keys. True: the key belongs to a sign. The last key of a sign also sets `sign`.
-    bool take (const XEvent& press, juce::String& sign)
+    // Takes a key if it belongs to a sign of several keys: on some keyboards, ' and then e make é. The last key of a
+    // sign also sets `finishedSign`. False: the key should be typed as usual.
+    bool take (const XEvent& press, juce::String& finishedSign)
     {
         const auto key = getSymbol (press);
-
-        // Xlib needs a "context" to make signs. Opening the context takes time, so that is done at the first dead key.
-        if (context == nullptr && beginsSign (key))
-            openContext();
-
-        // Xlib doesn't use most keys, such as an e without a dead key before it.
-        const int formerEventCount = XQLength (getDisplay());
-        const bool isUsedByXlib = context != nullptr && passToXlib (press);
-        if (! isUsedByXlib)
+        if (beginsSign (key))
+            openContextOnce();
+        const int formerEventCount = countWaitingEvents();
+        if (! isUsedByXlib (press))
             return false;
         const auto formerKey = std::exchange (latestKey, key);
 
-        // When a sign is finished, Xlib puts it into the queue of events, which is longer then.
-        const bool isSignFinished = XQLength (getDisplay()) != formerEventCount;
+        // Xlib, the library for X, sends a finished sign as an event.
+        const bool isSignFinished = countWaitingEvents() != formerEventCount;
         if (isSignFinished)
-        {
-            sign = readSign();
-            return true;
-        }
-
-        // The sign still needs another key. But after the dead key ', Xlib also uses a t, which makes no sign with it.
-        // The t should be typed as usual, so the result is false.
-        return continuesSign (formerKey, key);
+            finishedSign = readSign();
+        return isSignFinished || continuesSign (formerKey, key);
     }
 
 private:
@@ -52,7 +41,13 @@ private:
     // After the dead key ', a t makes no sign and is typed as usual. Backspace only takes back the '.
     static bool continuesSign (KeySym formerKey, KeySym key) { return ! isDeadKey (formerKey) || isDeadKey (key) || key == XK_BackSpace; }
 
-    bool passToXlib (XEvent press) const { return XFilterEvent (&press, window) != 0; }
+    static int countWaitingEvents() { return XQLength (getDisplay()); }
+
+    // Xlib makes signs of keys, and uses only keys that may belong to one. Without a context, it can't.
+    bool isUsedByXlib (XEvent press) const { return context != nullptr && XFilterEvent (&press, window) != 0; }
+
+    // Opening the context takes time, so that is done at the first dead key.
+    void openContextOnce() { if (context == nullptr) openContext(); }
 
     // Opens Xlib's own input method, which knows the signs that dead keys make.
     void openContext()

@@ -183,26 +183,27 @@ struct InputMethod::Bridge : private juce::Timer
     bool isEndOfMethod (const XEvent& event) const { return event.type == DestroyNotify && event.xdestroywindow.window == askedMethodWindow; }
     bool isAnswer (const XSelectionEvent& event) const { return event.requestor == hiddenWindow && event.property != noProperty; }
 
-    // Offers a key to the input method, which makes Chinese characters of the user's keys. True: the key was used, and
-    // the toolkit shouldn't handle it.
+    // Offers a key to the input method, which makes Chinese characters of the user's keys while he is in a text field.
+    // True: the key was used, and the toolkit shouldn't handle it.
     bool offerToInputMethod (XEvent& event)
     {
-        // The input method gets keys only while the user is in a text field.
         tellInputMethodAboutFocus();
         if (windowWithTextField == noWindow)
             return false;
         lastKeyTime = juce::Time::getMillisecondCounter();
 
-        // The input method doesn't need this key. It is either an ordinary one, or brings text that the input method
-        // has made of earlier keys, and that is inserted now.
-        if (! doesInputMethodUse (event))
-            return isTextFromInputMethod (event) && insertText (event);
+        const bool isUsed = doesInputMethodUse (event);
+        if (isUsed)
+            noteThatKeyOnlyWrites (event);
+        return isUsed || insertText (event);
+    }
 
-        // A second Return or Space that comes too soon is ignored, as the first one may have pressed a button. But this
-        // key only writes text, so the next one counts.
+    // A second Return or Space that comes too soon is ignored, as the first one may have pressed a button. But a key
+    // that only writes text presses no button, so the next Return or Space counts.
+    static void noteThatKeyOnlyWrites (const XEvent& event)
+    {
         if (event.type == keyPress)
             WindowKeys::acceptNextCommand();
-        return true;
     }
 
     // Shows an event to the input method, which makes Chinese characters of the user's keys. Returns whether the input
@@ -232,25 +233,26 @@ struct InputMethod::Bridge : private juce::Timer
         return isUsed;
     }
 
-    // Some signs take several keys: first a dead key, such as ', which types nothing by itself, and then e make é. Puts
-    // such signs into the focused text, also into passwords. False: the key belongs to no such sign.
+    // The text in which the user types, which may also be a password. Null: he is in no text.
+    static juce::TextInputTarget* findFocusedText()
+    {
+        auto* text = dynamic_cast<juce::TextInputTarget*> (juce::Component::getCurrentlyFocusedComponent());
+        return text != nullptr && text->isTextInputActive() ? text : nullptr;
+    }
+
+    // Some signs take several keys: on some keyboards, ' and then e make é. Writes such a sign after its last key.
+    // False: the key belongs to no such sign.
     bool offerToDeadKeys (const XEvent& event)
     {
-        // Finished text from the input method also comes as a key, but is no dead key.
-        auto* target = dynamic_cast<juce::TextInputTarget*> (juce::Component::getCurrentlyFocusedComponent());
-        if (target == nullptr || ! target->isTextInputActive() || isTextFromInputMethod (event))
+        auto* text = findFocusedText();
+        if (text == nullptr || isTextFromInputMethod (event))
             return false;
-        juce::String sign;
-        if (! deadKeys.take (event, sign))
+        juce::String finishedSign;
+        if (! deadKeys.take (event, finishedSign))
             return false;
-
-        // A second Return or Space that comes too soon is ignored, as the first one may have pressed a button. But this
-        // key only writes text, so the next one counts.
-        WindowKeys::acceptNextCommand();
-
-        // The sign is empty as long as it needs another key.
-        if (sign.isNotEmpty())
-            target->insertTextAtCaret (sign);
+        noteThatKeyOnlyWrites (event);
+        if (finishedSign.isNotEmpty())
+            text->insertTextAtCaret (finishedSign);
         return true;
     }
 
@@ -288,7 +290,7 @@ struct InputMethod::Bridge : private juce::Timer
     // Puts text from the input method into the focused editor. False: the event holds no text.
     bool insertText (XEvent& event)
     {
-        if (context == nullptr)
+        if (! isTextFromInputMethod (event) || context == nullptr)
             return false;
         std::string text (256, 0);
         KeySym symbol = 0;
