@@ -165,7 +165,7 @@ struct Charts::Question
 };
 
 // On which days a chart needs the exact highest and lowest points of an index, which take long to find. The caller says
-// how many past days need them. Unless there are none, today needs them, too.
+// how many past days need exact points. Today needs them, too, unless the caller asks for none at all.
 DaySpan Charts::Question::daysWithExactHighAndLow (int firstDay) const
 {
     // The highest point of a week is the highest one of all its days.

@@ -609,7 +609,8 @@ static int64_t possibleChangeOfDay (const Minutes& minutes, bool isIncrease)
 }
 
 // Estimates from its prices how much money was paid in each minute of a simulated day. Returns how much is missing to
-// the known amount of the whole day. If the estimates are too high, this is below 0.
+// the known amount of the whole day, and how much the minutes can add at their prices. If the estimates are too high,
+// money must be taken away, and both numbers are below 0.
 static MissingMoney estimateAmounts (const DayBar& bar, Minutes& minutes)
 {
     int64_t missing = bar.amount;

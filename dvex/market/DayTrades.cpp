@@ -241,8 +241,8 @@ static int64_t costAtLastPrices (const SlotTrades& trades)
     return cost;
 }
 
-// How many lots (bundles of shares) get a new price, so that they cost more or less. One more lot may get a price between
-// the old and the new one. `changeLeft` is the part of the wanted change that isn't reached.
+// How many lots (bundles of shares) get a new price, so that they cost more or less. One more lot may get a price
+// between the old and the new one. `changeLeft` is the part of the wanted change that isn't reached.
 struct PriceChange { uint32_t lots = 0; std::optional<int> priceOfOneMoreLot {}; int64_t changeLeft = 0; };
 
 // Finds how many lots (bundles of shares) must cost `newPrice` instead of `oldPrice`, so that their cost changes by
@@ -294,6 +294,17 @@ static int64_t moveLots (SlotTrade& from, SlotTrade& to, int64_t mostLots, int64
     return change.changeLeft;
 }
 
+// Moves lots (bundles of shares) from some trades to another one, until the cost of all has changed by `wantedChange`.
+// Each trade gives up to its movable lots, divided by `divisor`. Returns the rest of the change.
+static int64_t moveLotsFromEach (std::span<SlotTrade> givers, SlotTrade& taker, int divisor, int64_t wantedChange)
+{
+    int64_t changeLeft = wantedChange;
+    for (auto& giver : givers)
+        if (changeLeft != 0)
+            changeLeft = moveLots (giver, taker, movableLots (giver) / divisor, changeLeft);
+    return changeLeft;
+}
+
 // Changes what the trades of a simulated minute cost by `wantedChange`, or as far as possible. For this, lots (bundles
 // of shares) move from earlier trades to the first trade at `newPrice`. Returns the rest of the change.
 static int64_t moveLotsToPrice (int newPrice, SlotTrades& trades, int64_t wantedChange)
@@ -303,11 +314,9 @@ static int64_t moveLotsToPrice (int newPrice, SlotTrades& trades, int64_t wanted
         return wantedChange;
 
     // First, each earlier trade gives up to a third of its lots. If that isn't enough, it may give all.
-    int64_t changeLeft = wantedChange;
-    for (const int divisor : { 3, 1 })
-        for (auto trade = trades.begin(); trade != target && changeLeft != 0; ++trade)
-            changeLeft = moveLots (*trade, *target, movableLots (*trade) / divisor, changeLeft);
-    return changeLeft;
+    const std::span earlierTrades (trades.begin(), target);
+    const int64_t changeLeft = moveLotsFromEach (earlierTrades, *target, 3, wantedChange);
+    return moveLotsFromEach (earlierTrades, *target, 1, changeLeft);
 }
 
 // The highest price that a minute has had by the end of each three-second slot, or the lowest one if `isHighestWanted` is false.
@@ -346,7 +355,7 @@ static int extremePriceFor (int64_t wantedChange, const Minute& minute) { return
 // of shares) may get the highest or the lowest price of the minute.
 static void useHighestOrLowestOfMinute (const Minute& minute, SlotTrades& trades)
 {
-    // Some lots may have got other prices before.
+    // Earlier attempts may have given some lots other prices, which didn't suffice.
     giveAllLotsTheLastPrice (trades);
     int64_t changeLeft = minute.amount - costAtLastPrices (trades);
     const int newPrice = extremePriceFor (changeLeft, minute);
