@@ -73,17 +73,19 @@ public:
         return isInDialogBelow || dialogBelow->canModalEventBeSentToComponent (clicked);
     }
 
-    // The toolkit calls this whenever the keyboard goes to another component, for instance because a dialog has closed.
-    // A modal dialog blocks all other windows. The login dialog is modal only while another modal dialog is open.
+    // Called when the keyboard goes to another component, for instance because another dialog has closed.
     void globalFocusChanged (juce::Component* focused) override
     {
         CQZCommonDialog::globalFocusChanged (focused);
-        const bool hasOtherDialogClosed = isCurrentlyModal() && getNumCurrentlyModalComponents() == 1;
-        if (! hasOtherDialogClosed)
-            return;
+        const bool isOnlyBlockingDialog = isCurrentlyModal() && getNumCurrentlyModalComponents() == 1;
+        if (isOnlyBlockingDialog)
+            stopBlockingOtherWindows();
+    }
 
-        // The login dialog stays open, but blocks nothing any more. A modal dialog would get the keyboard whenever a
-        // menu closes.
+    // Lets the user click the program's other windows again, while this dialog stays open. A dialog that blocks other
+    // windows would also get the keyboard whenever a menu closes.
+    void stopBlockingOtherWindows()
+    {
         constexpr int noResult = 0;
         exitModalState (noResult);
     }

@@ -12,8 +12,17 @@ template <typename Object> auto makeWeakReference (Object& object)
         return juce::WeakReference<Object> (&object);
 }
 
-// Returns a function that any thread may call. Each call has the given function run later on the message thread, where
-// all code for windows must run, but only if the receiver still lives then.
+// Calls a function with the receiver and these arguments, if the receiver still lives.
+template <typename Receiver, typename WeakReceiver, typename Function, typename... Arguments>
+void callIfAlive (const WeakReceiver& weakReceiver, Function& function, const Arguments&... arguments)
+{
+    // A weak reference to a component knows only the component's base class.
+    if (auto* receiver = static_cast<Receiver*> (weakReceiver.get()))
+        function (*receiver, arguments...);
+}
+
+// Returns a function that any thread may call. Each call runs the given function later on the message thread, where all
+// code for windows must run. Nothing runs if the receiver is gone by then.
 template <typename Receiver, typename Function> auto toMessageThread (Receiver& receiver, Function function)
 {
     // All calls share the function, so that it isn't copied each time.
@@ -22,12 +31,7 @@ template <typename Receiver, typename Function> auto toMessageThread (Receiver& 
     {
         juce::MessageManager::callAsync ([weakReceiver, sharedFunction, ...copies = arguments]
         {
-            auto* livingReceiver = weakReceiver.get();
-            if (livingReceiver == nullptr)
-                return;
-
-            // For a component, `livingReceiver` is only a juce::Component*. The cast restores the receiver's own type.
-            (*sharedFunction) (static_cast<Receiver&> (*livingReceiver), copies...);
+            callIfAlive<Receiver> (weakReceiver, *sharedFunction, copies...);
         });
     };
 }
@@ -82,18 +86,16 @@ private:
     int latest = 0;
 };
 
-// Starts a new request, and returns the function that is to be called with the answer. The returned function passes the
-// answer on to `takeAnswer`, a member function of the receiver, unless a newer request was started meanwhile.
+// Starts a new request, and returns the function that takes its answer. That function gives the answer to `takeAnswer`,
+// a member function of the receiver, unless a newer request was started meanwhile.
 template <typename Receiver, typename Member> auto passOnLatest (Receiver& receiver, RequestNumber& requests, Member takeAnswer)
 {
     const int number = requests.startNew();
-    auto passOn = [&requests, number, takeAnswer] (Receiver& livingReceiver, const auto&... answer)
+
+    // `requests` is a member of the receiver, and toMessageThread() calls this function only while the receiver lives.
+    return toMessageThread (receiver, [&requests, number, takeAnswer] (Receiver& livingReceiver, const auto&... answer)
     {
         if (requests.isLatest (number))
             std::invoke (takeAnswer, livingReceiver, answer...);
-    };
-
-    // The answer may come on any thread, and after the receiver's end. toMessageThread() has `passOn` called on the
-    // message thread, with the receiver, and only while the receiver lives. `requests`, a member of it, lives as long.
-    return toMessageThread (receiver, std::move (passOn));
+    });
 }

@@ -221,33 +221,41 @@ static juce::String getPath (const juce::String& address)
     return address.fromFirstOccurrenceOf ("://", false, false).fromFirstOccurrenceOf ("/", true, false);
 }
 
-// Downloads a picture from the web, and stores it for the next time. `onFetched` gets the picture later, or a null
-// image if that fails.
+// Whether a web address names its server by an IPv6 address, which isn't supported. Such addresses have many colons:
+// "https://[2001:db8::1]/1.png" has more than "https://server:443/1.png".
+static bool hasIpv6Server (const juce::String& address) { return address.retainCharacters (":").length() > 2; }
+
+// The port of a web address. An address without a port means the usual one of http or https.
+static int getPort (const juce::URL& url)
+{
+    const int usualPort = url.getScheme() == "http" ? 80 : 443;
+    return url.getPort() != 0 ? url.getPort() : usualPort;
+}
+
+// Reads a downloaded picture, and stores it in this file for the next time. A null image means that it can't be read.
+static juce::Image readAndStore (const std::string& content, const juce::File& file)
+{
+    const auto image = readWebImage (content.data(), content.size());
+    if (image.isValid())
+        replaceFile (file, content.data(), content.size());
+    return image;
+}
+
+// Downloads a picture from the web. `onFetched` gets the picture later, or a null image if that fails.
 void WebImageCache::fetch (const juce::String& address, std::function<void (const juce::Image&)> onFetched) const
 {
-    // The path is empty if the address names a server, but no picture.
     const auto path = getPath (address);
+    if (path.isEmpty() || hasIpv6Server (address))
+        return toMessageThread (onFetched) (juce::Image());
 
-    // IPv6 addresses aren't supported. "https://[2001:db8::1]/1.png" has more colons than "https://server:443/1.png".
-    const bool mayBeIpv6 = address.retainCharacters (":").length() > 2;
-    const auto answerLater = toMessageThread (onFetched);
-    if (path.isEmpty() || mayBeIpv6)
-        return answerLater (juce::Image());
-
-    // If the address names no port, its protocol (http or https) has a usual one.
-    const juce::URL url (address);
-    const auto server = url.getScheme() + "://" + url.getDomain();
-    const int usualPort = url.getScheme() == "http" ? 80 : 443, port = url.getPort() != 0 ? url.getPort() : usualPort;
-
-    // The picture is only stored if it can be decoded.
     const auto takeAnswer = [file = getFile (address), onFetched] (const std::string& content, const std::string&, dvex::getter_indicator status)
     {
-        const auto image = status == dvex::getter_indicator::failed ? juce::Image() : readWebImage (content.data(), content.size());
-        if (image.isValid())
-            replaceFile (file, content.data(), content.size());
-        onFetched (image);
+        const bool hasFailed = status == dvex::getter_indicator::failed;
+        onFetched (hasFailed ? juce::Image() : readAndStore (content, file));
     };
-    dvex::QZdata_get (server.toStdString(), static_cast<unsigned> (port), path.toStdString(), toMessageThread (takeAnswer));
+    const juce::URL url (address);
+    const auto server = url.getScheme() + "://" + url.getDomain();
+    dvex::QZdata_get (server.toStdString(), static_cast<unsigned> (getPort (url)), path.toStdString(), toMessageThread (takeAnswer));
 }
 
 // Deletes all pictures but those of these addresses.

@@ -100,26 +100,34 @@ bool MyEditor::keyPressed (const juce::KeyPress& key)
     return endsTyping ? finishTyping (key, typedText) : listener->editorKeyPressed (key, typedText);
 }
 
-// The user has pressed Return or Escape in this search field: empties it, and tells the listener which text was typed.
-// Returns true if this has used the key. Otherwise, the dialog around the field gets the key, and may close.
+// The user has pressed Return or Escape in this search field: empties the field, and tells the listener what was typed.
+// Returns false if the key is left to the dialog around the field, which may then close.
 bool MyEditor::finishTyping (const juce::KeyPress& key, const juce::String& typedText)
 {
-    // The listener may close the page with this field.
     const SafePointer<MyEditor> self (this);
     showText ({});
     const bool hasListenerUsedKey = listener->editorKeyPressed (key, typedText);
+
+    // The listener may have closed the page with this field.
     if (self == nullptr)
         return true;
+    const bool isKeyUsed = hasListenerUsedKey || ! isKeyForDialog (typedText);
+    endSearchUnlessContinued();
+    return isKeyUsed;
+}
 
-    // The key is used if the listener has used it, if it has emptied the field, or if the field gives up the keyboard.
-    const bool hasEmptiedField = typedText.isNotEmpty();
-    const bool givesUpKeyboard = ! keepsFocusWhenEmpty;
-    const bool isKeyUsed = hasListenerUsedKey || hasEmptiedField || givesUpKeyboard;
+// In a dialog, Return and Escape are meant for the dialog if the user has typed nothing into the search field.
+bool MyEditor::isKeyForDialog (const juce::String& typedText) const
+{
+    const bool isInDialog = keepsFocusWhenEmpty;
+    return isInDialog && typedText.isEmpty();
+}
 
-    // The search ends, unless the listener has shown another text or a list.
+// Ends the search, unless the listener has put another text into the field, or has opened a list.
+void MyEditor::endSearchUnlessContinued()
+{
     if (isEmpty() && ! isListOpen())
         endSearch();
-    return isKeyUsed;
 }
 
 // Returns the keyboard to where the user was before the search. In dialogs, the field keeps it.

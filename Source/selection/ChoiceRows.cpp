@@ -43,45 +43,48 @@ void CResizableArea::setChoicesEnabled (bool enabled)
         enable (i, enabled);
 }
 
-// Finds the size that this row of choices needs if it may be `width` wide. The row has a title at the left. Choices
-// that don't fit beside it wrap into further lines.
+// How many choices stand side by side in the longest line. If there are several lines, the first one is full. It holds
+// one choice less than the other lines can hold.
+static int countColumns (const std::vector<int>& choicesInLines)
+{
+    const bool hasOneLine = choicesInLines.size() == 1;
+    return hasOneLine ? choicesInLines.front() : choicesInLines.front() + 1;
+}
+
+// Finds the size that this row of choices needs if it may be `width` wide. Choices that don't fit form further lines.
 juce::Point<int> CResizableArea::getSizeForWidth (int width) const
 {
     if (choices.empty() || width < cellWidth)
         return {};
     const auto choicesInLines = countChoicesInLines (width);
     const int numLines = static_cast<int> (choicesInLines.size());
-
-    // A line may be limited to 6 items, for example. The title is an item of the first line, which then has 5 choices.
-    // The other lines have up to 6 choices, one more than the first.
-    const int choicesInFirstLine = choicesInLines.front();
-    const int mostInLine = numLines == 1 ? choicesInFirstLine : choicesInFirstLine + 1;
-
-    // The space below the title stays empty: the choices of all lines begin to the right of it.
-    const int neededWidth = rightOfTitle + mostInLine * cellWidth;
+    const int neededWidth = rightOfTitle + countColumns (choicesInLines) * cellWidth;
     const int neededHeight = numLines * lineHeight + (numLines - 1) * lineGap;
     return { juce::jmin (neededWidth, width), neededHeight };
 }
 
-// Wraps a row of choices into lines that are at most `width` wide, and returns how many choices each line holds. The
-// row has a title at the left, and all lines begin to the right of it.
+// Whether the last line holds as many choices as a line may have. Without a limit (0), a line is never full.
+static bool isLastLineFull (const std::vector<int>& choicesInLines, int limit)
+{
+    if (limit == 0)
+        return false;
+
+    // The limit of the first line includes the title of the row.
+    const bool isFirstLine = choicesInLines.size() == 1;
+    const int mostChoices = isFirstLine ? limit - 1 : limit;
+    return choicesInLines.back() >= mostChoices;
+}
+
+// Wraps the choices into lines that are at most `width` wide, and returns how many choices each line holds.
 std::vector<int> CResizableArea::countChoicesInLines (int width) const
 {
     std::vector<int> counts { 0 };
     for (const auto& choice : choices)
     {
-        // maxPerLine counts the title as a choice: if it is 6, the first line has room for 5 choices, and the others
-        // for 6. If it is 0, there is no limit.
-        const bool isFirstLine = counts.size() == 1;
-        const int limit = isFirstLine ? maxPerLine - 1 : maxPerLine;
-        const bool isBelowLimit = maxPerLine == 0 || counts.back() < limit;
-
-        // Choices stand in columns that are cellWidth wide. The last choice of a line may be narrower or wider than its
-        // column, and must end within the line.
         const int left = rightOfTitle + counts.back() * cellWidth;
         const int right = left + choice.button->getSuitWidth();
-        const bool fitsIntoLine = isBelowLimit && right <= width;
-        if (! fitsIntoLine)
+        const bool needsNewLine = right > width || isLastLineFull (counts, maxPerLine);
+        if (needsNewLine)
             counts.push_back (0);
         ++counts.back();
     }

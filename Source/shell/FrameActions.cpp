@@ -256,17 +256,20 @@ void FrameActions::openWatchListCharts (const juce::String& page, const juce::St
         pages.openPage ({ .file = page, .params = params, .openedFrom = menuTitles });
 }
 
-// The user has chosen a menu entry that leads to no page of the program. This does what the entry stands for: it opens
-// a dialog or a web page, for instance, or ends the program.
+// The manual as a video. The window that shows this address replaces #addr# by our server, and #level# by the number of
+// the edition that the user has bought.
+static constexpr auto videoManual = "#addr#/helpvideo?pid=#level#";
+
+// Does what a menu entry stands for that leads to no page of the program: opens a dialog or a web page, for instance.
 void FrameActions::runEntryAction (const stMenuItem& entry, const MenuPath& path)
 {
-    // The entries are known by their titles. In web addresses, the window that shows the page replaces #addr# by our
-    // server, and #level# by the number of the edition that the user has bought.
+    // The navigation bar, a strip of buttons, has this entry, too.
     const auto& title = entry.menu_name;
+    if (title == "蓝粉买点"_s)
+        return runNavigationEntry (entry, path);
+
     const std::pair<ConstantText, std::function<void()>> actions[]
     {
-        // The navigation bar, a strip of buttons, has the same entry. The usage records count a choice for both bars.
-        { "蓝粉买点", [&] { runNavigationEntry (entry, path); } },
         { "投资者教育", [&] { openInMainWindow (CompanySiteUrl, title); } },
         { "法律声明", [&] { openInMainWindow (LawPageTemplate, title); } },
         { "免责声明", [&] { openInMainWindow (DisclaimerPageTemplate, title); } },
@@ -275,7 +278,7 @@ void FrameActions::runEntryAction (const stMenuItem& entry, const MenuPath& path
         { "每日特刊", [&] { openInOwnWindow (DailySpecialPageTemplate, title); } },
         { "修改密码", [] { showChangePasswordDialog ("系统菜单"_s); } },
         { "文字版", [] { openInOwnWindow (manualOfLevel (CUserMgr::getInstance()->getUserLevel()), "文字版说明书"_s); } },
-        { "视频版", [] { openInOwnWindow ("#addr#/helpvideo?pid=#level#", "视频版说明书"_s); } },
+        { "视频版", [] { openInOwnWindow (videoManual, "视频版说明书"_s); } },
         { "系统设置", showSystemSettings },
         { "关于塔恩维克", [] { showAboutDialog(); } },
         { "客服", [this] { serviceWindow = showServiceDialog(); } },
@@ -293,7 +296,7 @@ void FrameActions::runEntryAction (const stMenuItem& entry, const MenuPath& path
         if (name == title)
             return action();
 
-    // Any other title names an indicator: curves or marks in a chart that are calculated from the prices, for instance.
+    // Any other title names an indicator, such as a curve in a chart.
     showIndicatorOf (title, titlesOf (path));
 }
 

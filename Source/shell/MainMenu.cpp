@@ -126,26 +126,28 @@ void MainMenuComponent::updateColours()
     login.setColour (skin::button::textHover, findColour (skin::menuBar::loginTextHover));
 }
 
-// Shows the user's name in the menu bar: his nickname or, without one, the name of his account. If he has just chosen a
-// new nickname, it is stored first.
+// Stores the new nickname of a user, if he has chosen one, and returns the name that he has now.
+static juce::String updateNickname (UserRecord& user, const juce::String& newNickname)
+{
+    // Visitors use the program without an account, and can't choose a nickname.
+    if (newNickname.isNotEmpty() && ! CUserMgr::getInstance()->isVisitor())
+        user.nickName = newNickname;
+
+    // Whoever has no nickname is called by the name of his account.
+    if (user.nickName.isEmpty())
+        user.nickName = user.userName;
+    return user.nickName;
+}
+
+// Shows the user's name in the menu bar. If he has just chosen a new nickname, it is stored, too.
 void MainMenuComponent::updateUserName (const juce::String& newNickname)
 {
-    // Before anybody has signed in, `user` is null. A new name is then shown, but can't be stored.
-    auto& users = *CUserMgr::getInstance();
-    auto* user = users.getCurrentUser();
-    auto shownName = newNickname;
-    if (user != nullptr)
-    {
-        // Visitors use the program without an account, and can't choose a nickname.
-        if (newNickname.isNotEmpty() && ! users.isVisitor())
-            user->nickName = newNickname;
-        if (user->nickName.isEmpty())
-            user->nickName = user->userName;
-        shownName = user->nickName;
-    }
+    // While nobody is signed in, the new name can only be shown.
+    auto* user = CUserMgr::getInstance()->getCurrentUser();
+    const auto name = user != nullptr ? updateNickname (*user, newNickname) : newNickname;
 
     // Of a phone number, only the first and the last digits are shown.
-    userButton.setButtonText (isPhoneNumber (shownName) ? maskPhoneNumber (shownName) : shownName);
+    userButton.setButtonText (isPhoneNumber (name) ? maskPhoneNumber (name) : name);
 
     // The button gets the width of the name.
     resized();
@@ -276,20 +278,23 @@ void MainMenuComponent::setOpenMenu (int id)
         juce::Desktop::getInstance().removeGlobalMouseListener (this);
 }
 
-// The user has clicked while a menu of the menu bar was open. Any click closes the menu. But if he has clicked the
-// menu's own button in order to open the menu, this opens the menu again.
+// The user has clicked while a menu was open, which closes the menu. If he wanted to open the menu, it opens again.
 void MainMenuComponent::mouseDown (const juce::MouseEvent& event)
 {
-    // By a double click, the user wants to open the menu. But the first click has opened it, and the second closes it.
+    // The first click of a double click has opened the menu, and the second one has closed it.
     const bool isDoubleClick = event.getNumberOfClicks() > 1;
 
-    // While one menu is open, moving the mouse to the button of another one opens that other menu. If the user then
-    // clicks the button at once, he didn't expect the menu to be open already.
-    const bool wasMeantToOpen = isDoubleClick || hasMouseMoveJustOpenedMenu();
+    // The menu may have opened by itself, when the mouse reached its button, just before the user clicked there.
+    if (isDoubleClick || hasMouseMoveJustOpenedMenu())
+        reopenMenu (event.eventComponent);
+}
 
-    // `openMenuId` is still the menu that the click has closed.
+// Opens the menu again that a click has just closed, if the user has clicked the button of this menu.
+void MainMenuComponent::reopenMenu (const juce::Component* clicked)
+{
+    const int closedMenuId = openMenuId;
     for (const auto& [menu, button] : menuButtons)
-        if (wasMeantToOpen && menu.id == openMenuId && event.eventComponent == button.get())
+        if (menu.id == closedMenuId && clicked == button.get())
             return openMenu (menu, *button);
 }
 
@@ -397,16 +402,21 @@ void MainMenuComponent::placeMarketingLink (int left, int right)
     marketingLink.setBounds (left + gap, 2, fits ? width : 0, getHeight() - 4);
 }
 
-// Paints the background of the menu bar, and a thin upright line between the user's name and the next button.
+// Paints the background of the menu bar, and a thin upright line beside the user's name.
 void MainMenuComponent::paint (juce::Graphics& g)
 {
+    constexpr int lineTop = 5, lineWidth = 1, lineHeight = 18;
     g.fillAll (findColour (skin::menuBar::background));
-
-    // The next button is the login button. Once the user has signed in, that one is hidden, and skinButton comes next.
-    constexpr int lineTop = 5, lineWidth = 1, lineHeight = 18, distanceToSkinButton = 10;
-    const int lineX = login.isVisible() ? login.getX() - lineWidth : skinButton.getX() - distanceToSkinButton;
     g.setColour (findColour (skin::window::separator));
-    g.fillRect (lineX, lineTop, lineWidth, lineHeight);
+    g.fillRect (getLineX(), lineTop, lineWidth, lineHeight);
+}
+
+// Where the line beside the user's name stands: left of the login button. Once the user has signed in, that button is
+// hidden, and the line stands left of the skin button.
+int MainMenuComponent::getLineX() const
+{
+    constexpr int distanceToLogin = 1, distanceToSkinButton = 10;
+    return login.isVisible() ? login.getX() - distanceToLogin : skinButton.getX() - distanceToSkinButton;
 }
 
 void MainMenuComponent::lookAndFeelChanged() { updateUserState(); }

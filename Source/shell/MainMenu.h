@@ -52,6 +52,8 @@ private:
     void openMenu (const stMenuItem& menu, const juce::Component& button);
     void setOpenMenu (int id);
     bool hasMouseMoveJustOpenedMenu() const;
+    void reopenMenu (const juce::Component* clicked);
+    int  getLineX() const;
     juce::PopupMenu::Options getMenuOptions (const juce::Component& button);
     void runChosenEntry (const stMenuItem& menu, int chosenId);
     void placeWindowButtons();

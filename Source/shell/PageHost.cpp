@@ -154,17 +154,17 @@ static bool haveSameList (const PageRecord& visit, const PageRecord& otherVisit)
     return otherVisit.pageType == PageType::ordinary && visit.params.sourceLinkage == otherVisit.params.sourceLinkage;
 }
 
-// The user goes back to an earlier visit of a page, and finds the page as he left it. He may have visited it again
-// since. So this chooses between the states in which he left it at that visit and at his latest one.
+// The user goes back to an earlier visit of a page. Returns the state in which he finds the page, such as a chosen row.
 static juce::var chooseStateToRestore (const PageRecord& earlierVisit)
 {
     const auto latestVisit = CPageMgr::getInstance()->getPage (earlierVisit.pageFile);
-    const auto &earlierState = earlierVisit.params.extend, &latestState = latestVisit.params.extend;
+    const auto& earlierState = earlierVisit.params.extend;
 
-    // If the page showed the same list of stocks at both visits, the user finds the list as he left it last. Otherwise,
-    // the latest state, such as a chosen row, may not fit, and is used only if there is no earlier state.
-    const bool isLatestWanted = earlierState.isVoid() || haveSameList (earlierVisit, latestVisit);
-    return isLatestWanted ? latestState : earlierState;
+    // Usually, he finds the page as he left it last. But if it had another list then, a row of that list doesn't fit.
+    const bool hasEarlierState = ! earlierState.isVoid();
+    if (hasEarlierState && ! haveSameList (earlierVisit, latestVisit))
+        return earlierState;
+    return latestVisit.params.extend;
 }
 
 // Opens a page that the user goes back to. False: the page's tab was closed meanwhile.

@@ -126,28 +126,25 @@ bool FrameActions::keyPressed (const juce::KeyPress& key)
            || takeKeyForMainWindow (key);
 }
 
-// Insert and Delete put a stock into the user's watch list, or take it out. Where no stock is on show, they do nothing.
+// Insert and Delete put a stock into the user's watch list, or take it out.
 static bool isKeyForWatchList (int keyCode) { return keyCode == juce::KeyPress::insertKey || keyCode == juce::KeyPress::deleteKey; }
 
-// A page consists of panels. This handles a key for the panel that the user works with: F10 shows data about the
-// company whose stock is on show there. If this returns false, the key goes on to the other panels of the page.
+// Handles a key for the panel that the user works with. False: the key goes on to the other panels of the page.
 bool FrameActions::takeKeyForPanelInUse (int keyCode)
 {
-    const auto* partInUse = BaseContent::getPartWithKeyboard();
-    auto* panel = partInUse != nullptr ? partInUse->getPanel() : nullptr;
+    auto* panel = BaseContent::getPanelWithKeyboard();
     if (panel == nullptr)
         return false;
 
-    // Insert and Delete put the stock of a panel into the user's watch list, or take it out. If the panel in use has no
-    // stock, these keys do nothing. They end here, so that no other panel uses them for its own stock.
-    if (panel->getStockCode().isEmpty())
+    // Insert and Delete do nothing in a panel without a stock. No other panel may use these keys for its own stock.
+    const bool hasStock = panel->getStockCode().isNotEmpty();
+    if (! hasStock)
         return isKeyForWatchList (keyCode);
 
-    // With a stock, only F10 is handled here. All other keys go on, even Insert and Delete.
-    const bool isKeyForCompanyData = keyCode == juce::KeyPress::F10Key;
-    if (isKeyForCompanyData)
-        showCompanyData (*panel);
-    return isKeyForCompanyData;
+    if (keyCode != juce::KeyPress::F10Key)
+        return false;
+    showCompanyData (*panel);
+    return true;
 }
 
 // Does what a key means on every page. Returns whether the key is dealt with. This is so for all keys but one: Escape

@@ -304,31 +304,32 @@ static std::string getPathForServer (const std::string& pathInAddress)
     return path.empty() ? "/" : path;
 }
 
-// Fetches a file for the web page. The request has a number, which the answer repeats, and the address of the file:
-// "12;https://web.test/rank".
+// Fetches a file that the web page needs. The request contains a number, which the answer repeats, and the file's
+// address: "12;https://web.test/rank".
 void CCefBrowser::fetchFile (const juce::String& request)
 {
     // The host is the separate program that shows the page. Without a host, nobody waits for the file.
     if (host == nullptr)
         return;
-
-    // Take the request apart.
     const auto number = request.upToFirstOccurrenceOf (";", false, false).toStdString();
     const auto url = request.fromFirstOccurrenceOf (";", false, false);
     const auto [scheme, server, path] = browser_host::parseAddress (url.toStdString());
 
-    // This program simulates some servers, and only they have files. From any other server, the file counts as missing.
-    if (! browser_host::isSimulatedHost (server))
-        return sendBytes ("qzFetched=" + number + noSuchFile);
+    // Only the servers that this program simulates have files. From any other server, the file counts as missing.
+    if (browser_host::isSimulatedHost (server))
+        askSimulatedServer (server, path, url, number);
+    else
+        sendBytes ("qzFetched=" + number + noSuchFile);
+}
 
-    // Passes the server's answer on to the page.
+// Asks a server for a file, and sends the answer to the web page, if the page is still open then.
+void CCefBrowser::askSimulatedServer (const std::string& server, const std::string& path, const juce::String& url, const std::string& number)
+{
     const auto sendAnswer = [this, url, number] (auto&, const std::string& content, const std::string&, auto status)
     {
         const bool exists = status == dvex::getter_indicator::data;
         sendFile (url, number, content, exists);
     };
-
-    // Ask the simulated server for the file. If the host ends before the answer comes, sendAnswer isn't called.
     constexpr int httpsPort = 443;
     dvex::QZdata_get ("https://" + server, httpsPort, getPathForServer (path), toMessageThread (*host, sendAnswer));
 }

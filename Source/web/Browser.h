@@ -138,6 +138,7 @@ private:
     bool isClipboardTextFromPage() const { return copiedText.isNotEmpty() && ! isHostHanging(); }        // a hanging host doesn't tell of other texts
     void setVideoFillsScreen (bool fillsScreen);
     void fetchFile (const juce::String& request);
+    void askSimulatedServer (const std::string& server, const std::string& path, const juce::String& url, const std::string& number);
     void sendFile (const juce::String& url, const std::string& number, const std::string& content, bool exists);
     void placePage();
     void removePageFromSight();

@@ -29,22 +29,29 @@ CWebComponentMgr::~CWebComponentMgr()
     clearSingletonInstance();
 }
 
-// Prepares for web pages as soon as there is a main window. From now on, all pages learn of each change of the user's
-// rights, and of his token, a secret text that proves who he is.
+// Prepares for web pages as soon as there is a main window.
 void CWebComponentMgr::setParent (juce::Component& mainWindowContent)
 {
     parent = &mainWindowContent;
+    keepPagesInformedOfUser();
+    startBrowsersInAdvance();
+}
+
+// From now on, all web pages learn of each change of the user's rights, and of the secret text that proves who he is.
+void CWebComponentMgr::keepPagesInformedOfUser()
+{
     const auto sendUserToPages = [this]
     {
-        // Each browser shows a web page. `browsers` contains the browsers of all windows.
         for (auto* browser : browsers)
             browser->sendUserInfo (buildUserInfoText());
     };
     tokenRenewals = CUserMgr::getInstance()->subscribeToNewTokens (sendUserToPages);
     newRights = Function_Mgr::getInstance()->subscribeToNewRights (sendUserToPages);
+}
 
-    // Starting a browser takes time, so some are started in advance. They wait in `pool`, hidden, until a page of the
-    // main window needs a browser.
+// Starting a browser takes time, so some are started in advance. They stay hidden until a page needs a browser.
+void CWebComponentMgr::startBrowsersInAdvance()
+{
     while (pool.size() < browsersInAdvance)
     {
         auto& browser = addBrowserToPool();

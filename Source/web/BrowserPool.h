@@ -29,6 +29,8 @@ public:
 
 private:
     CWebComponentMgr() = default;
+    void keepPagesInformedOfUser();
+    void startBrowsersInAdvance();
     CCefBrowser& addBrowserToPool();
 
     juce::Component::SafePointer<juce::Component> parent;

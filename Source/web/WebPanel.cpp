@@ -103,13 +103,13 @@ void Web_Component::showPage (Loading loading)
     if (mustShowPageLater || urlTemplate.isEmpty())
         return;
 
-    // The address can contain the code of the share that the page is about. A page that is open already isn't loaded
-    // again, unless the caller wants that.
+    // The address can contain the code of the share that the page is about.
     const auto address = expandUrl (urlTemplate, params.code);
-    if (loading == loadAlways || address != shownAddress)
+    const bool isOpenAlready = address == shownAddress;
+    if (! isOpenAlready || loading == loadAlways)
         loadPage (address, loading);
 
-    // When the page is left, the user's choices in it are stored with his name, so that no other user gets them.
+    // Another user may have signed in since the page was opened.
     userOfPage = CUserMgr::getInstance()->getUserName();
 }
 
@@ -314,20 +314,27 @@ juce::var Web_Component::getPageState() const
                          { "WebState", stateKeptByPage }, { "WebUser", userOfPage } });
 }
 
-// The web page gets the keys that scroll it or choose a link in it. Other keys are handled here. The result is false if
-// the key has no use in this panel.
+// Where a key leads in a list of shares: Page Down to the next share, Page Up to the previous one, other keys nowhere.
+static int getStepInList (const juce::KeyPress& key)
+{
+    if (key.isKeyCode (juce::KeyPress::pageDownKey))
+        return 1;
+    return key.isKeyCode (juce::KeyPress::pageUpKey) ? -1 : 0;
+}
+
+// Does what a key means in this panel. Returns false if the key has no use here.
 bool Web_Component::keyPressed (const juce::KeyPress& key)
 {
-    // If the page is about a share, Page Down and Page Up lead to the next and the previous share.
-    const bool isPageDown = key.isKeyCode (juce::KeyPress::pageDownKey), isPageUp = key.isKeyCode (juce::KeyPress::pageUpKey);
-    if (isAboutStock() && (isPageDown || isPageUp))
-        return showNeighbourStock (isPageDown ? 1 : -1);
+    const int step = getStepInList (key);
+    if (step != 0 && isAboutStock())
+        return showNeighbourStock (step);
 
+    const bool isCopyKey = key == juce::KeyPress ('c', juce::ModifierKeys::commandModifier, 0);
     if (isForPage (key))
         sendToPage (key);
     else if (key.isKeyCode (juce::KeyPress::escapeKey) && canLeavePage())
         goBackByEscape();
-    else if (key == juce::KeyPress ('c', juce::ModifierKeys::commandModifier, 0))
+    else if (isCopyKey)
         browser->copy();
     else if (key.isKeyCode (juce::KeyPress::returnKey) && hasFieldsToTypeIn())
         browser->grabKeyboardFocus();
@@ -389,18 +396,16 @@ void Web_Component::resized()
     view.setBounds (minimizeMode == minimized ? area.withHeight (0) : area);
 }
 
-// Called when the user marks or chooses a share in the web page. If the page is a list, such as a ranking, this panel
-// only notes which share is marked. For any other page, the panels beside it, such as charts, show the share, too.
+// The user has chosen a share in the web page: the panels beside the page, such as charts, show the share, too.
 void Web_Component::setStockLinkage (const juce::String& code)
 {
+    // In a list, such as a ranking, the user has only marked the share.
     if (isList())
     {
         params.code = code;
         return;
     }
 
-    // A page about one share can switch to another share by itself. The panel notes that, as it would otherwise load
-    // the page again for the new share.
     if (hasPageSwitchedTo (code))
         rememberPageSwitchTo (code);
     showInOtherPanels (code);
@@ -411,13 +416,13 @@ void Web_Component::showInOtherPanels (const juce::String& code)
     postOpenStockCommand ({ .sender = getComponentName(), .code = code, .nameOfList = params.sourceLinkage, .kindOfList = params.typeLinkage });
 }
 
-// Remembers that the page has switched to another share by itself.
+// Remembers that the web page already shows another share, so that the page isn't loaded again for this share.
 void Web_Component::rememberPageSwitchTo (const juce::String& code)
 {
     if (! params.stockList.contains (code))
         params = {};                                     // Page Down can't go on in a list without this share.
     params.code = code;
-    shownAddress = expandUrl (urlTemplate, code);        // so that showPage doesn't load the page again
+    shownAddress = expandUrl (urlTemplate, code);
 }
 
 // Whether the user has chosen another share in the page. While the panel is hidden, its page may still be about the former share.

@@ -23,55 +23,49 @@ struct CParamBoxCharacterRestriction : juce::TextEditor::InputFilter
     explicit CParamBoxCharacterRestriction (int decimalDigits) : decimals (decimalDigits) {}
 
     // Called when the user types into a field for a number. The result replaces the marked text in the field.
-    // Where only whole numbers are allowed, typing 1.55 gives 1, not 155: the point and the digits behind are refused.
     juce::String filterNewText (juce::TextEditor& editor, const juce::String& typedText) override
     {
-        // If the marked text replaces itself, the field stays as it is.
-        const auto unchanged = editor.getHighlightedText();
-
-        // The user goes on typing after a refused point: refuses this digit, and also the next one.
+        const bool isBehindPoint = isBehindRefusedPoint (editor);
+        forgetRefusedPoint();
         const bool deletesMarkedText = typedText.isEmpty();
-        if (isRefusingDigits (editor) && ! deletesMarkedText)
-        {
-            refuseNextDigits (editor);
-            return unchanged;
-        }
-
-        stopRefusingDigits();
         if (deletesMarkedText)
             return {};
+
+        // In a field for whole numbers, typing 1.55 gives 1, not 155: the digits are refused with the point.
+        if (isBehindPoint)
+            return refuseWithNextDigits (editor);
         const auto allowedText = findAllowedPart (typedText, editor);
         if (allowedText.isNotEmpty())
             return allowedText;
-
-        // The typed text is refused. After a first point, the next digits will be refused, too. After a second point,
-        // they are allowed: typing 1..5 gives 1.5.
-        if (isFirstPoint (typedText, editor))
-            refuseNextDigits (editor);
-        return unchanged;
+        return isFirstPoint (typedText, editor) ? refuseWithNextDigits (editor) : refuse (editor);
     }
 
 private:
     static bool isPoint (const juce::String& text) { return text == "." || text == "," || text == "。"_s; }
 
-    // Has the user typed a point that doesn't follow another point?
+    // Has the user typed a point that doesn't follow another point? A second one is only a slip: typing 1..5 gives 1.5.
     static bool isFirstPoint (const juce::String& typedText, const juce::TextEditor& editor)
     {
         const auto textBefore = editor.getText().substring (0, editor.getHighlightedRegion().getStart());
         return isPoint (typedText) && ! textBefore.endsWithChar ('.');
     }
 
-    // Refuses the digits that the user types next. Without the point of 80.5, the field would otherwise show 805.
-    void refuseNextDigits (const juce::TextEditor& editor)
+    // Refuses what the user has typed: the marked text replaces itself, so that the field stays as it is.
+    static juce::String refuse (const juce::TextEditor& editor) { return editor.getHighlightedText(); }
+
+    // Refuses what the user has typed, and also the digits that he types next. Otherwise, typing 80.5 into a field for
+    // whole numbers would give 805.
+    juce::String refuseWithNextDigits (const juce::TextEditor& editor)
     {
         caretBehindRefusedPoint = editor.getHighlightedRegion().getEnd();
         timeOfRefusal = juce::Time::getMillisecondCounter();
+        return refuse (editor);
     }
 
-    void stopRefusingDigits() { caretBehindRefusedPoint.reset(); }
+    void forgetRefusedPoint() { caretBehindRefusedPoint.reset(); }
 
     // Does the user go on typing where a point was refused? After a pause, he has seen that the point is missing, and may type digits again.
-    bool isRefusingDigits (const juce::TextEditor& editor) const
+    bool isBehindRefusedPoint (const juce::TextEditor& editor) const
     {
         constexpr juce::uint32 pause = 1500;             // milliseconds
         return caretBehindRefusedPoint == editor.getHighlightedRegion().getStart() && juce::Time::getMillisecondCounter() - timeOfRefusal < pause;

@@ -51,31 +51,31 @@ juce::StringArray readNames (const juce::var& list)
 int getIdInPastResults (const juce::String& combinationId) { return combinationId.getIntValue() - 20046; }
 }
 
-// Creates a page that searches for shares. The sidebar lists combinations: searches that the user has saved, or that
-// come with the program. The page shows the conditions of the selected one, and the shares that fulfil them.
+// Creates a page that searches for shares. Its sidebar lists the searches that the user has saved, or that come with
+// the program.
 CYIJianSanDiao::CYIJianSanDiao (const PanelContext& context)
     : BaseComponent (context), sidebar ({ .componentName = "siderBar", .pageTitle = pageTitle })
 {
     sidebar.entryHeight = entryHeight;
-
-    // Called when an entry is to be selected. Returns whether the sidebar may select the entry.
-    sidebar.onItemSelected = [this] (const juce::String&, const juce::String& id)
-    {
-        // The page shows the conditions of this entry already, and stays as it is.
-        if (keepsConditions)
-            return true;
-
-        // Shows the conditions and the shares of the entry, unless the user has no right to the entry.
-        return showIfUsable (id);
-    };
-
-    // A right click on an entry opens a menu.
-    sidebar.onItemMouse = [this] (auto& click) { if (click.mods.isPopupMenu()) showMenuLater (click.eventComponent->getComponentID()); };
+    sidebar.onItemSelected = [this] (const juce::String&, const juce::String& id) { return openEntry (id); };
+    sidebar.onItemMouse = [this] (const juce::MouseEvent& click) { showMenuOnRightClick (click); };
     addAndMakeVisible (sidebar);
-
     createConditions();
     createShareList();
     subscriptions.push_back (combinations->listChanged.subscribe ([this] { showEntries(); }));
+}
+
+// Shows the search that the user has chosen in the sidebar. Returns whether the sidebar may mark its entry.
+bool CYIJianSanDiao::openEntry (const juce::String& id)
+{
+    const bool isOnShowAlready = keepsConditions;
+    return isOnShowAlready || showIfUsable (id);
+}
+
+void CYIJianSanDiao::showMenuOnRightClick (const juce::MouseEvent& click)
+{
+    if (click.mods.isPopupMenu())
+        showMenuLater (click.eventComponent->getComponentID());
 }
 
 // Shows the menu of a combination that the user has made, after the present click, as the menu can delete what was clicked.
@@ -351,25 +351,26 @@ void CYIJianSanDiao::saveCombination (const SelectStockChoices& wanted, const ju
         sendToServer (name, wanted);
 }
 
-// Saves a combination at the server, that is, a search for shares: its name, and the conditions that the user has
-// chosen (`wanted`). Once the combination is saved, it has an entry in the sidebar.
+// Saves a search for shares at the server, under this name. `wanted` are the conditions that the shares must fulfil.
 void CYIJianSanDiao::sendToServer (const juce::String& name, const SelectStockChoices& wanted)
 {
-    // The user may close the page before the answer comes. Then, `page` is null.
+    // The user may close the page before the server answers. Then, `page` is null.
     const SafePointer page (this);
     const auto onSaved = [page, wanted] (const juce::String& entry) { if (page != nullptr) page->showSavedCombination (wanted, entry); };
-
-    // If the server refuses the combination, the user reads the reason in a message, and can then enter another name.
     const auto onRefused = [page, wanted, name] (const juce::String& reason)
     {
-        if (page == nullptr)
-            return showNoticeOfRefusal (name, reason);
-
-        // showRefusal() calls this when he has closed the message. saveCombination() then asks him for a name again.
-        const auto askForOtherName = [page, wanted, name] { page->saveCombination (wanted, name); };
-        page->showRefusal (reason, askForOtherName);
+        if (page != nullptr)
+            page->askForOtherName (name, wanted, reason);
+        else
+            showNoticeOfRefusal (name, reason);
     };
     combinations->add (name, wanted, onSaved, onRefused);
+}
+
+// The server has refused to save a search for shares. Tells the user why, and then asks him for another name.
+void CYIJianSanDiao::askForOtherName (const juce::String& refusedName, const SelectStockChoices& wanted, const juce::String& reason)
+{
+    showRefusal (reason, [this, refusedName, wanted] { saveCombination (wanted, refusedName); });
 }
 
 // Tells the user why the server has refused a combination or its name, and lets him try again.

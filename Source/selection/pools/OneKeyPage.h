@@ -35,6 +35,8 @@ private:
     void selectFirstUsableEntry();
     void selectEntry (const juce::String& id);
     void selectEntryAndKeepConditions (const juce::String& id);
+    bool openEntry (const juce::String& id);
+    void showMenuOnRightClick (const juce::MouseEvent& click);
     bool showIfUsable (const juce::String& selectedId);  // false: the user has no right to it
     bool isUsable (const juce::String& id) const;
     void showOrHideControls();
@@ -42,6 +44,7 @@ private:
     void requestShares();
     void saveCombination (const SelectStockChoices& wanted, const juce::String& suggestedName = {});
     void sendToServer (const juce::String& name, const SelectStockChoices& wanted);
+    void askForOtherName (const juce::String& refusedName, const SelectStockChoices& wanted, const juce::String& reason);
     void showRefusal (const juce::String& reason, const std::function<void()>& tryAgain);
     void showSavedCombination (const SelectStockChoices& saved, const juce::String& entry);
     void selectNewCombination (const juce::String& entry, const SelectStockChoices& itsConditions);

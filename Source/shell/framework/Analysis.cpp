@@ -24,28 +24,30 @@ void AnalysisComponent::onLoginChanged()
     content.showGroup (shownGroup.getName());
 }
 
-// Sets up the narrow panel beside the charts of a share. Its tabs show lists of shares, or a web page with the analyses
-// of experts. The panel begins with the tab that the user left open, or else with the web page.
+// Sets up the narrow panel beside the charts of a share. Its tabs show lists of shares, and a web page by experts.
 void AnalysisComponent::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
     if (settings["MenuTabBar"].isObject())
         setTabBar (std::make_unique<CTabBarButtonWithPopupMenu> (this), settings["MenuTabBar"]);
-
-    // This says how the user left the panel, or which article he has just chosen elsewhere in the program.
     const auto initialState = getStateToRestore();
-    const auto chosenArticle = initialState["ex_URL"].toString(), openTab = initialState["ColumnTab"].toString();
+    prepareWebPage (settings["url"].toString(), initialState);
 
-    // Without a chosen article, the web page has the address from the settings.
-    webPageUrl = chosenArticle.isNotEmpty() ? chosenArticle : settings["url"].toString();
-    webPageStateWhenLeft = initialState["ColumnPage"];
-
-    // The user can have several lists of shares, called groups. He finds the group again that he saw last.
-    const auto lastGroup = initialState["ColumnGroup"].toString();
-    if (tabBar != nullptr && openTab.isNotEmpty())
-        returnToTab (openTab, lastGroup);
+    // The panel begins with the tab that the user left open.
+    const auto tab = initialState["ColumnTab"].toString();
+    if (tabBar != nullptr && tab.isNotEmpty())
+        returnToTab (tab, initialState["ColumnGroup"].toString());
     else
         showWebPage();
+}
+
+// Chooses the web page of this panel: an article that the user has just chosen elsewhere in the program, or else the
+// usual page. The page will look as he left it.
+void AnalysisComponent::prepareWebPage (const juce::String& usualAddress, const juce::var& initialState)
+{
+    const auto chosenArticle = initialState["ex_URL"].toString();
+    webPageUrl = chosenArticle.isNotEmpty() ? chosenArticle : usualAddress;
+    webPageStateWhenLeft = initialState["ColumnPage"];
 }
 
 // Opens the tab that the user left open, with the group of the watch list that he saw.
@@ -93,20 +95,18 @@ void AnalysisComponent::showWebPage()
     replacePanel ("WebBrowser", webPage, makeObject ({ { "url", webPageUrl } }));
 }
 
-// Shows another panel below the tabs, such as a list of shares or a web page. `kind` says which class the panel has:
-// "LiteQuotationComponent", for instance, is a list.
+// Shows another panel below the tabs. `kind` names its class: a "LiteQuotationComponent", for instance, is a list.
 void AnalysisComponent::replacePanel (const juce::String& kind, const PanelContext& context, const juce::var& settings)
 {
-    // The name of a panel, such as "LiteQuotationComponent-recent", doesn't tell its class here. So content.show() gets
-    // a function that makes a panel of the right class.
     const auto makePanel = [kind] (const auto& panelContext) { return PanelFactory::getInstance()->create (kind, panelContext); };
+    const bool isReplaced = content.show (context, settings, makePanel);
+    if (isReplaced)
+        makeRoomForPanel();
+}
 
-    // If the panel can't be made, the former one stays.
-    const bool isShown = content.show (context, settings, makePanel);
-    if (! isShown)
-        return;
-
-    // All these panels have the same width, for which the page around makes room.
+// Has the page around make room for a new panel below the tabs. All these panels have the same width.
+void AnalysisComponent::makeRoomForPanel()
+{
     if (container != nullptr)
         container->onPanelWidthChanged (panelWidth);
     resized();

@@ -20,11 +20,13 @@ public:
     void resized() override;
 
 private:
+    void prepareWebPage (const juce::String& usualAddress, const juce::var& initialState);
     void returnToTab (const juce::String& tab, const juce::String& group);
     void showList (const PanelContext& list);
     void showWatchList (const juce::String& group);
     void showWebPage();
     void replacePanel (const juce::String& kind, const PanelContext& context, const juce::var& settings);
+    void makeRoomForPanel();
     void openGroup (int tabIndex, const juce::String& group);
     bool showsWebPage() const;
 

@@ -113,14 +113,11 @@ void followLinkedPanels (BaseComponent& panel, const juce::var& links)
 // The share of the first part in the room of both, from 0 to 1.
 float readShare (const juce::var& layout, const char* key) { return static_cast<float> (std::clamp (readDouble (layout, key), 0.0, 1.0)); }
 
-// The user can choose a stock in a list, and then look at this stock in another panel, such as a chart. This tells
-// whether the panel that he is using now, the one with the keyboard, shows a stock from the given list.
+// Whether the panel that the user works with shows a stock that he has chosen in this list.
 bool isSourceOfShownStock (const BaseComponent& list)
 {
-    // A page is divided into parts. The part with the keyboard usually has a panel, but it can also be divided again.
-    const auto* partOfPage = BaseContent::getPartWithKeyboard();
-    const auto* panelWithKeyboard = partOfPage != nullptr ? partOfPage->getPanel() : nullptr;
-    return panelWithKeyboard != nullptr && panelWithKeyboard->showsStockChosenIn (list);
+    const auto* panelInUse = BaseContent::getPanelWithKeyboard();
+    return panelInUse != nullptr && panelInUse->showsStockChosenIn (list);
 }
 
 bool hasKeyboard (const BaseComponent& panel) { return panel.findParentBaseContent() == BaseContent::getPartWithKeyboard(); }
@@ -222,8 +219,7 @@ void BaseContent::returnKeyboardTo (const juce::String& panelName)
         part->takeKeyboard();
 }
 
-// Reads the settings of a panel from the page file (`layout`), and adds what the page was opened for: a list of shares,
-// or the address of a web page.
+// Returns the settings of a panel: those in the page file (`layout`), and what the page was opened for.
 juce::var BaseContent::makePanelSettings (const juce::var& layout, const ComponentParams& params, const juce::var& openingOptions) const
 {
     auto settings = layout["Archive"].clone();
@@ -232,15 +228,19 @@ juce::var BaseContent::makePanelSettings (const juce::var& layout, const Compone
     setRequestedList (settings, params);
     const auto kindOfPanel = PanelFactory::kindOf (layout["CONTENTNAME"].toString());
     if (kindOfPanel == "WebBrowser")
-    {
-        // The address in the page file may have gaps. Whoever opened the page has given what fills them: either a
-        // function, which is the member `urlFilter`, or a value in the openingOptions.
-        const auto addressInPageFile = settings["url"].toString();
-        prepareWebPanel (settings, completeAddress (addressInPageFile, urlFilter, openingOptions), params);
-    }
+        setWebAddress (settings, params, openingOptions);
     else if (kindOfPanel == "CombineComponent")
         preparePanelWithTabs (settings, params);
     return settings;
+}
+
+// Tells a panel which web page to load. The address in the page file may have gaps. Whoever opened the page has given
+// what fills them: either the function `urlFilter`, or a value in the options.
+void BaseContent::setWebAddress (const juce::var& settings, const ComponentParams& params, const juce::var& openingOptions) const
+{
+    const auto addressInPageFile = settings["url"].toString();
+    const auto completeAddressOfPage = completeAddress (addressInPageFile, urlFilter, openingOptions);
+    prepareWebPanel (settings, completeAddressOfPage, params);
 }
 
 // The security to begin with: that of the page file, else that which the user saw last on the page, else that for which the page was opened.
@@ -253,29 +253,29 @@ static juce::String chooseFirstCode (const juce::var& layout, const juce::var& f
     return params.code;
 }
 
-// Makes the panel that the page file (`layout`) names, and tells it which share, or other security, to show. `params`
-// and `openingOptions` say what the page was opened for.
+// A page is opened for a share or for a web page. `params.code` is the code of the share, or else the address of the web
+// page, which the settings contain already. An address is removed from `params`, so that no panel takes it for a share.
+static void removeWebAddress (ComponentParams& params, const juce::var& settings)
+{
+    const bool isWebAddress = params.code == settings["url"].toString();
+    if (isWebAddress)
+        params.code.clear();
+}
+
+// Makes the panel that the page file (`layout`) describes, and shows a share there. `params` and `openingOptions` say
+// what the page was opened for.
 void BaseContent::buildPanel (const juce::var& layout, ComponentParams params, const juce::var& openingOptions)
 {
     const auto name = layout["CONTENTNAME"].toString();
     const auto settings = makePanelSettings (layout, params, openingOptions);
-    const auto& pageState = getStateToRestore (params, openingOptions);
-    const auto panelState = getStateOfPanel (pageState, name);
-
-    // Usually, `params.code` is the code of a share. But it can also be the address of a web page, which the panel has
-    // already got in its settings ("url"). The panel would take this address for a share, so it is removed here.
-    const bool isWebAddress = params.code == settings["url"].toString();
-    if (isWebAddress)
-        params.code.clear();
-    panel = makePanel (name, params, panelState);
+    const auto formerState = getStateOfPanel (getStateToRestore (params, openingOptions), name);
+    removeWebAddress (params, settings);
+    panel = makePanel (name, params, formerState);
     if (panel == nullptr)
         return;
     addPanelToPage (settings);
-
-    // "LINKAGE" names other panels. When the user chooses a security there, this panel shows it.
     followLinkedPanels (*panel, layout["LINKAGE"]);
-    const auto code = chooseFirstCode (layout, panelState, params);
-    showStockInPanel (code, params, openingOptions);
+    showStockInPanel (chooseFirstCode (layout, formerState, params), params, openingOptions);
 }
 
 std::unique_ptr<BaseComponent> BaseContent::makePanel (const juce::String& name, const ComponentParams& params, const juce::var& formerState) const

@@ -26,6 +26,7 @@ public:
     bool dispatchToActive (const juce::KeyPress& key);                           // offers a key to the panels
     void takeKeyboard();                                                         // the page's keys go to this part first
     static BaseContent* getPartWithKeyboard() { return keyboardContainer; }      // the part that has the keys, or null
+    static BaseComponent* getPanelWithKeyboard() { return keyboardContainer != nullptr ? keyboardContainer->getPanel() : nullptr; }
     BaseComponent* getPanel() const { return panel.get(); }                      // null: this part is split in two
 
     bool showFormula (const std::shared_ptr<CFormula>& formula);                 // on every panel, like the next two functions
@@ -52,6 +53,7 @@ private:
     std::unique_ptr<BaseContent> buildPart (Part part, const juce::var& layout, const ComponentParams& params, const juce::var& openingOptions);
     void buildPanel (const juce::var& layout, ComponentParams params, const juce::var& openingOptions);
     juce::var makePanelSettings (const juce::var& layout, const ComponentParams& params, const juce::var& openingOptions) const;
+    void setWebAddress (const juce::var& settings, const ComponentParams& params, const juce::var& openingOptions) const;
     std::unique_ptr<BaseComponent> makePanel (const juce::String& name, const ComponentParams& params, const juce::var& formerState) const;
     void addPanelToPage (const juce::var& settings);
     void showStockInPanel (const juce::String& code, const ComponentParams& params, const juce::var& openingOptions);

@@ -54,14 +54,22 @@ void CombineComponent::makeTabBar (const juce::var& settings)
     }
 }
 
+// The tab with the list for which the user has opened the page. The stocks that he has looked at last have a tab of
+// their own.
+static int getTabOfRequestedList (const juce::var& settings)
+{
+    constexpr int firstTab = 0, recentlyBrowsedTab = 1;
+    const int requestedList = readInt (settings, "typeLinkage");
+    return requestedList == ComponentParams::recentlyBrowsed ? recentlyBrowsedTab : firstTab;
+}
+
 // Opens the tab that the user left open, or else shows the list for which he has opened the page.
 void CombineComponent::showInitialTab (const juce::var& settings)
 {
     if (const auto formerTab = getFormerTab())
-        return openTab (*formerTab);
-    constexpr int firstTab = 0, recentlyBrowsedTab = 1;
-    const int requestedList = readInt (settings, "typeLinkage");
-    showContentAt (requestedList == ComponentParams::recentlyBrowsed ? recentlyBrowsedTab : firstTab);
+        openTab (*formerTab);
+    else
+        showPanelOfTab (getTabOfRequestedList (settings));
 }
 
 // The tab that was open when the user left the page. None: the page is opened anew, or the tab is there no more.
@@ -92,7 +100,7 @@ juce::var CombineComponent::getPageState() const
 }
 
 // Marks the tab without reporting a click, as its panel is shown already.
-void CombineComponent::selectTab (int index)
+void CombineComponent::markTab (int index)
 {
     if (tabBar == nullptr || index == tabBar->getCurrentIndex())
         return;
@@ -102,7 +110,7 @@ void CombineComponent::selectTab (int index)
 }
 
 // Shows the panel of the tab. With waitsForCommand, the panel stays empty until a command tells it which group to show.
-void CombineComponent::showContentAt (int tabIndex, bool waitsForCommand)
+void CombineComponent::showPanelOfTab (int tabIndex, bool waitsForCommand)
 {
     const auto settings = contents[tabIndex];
     if (! settings.isObject())
@@ -134,19 +142,21 @@ static juce::String getTitleForUsageRecords (const juce::String& panelKind, cons
 // Makes a panel with tabs inside another one. Unlike the outer panel, it has no tabs for watch lists.
 static std::unique_ptr<BaseComponent> makePanelWithPlainTabs (const PanelContext& context) { return std::make_unique<CombineComponent> (context); }
 
-// Shows the panel called `name` inside this one, in place of the former one. False: no panel has this name, and the
-// former one stays. With `waitsForCommand`, the new panel stays empty until a command tells it what to show.
+// Returns the function that makes a panel inside this one. An empty function stands for the usual way. A panel that has
+// tabs itself gets none for the user's own lists of stocks, because the panel around it can have such tabs.
+static PanelFactory::Maker chooseMaker (const juce::String& panelName)
+{
+    const bool hasTabs = PanelFactory::kindOf (panelName) == "CombineComponent";
+    return hasTabs ? PanelFactory::Maker (makePanelWithPlainTabs) : PanelFactory::Maker();
+}
+
+// Shows the panel called `name` inside this one. False: there is no such panel, and the former one stays. With
+// `waitsForCommand`, the new panel stays empty until a command tells it what to show.
 bool CombineComponent::showContent (const juce::String& name, const juce::var& settings, bool waitsForCommand)
 {
     auto context = makeContext (name);
     context.waitsForCommand = waitsForCommand;
-
-    // This panel can have tabs for the user's own lists of stocks. If the new panel has tabs, too, it is made without
-    // tabs for these lists.
-    const bool hasTabsInside = PanelFactory::kindOf (name) == "CombineComponent";
-    if (hasTabsInside)
-        return content.show (context, settings, makePanelWithPlainTabs);
-    return content.show (context, settings);
+    return content.show (context, settings, chooseMaker (name));
 }
 
 // What a new panel begins with. Only the first one begins with the page's security, and with a list as the user left it.
@@ -213,7 +223,7 @@ void CombineComponent::tabClicked (const TabEvent& tab, TabClickKind kind)
         showGroupMenu (*this, tab, [this, index = tab.index] (const juce::String& group) { openGroup (index, group); });
     else if (kind == TabClickKind::tab)
     {
-        showContentAt (tab.index);
+        showPanelOfTab (tab.index);
 
         // If the tab contains the watch list, the list shows the group that the user saw last.
         showGroupInWatchList (shownGroup.getName());
@@ -236,7 +246,7 @@ void CombineComponent::tabChanged (const TabEvent& tab)
     if (tab.isMinimizeButton())
         toggleMinimized();
     else if (tab.text.isNotEmpty())
-        showContentAt (tab.index);
+        showPanelOfTab (tab.index);
 }
 
 void CombineComponent::toggleMinimized()
@@ -313,25 +323,26 @@ void CombineComponent::resized()
     content.setBounds (isMinimized() ? juce::Rectangle<int>() : area);
 }
 
-// Makes the tab bar, and opens the tab that the user left open, else the one with the list for which he has opened the
-// page, else the first.
+// Makes the tab bar, and opens one of its tabs.
 void CombineComponentEx::showInitialTab (const juce::var& settings)
 {
     // The user can add stocks to his own lists by a button. The list of recently browsed stocks fills itself.
     const int requestedList = readInt (settings, "typeLinkage", ComponentParams::noList);
     const bool hasAddButton = requestedList != ComponentParams::recentlyBrowsed;
     makeMyStockTabBar (settings["MyStockTabBar"], hasAddButton);
-    auto tab = getFormerTab();
-    if (! tab)
-        tab = findTabOfList (requestedList);
 
-    // A new tab bar marks one of its tabs by itself. If another tab is to be open, selectTab() marks that one.
-    if (tab)
-        selectTab (*tab);
-
-    // Marking a tab doesn't open its panel yet, but showContentAt() does.
     constexpr int firstTab = 0;
-    showContentAt (tab.value_or (firstTab));
+    const auto tab = findInitialTab (requestedList);
+    if (tab)
+        markTab (*tab);
+    showPanelOfTab (tab.value_or (firstTab));
+}
+
+// The tab that the user left open, or else the tab with the list for which he has opened the page, if there is one.
+std::optional<int> CombineComponentEx::findInitialTab (int requestedList) const
+{
+    const auto formerTab = getFormerTab();
+    return formerTab ? formerTab : findTabOfList (requestedList);
 }
 
 // The tab with this kind of list. None: the page was opened for no list.
@@ -374,7 +385,7 @@ void CombineComponentEx::tabClicked (const TabEvent& tab, TabClickKind kind)
     {
         // The watch list loads no stocks before it is told the group.
         constexpr bool beginsEmpty = true;
-        showContentAt (findTabOf ("MyStockList"), beginsEmpty);
+        showPanelOfTab (findTabOf ("MyStockList"), beginsEmpty);
         showGroupInWatchList (tab.text);
     }
     else if (kind == TabClickKind::addStock)

@@ -29,10 +29,10 @@ public:
 protected:
     virtual void showInitialTab (const juce::var& settings);                     // the bar and the first panel
 
-    void showContentAt (int tabIndex, bool waitsForCommand = false);             // true: the panel shows nothing until it is told its group
+    void showPanelOfTab (int tabIndex, bool waitsForCommand = false);            // true: the panel shows nothing until it is told its group
     void showGroupInWatchList (const juce::String& group) { content.showGroup (group); }
     std::optional<int> getFormerTab() const;
-    void selectTab (int index);                                                  // reports nothing
+    void markTab (int index);                                                    // reports nothing
     void makeTabBar (const juce::var& settings);
 
     juce::Array<juce::var> contents;                                             // settings of the panels, one for each tab
@@ -46,7 +46,7 @@ private:
     PanelContext makeContext (const juce::String& panelName) const;
     void showAssociatedContent (const juce::var& entryInPageFile);
     bool showContent (const juce::String& name, const juce::var& settings, bool waitsForCommand = false);
-    void openTab (int index) { showContentAt (index), selectTab (index); }
+    void openTab (int index) { showPanelOfTab (index), markTab (index); }
     void openGroup (int tabIndex, const juce::String& group);
     const CombineComponent& getInnermostCombination() const;
     void toggleMinimized();
@@ -75,6 +75,7 @@ protected:
 private:
     void makeMyStockTabBar (const juce::var& description, bool showsAddButton);
     int  findTabOf (const juce::String& panelName) const;
+    std::optional<int> findInitialTab (int requestedList) const;
     std::optional<int> findTabOfList (int kindOfList) const;
     void recordTabUse (const juce::String& tabText) const;
 };

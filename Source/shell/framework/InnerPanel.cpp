@@ -23,23 +23,21 @@ InnerPanel::~InnerPanel() { std::erase (outerPanel.innerPanels, this); }
 // Puts a new panel into the outer one, in place of the former one. False: it can't be made, and the former one stays.
 bool InnerPanel::replacePanel (PanelContext context, const PanelFactory::Maker& make)
 {
-    // Commands find panels by their names. So the new panel must have another name than the panels around it.
     context.componentName = avoidNamesOfOuterPanels (outerPanel, context.componentName);
 
-    // The former panel can have the same name as the new one, so it is taken out before the new one is made.
+    // Two panels must not have the same name at once, so the former one is taken out before the new one is made.
     outerPanel.removeChildComponent (panel.get());
     auto newPanel = make ? make (context) : PanelFactory::getInstance()->create (context);
-    if (newPanel == nullptr)
+    const bool isMade = newPanel != nullptr;
+    if (isMade)
     {
-        // The new panel can't be made, so the former one is put back.
-        outerPanel.addAndMakeVisible (panel.get());
-        return false;
+        newPanel->container = outerPanel.container;
+        panel = std::move (newPanel);
     }
 
-    newPanel->container = outerPanel.container;
-    panel = std::move (newPanel);
+    // This is the new panel or, if it couldn't be made, the former one.
     outerPanel.addAndMakeVisible (panel.get());
-    return true;
+    return isMade;
 }
 
 // Shows another panel inside the outer one. False: there is no such panel, and the former one stays.
@@ -77,18 +75,20 @@ void InnerPanel::setBounds (const juce::Rectangle<int>& area)
         panel->setBounds (area);
 }
 
-// Panels send each other messages, for instance when the user chooses a security, such as a share. The outer panel has
-// read this message, and now the panel inside gets the message, too.
+// Passes a message on to the panel inside, after the outer panel has read the message.
 void InnerPanel::handleMessage (const juce::Message& message)
 {
     if (panel == nullptr || ! followsOtherPanels)
         return;
-
-    // A new panel is told a little later which security to show. If this message already names a security, that is
-    // cancelled.
-    if (hasOuterPanelReadNewSecurity())
-        cancelTellingSecurityLater();
+    avoidTellingSecurityTwice();
     panel->handleMessage (message);
+}
+
+// A new panel is told a little later which security to show. This is cancelled if a message tells the panel already.
+void InnerPanel::avoidTellingSecurityTwice()
+{
+    if (hasOuterPanelReadNewSecurity())
+        cancelPendingUpdate();
 }
 
 // Soon after a panel was made, it is told the security that the outer panel was told last.

@@ -73,25 +73,25 @@ void SidebarComponent::setEntries (const juce::var& list)
     resized();
 }
 
-// Fills this side bar: a list at the side of a page, in which the user chooses what the page shows. The settings come
-// from the file of the page. One entry is chosen at once.
+// Fills this side bar, a list in which the user chooses what the page shows, and chooses the entry to begin with.
 void SidebarComponent::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
     readItems (settings["FUNCLIST"]);
-
-    // Forget what the user has chosen among the former entries.
     selectedId.clear();
     idsToGoBackTo.clear();
     rebuildButtons();
-
-    // Choose the entry to begin with. The settings give its number, counted from 0 at the top. If they say 0, but the
-    // user has no right to the entries 0 and 1, he begins with entry 2.
-    const int entryInSettings = readInt (settings, "current"), firstUsableEntry = findItem (getFirstUsableId());
-    selectItem (std::max (entryInSettings, firstUsableEntry));
-
-    // Place the entries.
+    selectItem (findInitialEntry (settings));
     resized();
+}
+
+// The number of the entry to begin with, counted from 0 at the top. The settings name one. If that is above the first
+// entry that the user has a right to, he begins with the latter.
+int SidebarComponent::findInitialEntry (const juce::var& settings) const
+{
+    const int entryInSettings = readInt (settings, "current");
+    const int firstUsableEntry = findItem (getFirstUsableId());
+    return entryInSettings < firstUsableEntry ? firstUsableEntry : entryInSettings;
 }
 
 void SidebarComponent::rebuildButtons()
@@ -192,8 +192,8 @@ void SidebarComponent::selectItemByTitle (const juce::String& title)
             return select (item->id);
 }
 
-// Chooses an entry of this side bar, and tells its owner, usually the page around it, which then shows what belongs to
-// the entry. With `notifyAgain`, the owner is told even if the entry is chosen already.
+// Chooses an entry of this side bar. With `notifyAgain`, the owner of the side bar, usually the page around it, is told
+// even if the entry is chosen already.
 void SidebarComponent::select (const juce::String& id, bool notifyAgain)
 {
     // Entries that the user may not see have no button.
@@ -201,18 +201,19 @@ void SidebarComponent::select (const juce::String& id, bool notifyAgain)
     if (! isOffered)
         return;
 
-    // While the page with this side bar is opening, the first entry is only marked, and the owner told. For each later
-    // choice, goToEntry() does the same, and can also open another page.
-    const bool isFirstChoice = selectedId.isEmpty();
-    if (isFirstChoice)
-    {
-        markSelected (id);
-        tellOwner (id);
-    }
+    if (selectedId.isEmpty())
+        beginWithEntry (id);
     else if (id != selectedId)
         goToEntry (id);
     else if (notifyAgain)
         tellOwner (id);
+}
+
+// Chooses the first entry while the page is opening. Unlike any later choice, this never opens another page.
+void SidebarComponent::beginWithEntry (const juce::String& id)
+{
+    markSelected (id);
+    tellOwner (id);
 }
 
 // The user has clicked an entry. If it is on show already but could not be loaded, the owner tries again.

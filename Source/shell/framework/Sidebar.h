@@ -61,6 +61,8 @@ private:
     void choose (juce::String id);                                               // by the user
     bool markUnlessRefused (const juce::String& id);
     bool opensPagesItself() const { return onItemSelected == nullptr; }          // otherwise the owner shows what was chosen
+    int  findInitialEntry (const juce::var& settings) const;
+    void beginWithEntry (const juce::String& id);
     void goToEntry (juce::String id);
     void addToHistory (const juce::String& id);
     void markSelected (const juce::String& id);
