@@ -938,28 +938,38 @@ private:
             explainNewRating (companyBefore);
     }
 
-    // Explains why a research paper rates a company higher or lower than the last paper did. A rating adds up points
-    // for growth, price and reports. `companyBefore` has the company's figures on the day of the last paper.
+    // Explains why a research paper rates a company higher or lower than the last paper did.
+    // `companyBefore` has the company's figures on the day of the last paper.
     void explainNewRating (const AnalystView& companyBefore)
     {
         const bool isHigher = company.rating() > companyBefore.rating();
         setFlag ("upgraded", isHigher);
         setFlag ("downgraded", ! isHigher);
-
-        // If the rating rose, whatever has gained points is a reason. If the rating fell, whatever has lost points
-        const auto isReason = [&] (int pointsBefore, int pointsNow) { return isHigher ? pointsNow > pointsBefore : pointsNow < pointsBefore; };
-        setFlag ("becauseOfGrowth", isReason (companyBefore.growthPoints(), company.growthPoints()));
-        setFlag ("becauseOfPrice", isReason (companyBefore.pricePoints(), company.pricePoints()));
-        setFlag ("becauseOfReport", isReason (companyBefore.reportPoints(), company.reportPoints()));
+        if (isHigher)
+            findAdvantages (company, companyBefore);
+        else
+            findAdvantages (companyBefore, company);
         setText ("roseOrFell", isHigher ? "升" : "降");
-
-        // The ratio of price to earnings (pe) at the time of the last paper, and its median in the industry
-        setText ("peBefore", knownText (companyBefore.valuation().pe));
-        setText ("medianPeBefore", knownText (companyBefore.medianPe()));
+        describeFormerPrice (companyBefore);
         compareGrowthWithLastPaper (companyBefore.ratedGrowth(), company.ratedGrowth());
 
-        // For the headline, this matters more than all topics found so far
+        // The headline must be about the new rating, whatever else there is to tell.
         possibleTopics = { "about_newRating" };
+    }
+
+    // Tells why one rating is higher than another: because of the growing profit, the price of the share, or a report.
+    void findAdvantages (const AnalystView& higherRated, const AnalystView& lowerRated)
+    {
+        setFlag ("becauseOfGrowth", higherRated.growthPoints() > lowerRated.growthPoints());
+        setFlag ("becauseOfPrice", higherRated.pricePoints() > lowerRated.pricePoints());
+        setFlag ("becauseOfReport", higherRated.reportPoints() > lowerRated.reportPoints());
+    }
+
+    // Tells the ratio of price to earnings (pe) on the day of the last paper, and its median in the industry.
+    void describeFormerPrice (const AnalystView& companyBefore)
+    {
+        setText ("peBefore", knownText (companyBefore.valuation().pe));
+        setText ("medianPeBefore", knownText (companyBefore.medianPe()));
     }
 
     // Describes how the growth of the profit, on which a company's rating depends, has changed since the last research paper on the company.

@@ -139,23 +139,25 @@ uint64_t numberOfNotice (const v1::ObjInfo& share, int64_t midnight)
     return hasNewsOnFixedDaysOnly (share.code) ? numberOfFixedNotice (day) : numberOfArticle (share, formalityInterval, day);
 }
 
-// Finds the last day before `midnight` on which an article of some kind appeared on a share, or 0 if there was none.
-// The calendar is cut into intervals of equal length, such as 16 days. One day of each interval is drawn at random, and
-// an article can appear only on the drawn day.
+// Finds the day before `midnight` on which an article on a share appeared in one interval, or 0 if there was none.
+// An interval is a number of days in a row, of which at most one, drawn at random, has an article.
+static int64_t dayWithArticleIn (uint64_t intervalNumber, int64_t midnight, const Interval& interval, uint64_t shareHash, uint64_t seed)
+{
+    const auto drawnDay = midnightOfCalendarDay (drawPossibleDay (interval, intervalNumber, shareHash, seed));
+    const bool hasArticle = drawnDay < midnight && appearsOn (PlannedDay (drawnDay), interval, shareHash, seed);
+    return hasArticle ? drawnDay : 0;
+}
+
+// Finds the last day before `midnight` on which an article appeared on a share, or 0 if there was none.
+// Searches backwards, one interval of days after the other, until `daysToSearch` days are covered.
 static int64_t lastDayWithArticle (int64_t midnight, const Interval& interval, const v1::ObjInfo& share, uint64_t seed, uint64_t daysToSearch)
 {
-    // `shareHash` is a number made from the share's code. It gives each share other intervals and other random days.
     const auto shareHash = hashText (share.code), today = calendarDayOf (midnight);
-    const auto latestInterval = numberOfInterval (today, interval, shareHash);
-    const auto earliestInterval = numberOfInterval (today - daysToSearch, interval, shareHash);
-
-    // Whole intervals are searched, so the result can be a little older than `daysToSearch`.
-    for (auto intervalNumber = latestInterval; intervalNumber >= earliestInterval; --intervalNumber)
-    {
-        const auto possibleDay = midnightOfCalendarDay (drawPossibleDay (interval, intervalNumber, shareHash, seed));
-        if (possibleDay < midnight && appearsOn (PlannedDay (possibleDay), interval, shareHash, seed))
-            return possibleDay;
-    }
+    const auto newestInterval = numberOfInterval (today, interval, shareHash);
+    const auto oldestInterval = numberOfInterval (today - daysToSearch, interval, shareHash);
+    for (auto number = newestInterval; number >= oldestInterval; --number)
+        if (const auto day = dayWithArticleIn (number, midnight, interval, shareHash, seed); day != 0)
+            return day;
     return 0;
 }
 

@@ -267,18 +267,20 @@ ArticleFacts Articles::factsOfNews (const v1::ObjInfo& company, int64_t day) con
     return {};
 }
 
-// Finds the facts for a research paper on a company. The paper can also mention the latest news on the company, and the
-// last paper. `extent` says whether the facts are needed for the headline only, or for the whole text.
+// The day of the last news on a company before a time, or 0 if there was none.
+int64_t Articles::dayOfLastNews (const v1::ObjInfo& company, int64_t time) const
+{
+    const auto day = dayOfNewsBefore (company, beijingMidnight (time), seed);
+    return exchange.wasListed (company.code, day) ? day : 0;
+}
+
+// Finds the facts for a research paper on a company, including the latest news on the company, and its last paper.
 ArticleFacts Articles::factsOfPaper (const Article& paper, Extent extent) const
 {
-    // The days of news are drawn at random, also from the time before the company's share was listed at the exchange.
-    // A day from before the listing had no news: 0 stands for "no news".
     const auto& company = *exchange.find (paper.code);
-    const auto drawnDay = dayOfNewsBefore (company, beijingMidnight (paper.time), seed);
-    const auto newsDay = exchange.wasListed (paper.code, drawnDay) ? drawnDay : 0;
+    const auto newsDay = dayOfLastNews (company, paper.time);
 
-    // It takes long to find what the news told. So findPaperFacts() gets the function `findNews`, and only calls this
-    // function if the paper mentions the news.
+    // It takes long to find what the news told, so this is only called if the paper mentions the news.
     const auto findNews = [&] { return factsOfNews (company, newsDay); };
     const Background background { .lastResearchDay = dayOfLastPaper (paper.code, paper.time), .newsDay = newsDay, .findNews = findNews };
     return findPaperFacts (exchange, paper, background, seedOf (paper), extent);
@@ -371,24 +373,24 @@ static size_t countToLookFor (const std::vector<Subject>& subjects, size_t first
     return areAllWanted || areFoundQuickly ? everything : first + count + 1;
 }
 
-// Finds one page of a list of articles, newest first: `count` articles from the place `first` on. The list has the
-// articles on some subjects that appeared at the time `since` or later. They are about the securities with these codes
-// or, without codes, about the whole market.
+// Finds one page of a list of articles, newest first: `count` articles from the place `first` on.
+// The list has articles that appeared at the time `since` or later, about the securities with these codes or, without
+// codes, about the whole market.
 Articles::Part Articles::latest (const std::vector<Subject>& subjects, size_t first, size_t count,
     const std::vector<std::string>& codes, int64_t since) const
 {
-    // On some subjects, it takes long to find articles: then only as many are looked for as this page needs.
-    const auto countNeeded = countToLookFor (subjects, first, count);
     if (codes.empty())
-    {
-        // All threads share one list of the articles on the whole market. Only one thread at a time may use this list.
-        const std::lock_guard lock (marketMutex);
-        return makePage (newestOfMarket (subjects, since, countNeeded), first, count);
-    }
-
-    // Find the articles on the securities with these codes.
+        return latestOfMarket (subjects, first, count, since);
     auto entries = entriesSince (codes, subjects, since);
-    return makePage (newestOf (entries, countNeeded), first, count);
+    return makePage (newestOf (entries, countToLookFor (subjects, first, count)), first, count);
+}
+
+// Finds one page of the list of articles on the whole market.
+Articles::Part Articles::latestOfMarket (const std::vector<Subject>& subjects, size_t first, size_t count, int64_t since) const
+{
+    // All threads share this list, so only one of them may use it at a time.
+    const std::lock_guard lock (marketMutex);
+    return makePage (newestOfMarket (subjects, since, countToLookFor (subjects, first, count)), first, count);
 }
 
 // Cuts one page out of a list: `count` articles from the place `first` on, or fewer at the end of the list.
@@ -574,8 +576,15 @@ static void addPassage (std::vector<Passage>& passages, std::string text, std::m
         passages.push_back ({ .text = std::move (text) });
 }
 
+// Writes the sentences of an article: fills the facts into the templates for its subject, such as "{price}".
+static std::vector<std::string> writeSentences (const Article& article, const ArticleFacts& facts, uint64_t random)
+{
+    // Two articles on the same day shouldn't sound alike, so each kind of article prefers other words.
+    const auto choiceOfWords = static_cast<unsigned> (kindOf (article));
+    return say (textsOf (article.subject).sentences, facts, random, choiceOfWords);
+}
+
 // Writes the text of an article as a list of passages: headings, paragraphs, tables and charts.
-// Each sentence is a template, in which facts take the place of names such as "{price}".
 std::vector<Passage> Articles::passages (const Article& article) const
 {
     if (exchange.find (article.code) == nullptr)
@@ -584,15 +593,9 @@ std::vector<Passage> Articles::passages (const Article& article) const
     if (article.subject == Subject::announcement)
         facts.tell ("number", numberOfAnnouncement (article));
 
-    // Each subject, such as news, has its templates. Many of them say the same in different words.
-    const auto templates = textsOf (article.subject).sentences;
-
-    // Two kinds of news on a company can appear on one day, and shouldn't sound alike. So each kind of article has
-    // another `version`, by which say() chooses between templates that say the same.
-    const auto version = static_cast<unsigned> (kindOf (article));
     std::vector<Passage> passages;
-    for (auto& text : say (templates, facts, seedOf (article), version))
-        addPassage (passages, std::move (text), facts.tablesAndCharts);
+    for (auto& sentence : writeSentences (article, facts, seedOf (article)))
+        addPassage (passages, std::move (sentence), facts.tablesAndCharts);
     return passages;
 }
 } // namespace market

@@ -110,6 +110,8 @@ private:
     std::vector<Article> articlesOf (const std::vector<Entry*>& entries) const;
     Part     makePage (const std::vector<Entry*>& list, size_t first, size_t count) const;
     ArticleFacts factsOf (const Article& article, Extent extent) const;
+    Part latestOfMarket (const std::vector<Subject>& subjects, size_t first, size_t count, int64_t since) const;
+    int64_t dayOfLastNews (const v1::ObjInfo& company, int64_t time) const;
     ArticleFacts factsOfPaper (const Article& paper, Extent extent) const;
     ArticleFacts factsOfNews (const v1::ObjInfo& company, int64_t day) const;
     std::string headlineOf (const Article& article) const;

@@ -102,72 +102,74 @@ bool BlockDays::isUpToDate (const State& state, int day) const { return state.da
 static void addValueAndDividends (DayFacts::Past& sum, auto day, double weight) { sum.value += day.value; sum.dividends += day.dividends * weight; }
 
 // What all companies of an index or a sector were worth on some days before, and the average of the dividends that they have paid up to today.
-struct FormerValues { double dividendsUpToToday = 0; DayFacts::Past yesterday, threeDaysAgo, fiveDaysAgo; };
+struct FormerValues
+{
+    double dividendsUpToToday = 0;
+    DayFacts::Past yesterday, threeDaysAgo, fiveDaysAgo;
+
+    // Adds a company. In the average of the dividends, it counts by its `weight`: 0.1 is a tenth.
+    void add (const DayFacts& company, double weight)
+    {
+        dividendsUpToToday += company.dividends * weight;
+        addValueAndDividends (yesterday, company.past[0], weight);
+        addValueAndDividends (threeDaysAgo, company.past[1], weight);
+        addValueAndDividends (fiveDaysAgo, company.past[2], weight);
+    }
+};
 
 static bool isListed (const DayFacts& share) { return share.bar.previousClose != 0; }
 
-// Lists the shares that count in an index or a sector on a new day. Each entry also has figures that don't change until
-// the next day, such as the last price of the day before (`previousClose`).
+// Notes what stays the same about a share all day, for the index or the sector that it belongs to.
+static BlockMember makeMember (int shareNumber, const DayFacts& share)
+{
+    const auto& today = share.bar;
+    const bool hasOnlyWholeDays = share.isFromFile;      // files have no minutes
+    return { .share = shareNumber, .traded = today.traded, .valueOfPriceStep = findValueOfPriceStep (share),
+             .previousClose = today.previousClose, .units = today.units, .hasOnlyWholeDays = hasOnlyWholeDays };
+}
+
+// Lists the shares that count in an index or a sector on a new day: those that can be traded by then.
 void BlockDays::findMembers (State& state, int indexOrSector) const
 {
     for (const int number : directory.memberShares (indexOrSector))
     {
-        // A share counts from the day on which it can first be traded.
-        const auto facts = shareDays.facts (shareOf (number), state.day);
-        if (! isListed (facts))
-            continue;
-
-        // What all shares of the company gain together if the price rises by its smallest step, mostly 0.01 yuan.
-        const int64_t valueOfPriceStep = findValueOfPriceStep (facts);
-
-        // Some shares have their prices from a file, which has no minutes.
-        const bool hasOnlyWholeDays = facts.isFromFile;
-
-        // `units` tells how many shares make a lot, and how many price steps make a yuan.
-        const auto& today = facts.bar;
-        state.members.push_back ({ .share = number, .traded = today.traded, .valueOfPriceStep = valueOfPriceStep,
-                                   .previousClose = today.previousClose, .units = today.units, .hasOnlyWholeDays = hasOnlyWholeDays });
+        const auto share = shareDays.facts (shareOf (number), state.day);
+        if (isListed (share))
+            state.members.push_back (makeMember (number, share));
     }
 }
 
 // The points of an index or a sector on a former day. Dividends lower the prices of its members, but not its points.
 static int pointsOn (const DayFacts::Past& day, double perYuan) { return inHundredths (day.value * (perYuan * dividendFactor (day.dividends))); }
 
-// Finds what the companies of an index or a sector were worth together on three former days, and which part of their
-// value they had paid as dividends by then. The points of these days are computed from both figures, because a dividend
-// lowers what a company is worth, but must not lower the points.
+// Adds up what the companies of an index or a sector were worth on some days before, and averages their dividends.
 FormerValues BlockDays::findFormerValues (int indexOrSector, int day) const
 {
     const double valueOfAll = usualValueOf (indexOrSector);
     FormerValues sums;
     for (const int number : directory.memberShares (indexOrSector))
     {
-        // A company with a tenth of the value of all has a weight of 0.1 in the average dividend.
-        const double dividendWeight = shareOf (number).usualValue() / valueOfAll;
-        const auto company = shareDays.facts (shareOf (number), day);
-        sums.dividendsUpToToday += company.dividends * dividendWeight;
-        addValueAndDividends (sums.yesterday, company.past[0], dividendWeight);
-        addValueAndDividends (sums.threeDaysAgo, company.past[1], dividendWeight);
-        addValueAndDividends (sums.fiveDaysAgo, company.past[2], dividendWeight);
+        const auto& share = shareOf (number);
+        const double partOfAll = share.usualValue() / valueOfAll;
+        sums.add (shareDays.facts (share, day), partOfAll);
     }
     return sums;
 }
 
-// Prepares the points of an index or a sector for a new day. Points are what all its companies are worth, times a
-// factor. This factor grows with each dividend, which lowers what a company is worth, but must not lower the points.
+// How many points an index or a sector had at the beginning of 2024 for each yuan that its companies were worth.
+double BlockDays::startingPointsPerYuan (int indexOrSector) const { return startingPoints (indexOrSector) / usualValueOf (indexOrSector); }
+
+// Prepares the points of an index or a sector for a new day: finds those of some days before, to compare with, and the
+// factor that turns what the companies are worth into today's points.
 void BlockDays::preparePoints (State& state, int indexOrSector, int day) const
 {
     const auto values = findFormerValues (indexOrSector, day);
+    const double pointsPerYuan = startingPointsPerYuan (indexOrSector);
+    state.close3Days = pointsOn (values.threeDaysAgo, pointsPerYuan);
+    state.close5Days = pointsOn (values.fiveDaysAgo, pointsPerYuan);
 
-    // The factor without any dividends. pointsOn() raises it by those that had been paid by the former day.
-    const double startingPointsPerYuan = startingPoints (indexOrSector) / usualValueOf (indexOrSector);
-    state.close3Days = pointsOn (values.threeDaysAgo, startingPointsPerYuan);
-    state.close5Days = pointsOn (values.fiveDaysAgo, startingPointsPerYuan);
-
-    // Changes are computed in percent of yesterday's close, so it must not be 0.
-    state.previousClose = std::max (1, pointsOn (values.yesterday, startingPointsPerYuan));
-
-    // Today's factor is already raised by all dividends up to now.
+    // Changes are computed in percent of yesterday's points, which therefore must not be 0.
+    state.previousClose = std::max (1, pointsOn (values.yesterday, pointsPerYuan));
     state.todaysPointsPerValue = findPointsPerValue (indexOrSector, values.dividendsUpToToday);
 }
 
@@ -196,21 +198,25 @@ static double asFraction (int64_t relativePrice) { return static_cast<double> (r
 static bool includesOpening (const MinuteSums& sums) { return sums.firstMinute == 0; }
 static void addToEach (auto& sums, const auto& number) { for (auto& sum : sums) sum += number; }
 
-// Adds a company whose price stays the same to the sums of its index or sector, which cover some minutes of a day.
+// Adds what a company is worth to the sums of its index or sector, at every moment.
+static void addSteadyValue (MinuteSums& sums, int64_t value)
+{
+    for (auto& valuesInMinute : sums.values)
+        addToEach (valuesInMinute, value);
+}
+
+// Adds a price, compared with the close of the day before, to the sums of an index or a sector, at every moment.
+static void addSteadyRelativePrice (MinuteSums& sums, int64_t price)
+{
+    addToEach (sums.relativePricesEveryMinute, price);
+    addToEach (sums.relativePricesEveryThreeSeconds, price);
+}
+
+// Adds a company whose price stays the same to the sums of its index or sector.
 static void addSteadyPrice (MinuteSums& sums, const BlockMember& company, int price)
 {
-    // Adds what all shares of the company are worth. Each minute has a list with a sum for every three seconds.
-    const auto valueOfAllShares = company.valueOfPriceStep * price;
-    for (auto& valuesEveryThreeSeconds : sums.values)
-        addToEach (valuesEveryThreeSeconds, valueOfAllShares);
-
-    // Adds the price compared with the close of the day before. Each minute has a single sum of these.
-    const auto priceComparedWithClose = relativePrice (price, company);
-    addToEach (sums.relativePricesEveryMinute, priceComparedWithClose);
-
-    // A minute that still runs also has a sum of compared prices for every three seconds, because charts show how it
-    // grows. For minutes that are over, this list is empty, and nothing is added.
-    addToEach (sums.relativePricesEveryThreeSeconds, priceComparedWithClose);
+    addSteadyValue (sums, company.valueOfPriceStep * price);
+    addSteadyRelativePrice (sums, relativePrice (price, company));
 }
 
 // How much of a share was traded before a minute.
@@ -260,26 +266,34 @@ static void addValues (std::array<int64_t, slotsPerMinute>& values, const BlockM
         values[i] += member.valueOfPriceStep * prices[i];
 }
 
+// Adds a company's prices in one minute, the one at `place` in the sums of its index or sector.
+static void addPricesOfMinute (MinuteSums& sums, size_t place, const BlockMember& company, const SlotPrices& prices)
+{
+    addValues (sums.values[place], company, prices);
+    sums.relativePricesEveryMinute[place] += relativePrice (prices.back(), company);
+
+    // Charts show how a running minute grows, so its prices are needed for every three seconds.
+    if (sums.isMinuteStillRunning())
+        for (size_t i = 0; i < prices.size(); ++i)
+            sums.relativePricesEveryThreeSeconds[i] += relativePrice (prices[i], company);
+}
+
+// The last price of a company before a minute. Before the first minute of a day, it is the close of the day before.
+static int priceBefore (int minute, const BlockMember& company, const PathView& minutes)
+{
+    return minute == 0 ? company.previousClose : minutes[minute - 1].last;
+}
+
 // Adds a company's prices in some minutes to the sums of its index or sector.
-// `values` sum up what all shares of the companies are worth, so large companies count more. `relativePrices...` sum up
-// prices compared with the close of the day before, so all companies count the same.
 static void addPrices (MinuteSums& sums, const BlockMember& company, const PathView& minutes)
 {
-    // Before the first trade of a day, the latest price is that of the day before.
-    int latestPrice = includesOpening (sums) ? company.previousClose : minutes[sums.firstMinute - 1].last;
-    for (size_t i = 0; i < sums.values.size(); ++i)
+    int minute = sums.firstMinute;
+    int latestPrice = priceBefore (minute, company, minutes);
+    for (size_t place = 0; place < sums.values.size(); ++place, ++minute)
     {
-        const int minute = sums.firstMinute + static_cast<int> (i);
         const auto prices = pricesEveryThreeSeconds (minutes, minute, latestPrice);
+        addPricesOfMinute (sums, place, company, prices);
         latestPrice = prices.back();
-        addValues (sums.values[i], company, prices);
-        sums.relativePricesEveryMinute[i] += relativePrice (latestPrice, company);
-
-        // `sums` have either minutes that are over, or only the one that still runs. Charts show how a running minute
-        // grows, so its relative prices are needed for every three seconds, too.
-        if (sums.isMinuteStillRunning())
-            for (size_t slot = 0; slot < prices.size(); ++slot)
-                sums.relativePricesEveryThreeSeconds[slot] += relativePrice (prices[slot], company);
     }
 }
 
@@ -303,25 +317,24 @@ static void addVolumes (MinuteSums& sums, const BlockMember& company, const Path
 static int firstMinuteNeeded (const MinuteSums& sums, const BlockMember& company) { return company.isAmountRounded() ? 0 : sums.firstMinute; }
 static int lastMinuteOf (const MinuteSums& sums) { return sums.firstMinute + static_cast<int> (sums.values.size()) - 1; }
 
-// Adds the prices and the trade of one company to the sums of its index or sector, for each minute in `sums`.
-void BlockDays::addMember (MinuteSums& sums, const BlockMember& company, int day) const
+// Adds a company's prices to the sums of its index or sector and, for minutes that are over, the trade in its shares.
+static void addPricesAndVolumes (MinuteSums& sums, const BlockMember& company, const PathView& minutes)
 {
-    // Without trade, the price stays that of the day before.
-    const auto& share = shareOf (company.share);
-    if (! company.traded)
-        return addSteadyPrice (sums, company, company.previousClose);
-
-    // The prices of some companies come from a file with whole days. Their minutes are invented: only the last price
-    // and the total trade are true.
-    if (company.hasOnlyWholeDays)
-        return addCompanyFromFile (sums, company, minutesOf (share, day, 0, tradingMinutesPerDay - 1));
-
-    const auto& minutes = minutesOf (share, day, firstMinuteNeeded (sums, company), lastMinuteOf (sums));
     addPrices (sums, company, minutes);
-
-    // The trade of a minute is only shown when the minute is over.
     if (! sums.isMinuteStillRunning())
         addVolumes (sums, company, minutes);
+}
+
+// Adds one company to the sums of its index or sector, for each minute in `sums`.
+void BlockDays::addMember (MinuteSums& sums, const BlockMember& company, int day) const
+{
+    const auto& share = shareOf (company.share);
+    if (! company.traded)
+        addSteadyPrice (sums, company, company.previousClose);
+    else if (company.hasOnlyWholeDays)
+        addCompanyFromFile (sums, company, minutesOf (share, day, 0, tradingMinutesPerDay - 1));
+    else
+        addPricesAndVolumes (sums, company, minutesOf (share, day, firstMinuteNeeded (sums, company), lastMinuteOf (sums)));
 }
 
 // Adds up what all companies of an index or a sector were worth in each of `wantedMinutes`, and the trade in their
@@ -391,23 +404,23 @@ std::vector<int64_t> BlockDays::amounts (int indexOrSector, int day, Progress no
     return sumUp (directory.memberShares (indexOrSector), emptyMinutes, add);
 }
 
-// Finds the money flows of an index or a sector in the first `minuteCount` minutes of a day, unless `state` has them.
-// Flows tell how much money investors have moved into shares, and out of shares, since the opening.
+// Adds up how much money has flowed into and out of all companies of an index or a sector since the opening.
+// The result has a total for the end of each of `minuteCount` minutes, beginning with `firstMinute`.
+std::vector<Flows> BlockDays::sumUpFlows (const State& state, int day, int firstMinute, int minuteCount) const
+{
+    const std::vector<Flows> zeroInEachMinute (static_cast<size_t> (minuteCount));
+    const auto addCompany = [&] (std::vector<Flows>& totals, const BlockMember& company) { addFlows (totals, company, day, firstMinute); };
+    return sumUp (state.members, zeroInEachMinute, addCompany);
+}
+
+// Makes sure that `state` has the money flows of an index or a sector in the first `minuteCount` minutes of a day.
 void BlockDays::findFlows (State& state, int day, int minuteCount) const
 {
-    const auto firstNewMinute = static_cast<int> (state.flows.size());
-    const int newMinuteCount = minuteCount - firstNewMinute;
-    if (newMinuteCount <= 0)
+    const auto knownCount = static_cast<int> (state.flows.size());
+    if (knownCount >= minuteCount)
         return;
-
-    // All new minutes begin with 0. Then each company adds its flows.
-    const auto addCompany = [&] (std::vector<Flows>& newMinutes, const BlockMember& company)
-    {
-        addFlows (newMinutes, company, day, firstNewMinute);
-    };
-    const std::vector<Flows> zeroInEachMinute (static_cast<size_t> (newMinuteCount));
-    const auto newFlows = sumUp (state.members, zeroInEachMinute, addCompany);
-    std::ranges::copy (newFlows, std::back_inserter (state.flows));
+    const auto missingFlows = sumUpFlows (state, day, knownCount, minuteCount - knownCount);
+    std::ranges::copy (missingFlows, std::back_inserter (state.flows));
 }
 
 // The money that has flowed into and out of an index or a sector by the end of each minute.
@@ -422,48 +435,47 @@ std::vector<Flows> BlockDays::flowsByMinute (int indexOrSector, int day, int cou
 
 static Flows flowsInYuan (const Flows& flows, const Units& units) { return flowsInYuan (flows, units, std::reduce (flows.begin(), flows.end())); }
 
-// Adds a company's money flows to those of its index or sector. Flows tell how much money investors have moved into
-// shares, and out of shares, since the opening. `totals` has them for the end of each minute from `firstMinute` on.
-void BlockDays::addFlows (std::vector<Flows>& totals, const BlockMember& company, int day, int firstMinute) const
+// How much money has flowed into and out of a company's shares from the opening until a minute begins, in yuan.
+Flows BlockDays::flowsBefore (int minute, const BlockMember& company, int day) const
 {
-    const auto& share = shareOf (company.share);
-    if (! company.traded || ! share.hasKnownInvestors())
-        return;
-
-    // Each minute has different flows, unless the company's trade comes from a file, which has only whole days.
-    const bool areSeveralMinutes = totals.size() > 1;
-    if (areSeveralMinutes && ! company.hasOnlyWholeDays)
-        return addFlowsByMinute (totals, company, day, firstMinute);
-
-    // A single minute gets the flows up to its end. If the trade comes from a file, the snapshot of any moment has the
-    // flows of the whole day, and all minutes get the same.
-    const Progress endOfLastMinute { .minute = firstMinute + static_cast<int> (totals.size()) };
-    const auto flowsAtEnd = shareDays.snapshot (share, day, endOfLastMinute, ShareDays::withFlows).flows;
-    addToEach (totals, flowsInYuan (flowsAtEnd, company.units));
+    const Progress beginOfMinute { .minute = minute };
+    const auto snapshot = shareDays.snapshot (shareOf (company.share), day, beginOfMinute, ShareDays::withFlows);
+    return flowsInYuan (snapshot.flows, company.units);
 }
 
-// Adds a company's money flows to those of its index or sector. Flows tell how much money investors have moved into
-// shares, and out of shares, since the opening. `totals` has them for the end of each minute from `firstMinute` on.
+// Adds the money that has flowed into and out of a company's shares since the opening to the totals of its index or
+// sector. There is a total for the end of each minute from `firstMinute` on.
+void BlockDays::addFlows (std::vector<Flows>& totals, const BlockMember& company, int day, int firstMinute) const
+{
+    if (! company.traded || ! shareOf (company.share).hasKnownInvestors())
+        return;
+    const int endMinute = firstMinute + static_cast<int> (totals.size());
+
+    // A file only has the flows of the whole day, which then count in every minute.
+    if (company.hasOnlyWholeDays)
+        return addToEach (totals, flowsBefore (endMinute, company, day));
+    if (totals.size() > 1)
+        return addFlowsByMinute (totals, company, day, firstMinute);
+
+    // A single total is found faster than those of many minutes.
+    totals.front() += flowsBefore (endMinute, company, day);
+}
+
+// Adds the money that has flowed into and out of a company's shares since the opening to the totals of its index or
+// sector. There is a total for the end of each minute from `firstMinute` on.
 void BlockDays::addFlowsByMinute (std::vector<Flows>& totals, const BlockMember& company, int day, int firstMinute) const
 {
     const auto& share = shareOf (company.share);
-    const int lastMinute = firstMinute + static_cast<int> (totals.size()) - 1;
-    const auto& minutes = minutesOf (share, day, 0, lastMinute);
+    const int endMinute = firstMinute + static_cast<int> (totals.size());
+    const auto& minutes = minutesOf (share, day, 0, endMinute - 1);
 
-    // The trade of a day tells the flows of the whole day. This counter invents how they are spread over the minutes.
-    const auto tradeOfDay = shareDays.facts (share, day).bar;
-    auto flowsSinceOpening = shareDays.flowCounterAtOpening (share, tradeOfDay);
-
-    // The counter must see all minutes since the opening, also those before `firstMinute`.
-    for (int minute = 0; minute <= lastMinute; ++minute)
+    // The counter starts at the opening, so it must also count the minutes before `firstMinute`.
+    auto counter = shareDays.flowCounterAtOpening (share, shareDays.facts (share, day).bar);
+    for (int minute = 0; minute < endMinute; ++minute)
     {
-        flowsSinceOpening.addMinute (minutes[minute], minutes.firstPriceOf (minute), shareDays.randomBitsOfFlows (share, day, minute));
-        if (minute < firstMinute)
-            continue;
-
-        // The counter uses the share's own units, such as steps of 0.01 yuan and lots of 100 shares.
-        const auto flows = flowsInYuan (flowsSinceOpening.soFar(), company.units);
-        totals[static_cast<size_t> (minute - firstMinute)] += flows;
+        counter.addMinute (minutes[minute], minutes.firstPriceOf (minute), shareDays.randomBitsOfFlows (share, day, minute));
+        if (minute >= firstMinute)
+            totals[static_cast<size_t> (minute - firstMinute)] += flowsInYuan (counter.soFar(), company.units);
     }
 }
 
@@ -514,25 +526,27 @@ std::vector<BlockMinute> BlockDays::firstMinutes (State& state, int day, int cou
     return { state.minutes.begin(), state.minutes.begin() + count };
 }
 
-// The latest, highest and lowest points of an index or a sector in the minute that still runs. They are computed from
-// what all its companies are worth together after each slot, which is a time of three seconds.
+// Simulates the companies of an index or a sector up to the end of a minute, unless that has been done.
+void BlockDays::simulateMinute (State& state, int day, int minute) const
+{
+    if (state.simulatedMinute == minute)
+        return;
+    state.simulatedSums = sumUpMinutes (state, day, MinuteSums::ofRunningMinute (minute));
+    state.simulatedMinute = minute;
+}
+
+// The latest, highest and lowest points of an index or a sector in the minute that still runs.
 BlockMinute BlockDays::runningMinute (State& state, int day, Progress now) const
 {
-    // Simulates the companies up to the end of the minute, and keeps the sums of all slots for later calls.
-    if (state.simulatedMinute != now.minute)
-    {
-        state.simulatedSums = sumUpMinutes (state, day, MinuteSums::ofRunningMinute (now.minute));
-        state.simulatedMinute = now.minute;
-    }
+    simulateMinute (state, day, now.minute);
 
-    // `simulatedSums` has a single minute. Only those of its slots count that are over by now: at least one.
+    // The simulation has a value for every three seconds of the minute. Only those up to now count.
+    const auto countUntilNow = static_cast<size_t> (now.threeSecondSlots);
     const std::span valuesOfMinute = state.simulatedSums.values.front();
-    const auto slotsSoFar = static_cast<size_t> (now.threeSecondSlots);
-    auto points = state.pointsInMinute (valuesOfMinute.first (slotsSoFar));
+    auto points = state.pointsInMinute (valuesOfMinute.first (countUntilNow));
 
-    // The latest points if all companies counted the same. Usually, large companies count more.
-    const size_t latestSlot = slotsSoFar - 1;
-    points.equalWeightLast = state.equalWeightPoints (state.simulatedSums.relativePricesEveryThreeSeconds[latestSlot]);
+    // Charts also show what the latest points would be if all companies counted the same, whatever their size.
+    points.equalWeightLast = state.equalWeightPoints (state.simulatedSums.relativePricesEveryThreeSeconds[countUntilNow - 1]);
     return points;
 }
 
@@ -751,23 +765,20 @@ void BlockDays::addShare (MemberSums& sums, const Share& share, int day, Progres
     addChange (sums, share.number, trade.last, company.bar.previousClose);
 }
 
+// Simulates the trade of many companies in several threads, which saves time later: `shareDays` keeps the trade.
+void BlockDays::simulateInAdvance (const std::vector<int>& companies, int day, Progress now, unsigned wantedFigures) const
+{
+    constexpr size_t worthSeveralThreads = 500;
+    if (companies.size() > worthSeveralThreads)
+        parallelFor (companies.size(), [&] (size_t i) { shareDays.snapshot (shareOf (companies[i]), day, now, wantedFigures); });
+}
+
 // Prepares an index or a sector for a day, before the trade of its companies is added up.
-// With many companies, it takes long to simulate this trade: then several threads do so in advance.
 void BlockDays::prepareDay (int indexOrSector, int day, Progress now, unsigned wantedFigures) const
 {
     auto& state = states[indexOrSector];
-    const auto& companies = directory.memberShares (indexOrSector);
-
-    // Only the first call on each day simulates in advance. exchange() notes the day, and returns the one noted before.
-    const bool isFirstCallOnDay = state.latestPreparedDay.exchange (day) != day;
-
-    // To make a snapshot of a company, `shareDays` simulates its trade, and keeps this trade for later snapshots. Only
-    // that matters here, so the snapshots themselves are thrown away.
-    constexpr size_t worthSeveralThreads = 500;
-    if (isFirstCallOnDay && companies.size() > worthSeveralThreads)
-        parallelFor (companies.size(), [&] (size_t i) { shareDays.snapshot (shareOf (companies[i]), day, now, wantedFigures); });
-
-    // Lists the companies that count on this day, and finds the points of the days before, unless that has been done.
+    if (state.isFirstCallOn (day))
+        simulateInAdvance (directory.memberShares (indexOrSector), day, now, wantedFigures);
     std::lock_guard lock (state.mutex);
     beginDay (state, indexOrSector, day);
 }
@@ -815,22 +826,22 @@ void BlockDays::setPoints (MemberSums& members, int indexOrSector) const
     snapshot.fiveMinutesAgo = state.pointsOf (members.valueFiveMinutesAgo);
 }
 
-// Finds all figures of an index or a sector at one moment of a day: its points, the trade in its shares, and others,
-// such as how many of its shares are rising. All of them are added up from its companies.
+// For some indices, a file has the points and the trade of whole days. They take the place of the simulated ones.
+void BlockDays::preferDayFromFile (BlockSnapshot& snapshot, int indexOrSector, int day) const
+{
+    constexpr int firstDayOfAll = 0;
+    if (const auto* file = fixedBarsOf (indexOrSector))
+        replaceByLatestDay (snapshot, barsOfIndex (*file, firstDayOfAll, day));
+}
+
+// Finds all figures of an index or a sector at one moment of a day, such as its points and the trade in its shares.
 BlockSnapshot BlockDays::makeSnapshot (int indexOrSector, int day, Progress now, unsigned wantedFigures, bool withHighAndLow) const
 {
     prepareDay (indexOrSector, day, now, wantedFigures);
     auto snapshot = sumUpMembers (indexOrSector, day, now, wantedFigures);
-
-    // The day's highest and lowest points need a look at every minute, which takes long.
     if (withHighAndLow && snapshot.opened)
         findHighAndLow (snapshot, minutes (indexOrSector, day, now));
-
-    // For some indices, a file gives the points and the trade of whole days. The latest day in the file then replaces
-    // the points and the trade that were computed above. Other figures stay, such as the number of rising shares.
-    constexpr int firstDayOfAll = 0;
-    if (const auto* file = fixedBarsOf (indexOrSector))
-        replaceByLatestDay (snapshot, barsOfIndex (*file, firstDayOfAll, day));
+    preferDayFromFile (snapshot, indexOrSector, day);
     return snapshot;
 }
 

@@ -93,14 +93,19 @@ private:
     void   addMember (MinuteSums& sums, const BlockMember& company, int day) const;
     MinuteSums  sumUpMinutes (const State& state, int day, const MinuteSums& wantedMinutes) const;
     std::vector<BlockMinute> firstMinutes (State& state, int day, int count) const;
+    void   simulateMinute (State& state, int day, int minute) const;
     BlockMinute runningMinute (State& state, int day, Progress now) const;
     void   addAmounts (std::vector<int64_t>& minutes, const Share& share, int day, Progress now) const;
+    std::vector<Flows> sumUpFlows (const State& state, int day, int firstMinute, int minuteCount) const;
     void   findFlows (State& state, int day, int minuteCount) const;
+    Flows  flowsBefore (int minute, const BlockMember& company, int day) const;
     void   addFlows (std::vector<Flows>& minutes, const BlockMember& company, int day, int firstMinute) const;
     void   addFlowsByMinute (std::vector<Flows>& totals, const BlockMember& company, int day, int firstMinute) const;
+    void   simulateInAdvance (const std::vector<int>& companies, int day, Progress now, unsigned wantedFigures) const;
     void   prepareDay (int indexOrSector, int day, Progress now, unsigned wantedFigures) const;
     std::shared_ptr<const BlockSnapshot> keptSnapshot (int indexOrSector, int day, Progress now, unsigned wanted, bool withHighAndLow) const;
     void   setPoints (MemberSums& members, int indexOrSector) const;
+    void   preferDayFromFile (BlockSnapshot& snapshot, int indexOrSector, int day) const;
     BlockSnapshot makeSnapshot (int indexOrSector, int day, Progress now, unsigned wantedFigures, bool withHighAndLow) const;
     void   addShare (MemberSums& sums, const Share& share, int day, Progress now, unsigned wantedFigures) const;
     BlockSnapshot sumUpMembers (int indexOrSector, int day, Progress now, unsigned wantedFigures) const;
@@ -110,14 +115,18 @@ private:
     std::vector<CompanyDay> findCompanyDays (int indexOrSector, int day, int presentDay) const;
     void   findExactHighAndLow (DayBar& bar, int indexOrSector, int presentDay) const;
     void   addValuesByMinute (const Share& share, int firstDay, int presentDay, std::vector<MinuteValues>& sumsOfDays) const;
+    std::vector<MinuteValues> sumUpValuesByMinute (const std::vector<int>& companies, int firstDay, size_t dayCount, int presentDay) const;
     void   estimateHighsAndLows (std::span<BlockDay> days, int indexOrSector, size_t companyCount, int presentDay) const;
     std::vector<int> largestCompanies (int indexOrSector, size_t count) const;
+    void   findExactHighsAndLows (std::span<BlockDay> days, int indexOrSector, int presentDay) const;
     void   completeDays (std::span<BlockDay> days, int indexOrSector, int presentDay) const;
     void   makeHistory (State& state, int indexOrSector, int first, int presentDay) const;
     void   extendHistory (State& state, int indexOrSector, int first, int presentDay) const;
+    void   prepareHistory (State& state, int indexOrSector, int first, int presentDay) const;
     std::vector<BlockDay> historyFrom (State& state, int indexOrSector, int first, int presentDay) const;
     std::vector<BlockDay> historyWithExactDays (State& state, int indexOrSector, int first, int presentDay, DaySpan exactDays) const;
     double startingPoints (int indexOrSector) const;                            // around the beginning of 2024
+    double startingPointsPerYuan (int indexOrSector) const;
     double usualValueOf (int indexOrSector) const;
     double findPointsPerValue (int indexOrSector, double paid) const;           // paid: the members' dividends since 2024 began, by weight
 

@@ -120,23 +120,26 @@ static std::vector<DayBar> fillGaps (const std::vector<DayBar>& bars, int first,
 
 static auto allBarsInFile (const DailyModel& m, const Share& s, int presentDay) { return m.days (s, 0, std::max (presentDay, m.listedDay (s))); }
 
+// The bars of a share that was listed (could first be traded) after `first`. The days before get its first price.
+static std::vector<DayBar> barsFromBeforeListing (const DailyModel& model, const Share& share, int first, int last, int listedDay,
+                                                 DailyModel::Content content)
+{
+    // The first price comes from the listed day, so this day is needed even if it comes after `last`.
+    const int lastNeededDay = std::max (last, listedDay);
+    return fillGaps (model.days (share, first, lastNeededDay, content), first, last);
+}
+
 // The bars of a share (the prices and the trade of one day each) for all days from `first` to `last`.
-// Its index or sector needs a price on each day, also before the share was listed (could be traded).
 static std::vector<DayBar> barsOfEachDay (const DailyModel& model, const Share& share, int first, int last, int presentDay,
                                          DailyModel::Content content = DailyModel::Content::wholeBars)
 {
     // A file may lack some days.
     if (model.isFromFile (share))
         return fillGaps (allBarsInFile (model, share, presentDay), first, last);
-
     const int listedDay = model.listedDay (share);
-    if (listedDay <= first)
-        return model.days (share, first, last, content);
-
-    // fillGaps() gives all days before `listedDay` the price with which the bar of `listedDay` begins. So this bar is
-    // needed even if it comes after `last`.
-    const int lastNeededDay = std::max (last, listedDay);
-    return fillGaps (model.days (share, first, lastNeededDay, content), first, last);
+    if (listedDay > first)
+        return barsFromBeforeListing (model, share, first, last, listedDay, content);
+    return model.days (share, first, last, content);
 }
 
 // The number of a company's shares on each of some days in a row. Dividends may be paid in new shares.
@@ -160,30 +163,32 @@ static void addDividends (DailySums& sums, double earlierDividends, const std::v
         sums.on (dividend.day).dividends += weight * dividend.yield;
 }
 
-// Adds a company to the sums of its index or sector: what it was worth on each day, its trade and its dividends.
+// How many shares a company has after a `change` since the beginning of 2024: dividends may be paid in new shares.
+static double shareCountAfter (const DailyModel::CapitalChange& change, const Share& share) { return share.circulatingShares * change.shareFactor; }
+
+// Adds what was traded of a company's shares on each day to the sums of its index or sector.
+static void addTrades (DailySums& sums, const DailyModel& model, const Share& share, const std::vector<DayBar>& bars, int presentDay)
+{
+    for (size_t i = 0; i < bars.size(); ++i)
+        if (bars[i].traded)
+            sums.days[i].addTrade (model, share, bars[i], presentDay);
+}
+
+// Adds a company to the sums of its index or sector: its dividends, what it was worth on each day, and its trade.
 static void addCompany (DailySums& sums, const DailyModel& model, const Share& share, double dividendWeight, int presentDay,
                         DailyModel::Content content)
 {
-    // `changeBefore` sums up all dividends from the beginning of 2024 to the day before `sums` begin.
+    // The dividends since the beginning of 2024: first the sum of those before `sums` begin, then each one on their days.
     const auto changeBefore = model.capitalChange (share, sums.firstDay - 1);
     const auto dividends = model.exRights (share, sums.firstDay, sums.lastDay);
     addDividends (sums, changeBefore.dividends, dividends, dividendWeight);
 
-    // Each bar has the prices and the trade of one day.
     const auto bars = barsOfEachDay (model, share, sums.firstDay, sums.lastDay, presentDay, content);
-
-    // Some dividends are paid in new shares. By the day before `sums` begin, they have multiplied the company's number
-    // of shares, `circulatingShares`, by `shareFactor`.
-    const double shareCountBefore = share.circulatingShares * changeBefore.shareFactor;
-    const auto shareCounts = countShares (shareCountBefore, dividends, sums.firstDay, bars.size());
+    const auto shareCounts = countShares (shareCountAfter (changeBefore, share), dividends, sums.firstDay, bars.size());
     for (size_t i = 0; i < bars.size(); ++i)
-    {
         sums.days[i].addValue (bars[i], shareCounts[i]);
-
-        // If only closing prices are wanted, the bars have no trade.
-        if (content == DailyModel::Content::wholeBars && bars[i].traded)
-            sums.days[i].addTrade (model, share, bars[i], presentDay);
-    }
+    if (content == DailyModel::Content::wholeBars)
+        addTrades (sums, model, share, bars, presentDay);
 }
 
 // Adds up what the companies of an index or a sector were worth on each day, and the trade in their shares.
@@ -265,24 +270,16 @@ static void setPreviousCloses (std::vector<BlockDay>& days)
     }
 }
 
-// Makes the days of an index or a sector, as charts show them. Its points are what all its companies are worth, times a
-// factor: with 0.001 points per yuan, companies worth 3,000,000 yuan make 3,000 points.
+// Makes the days of an index or a sector, as charts show them, from what its companies were worth on each day.
 std::vector<BlockDay> BlockDays::makeDays (int indexOrSector, int first, int last, int presentDay, DailyModel::Content content) const
 {
-    // What all companies were worth on each day, in yuan, and the trade in their shares.
     auto sums = sumUpDays (indexOrSector, first, last, presentDay, content);
-
-    // Each day in `sums` gets its own factor: the one from the beginning of 2024, raised by all dividends since then. A
-    // dividend lowers what a company is worth, but must not lower the points.
-    const double startingPointsPerYuan = startingPoints (indexOrSector) / usualValueOf (indexOrSector);
-    setPointsPerYuan (sums, startingPointsPerYuan);
+    setPointsPerYuan (sums, startingPointsPerYuan (indexOrSector));
 
     std::vector<BlockDay> days;
     for (int day = first; day <= last; ++day)
         days.push_back (makeDay (day, sums.on (day), presentDay));
     setPreviousCloses (days);
-
-    // The real highest and lowest points take long to find: completeDays() does so where they are needed.
     makeUpHighsAndLows (days, indexOrSector);
     return days;
 }
@@ -293,7 +290,7 @@ struct CompanyDay
     std::shared_ptr<const DayPath> minutes;     // null: they weren't traded
     int64_t valueOfPriceStep = 0;         // by so much all of them are worth more if the price rises by a step
     int     previousClose = 0;
-    double  dividends = 0;                // paid since 2024 began, as a part of the value of all companies
+    double  dividends = 0;                // paid since 2024 began: its part of the average of all companies
 
     int64_t valueAt (int price) const { return valueOfPriceStep * price; }
     bool tradedIn (int minute) const { return minutes != nullptr && (*minutes)[minute].lots > 0; }
@@ -374,54 +371,48 @@ struct ValueRange
     }
 };
 
-// Finds the lowest and the highest value that all companies of an index or a sector together reached on a day.
-// Values change every three seconds. To add up all of them takes long, so most minutes are ruled out before.
-ValueRange findValueRange (const std::vector<CompanyDay>& companies)
+// Adds up what all companies are worth at the end of each minute of a day, and between which limits during the minute.
+std::vector<MinuteValue> sumUpMinutesOfDay (const std::vector<CompanyDay>& companies)
 {
-    // Adds up the companies' values at the end of each minute, and also their lowest and their highest values in it.
     const bool isMuchWork = needsSeveralThreads (companies.size() * tradingMinutesPerDay);
-    const auto minutes = sumUp (companies, std::vector<MinuteValue> (tradingMinutesPerDay), addValuesOf, isMuchWork);
+    return sumUp (companies, std::vector<MinuteValue> (tradingMinutesPerDay), addValuesOf, isMuchWork);
+}
 
-    // The range begins with the values at the ends of all minutes.
+// Finds the lowest and the highest value that all companies together had at the end of a minute.
+ValueRange rangeOfMinuteEnds (const std::vector<MinuteValue>& minutes)
+{
     ValueRange range { minutes.front().atEnd, minutes.front().atEnd };
     for (const auto& minute : minutes)
         range.include (minute.atEnd);
+    return range;
+}
 
-    // All companies together are never worth less than the sum of their lowest values, or more than the sum of their
-    // highest values. If both sums of a minute lie within the range, the minute can't widen the range, and is left out.
-    // So is the opening auction: it has a single price, which is in the range already.
+// Finds the lowest and the highest value that all companies of an index or a sector together reached on a day.
+ValueRange findValueRange (const std::vector<CompanyDay>& companies)
+{
+    const auto minutes = sumUpMinutesOfDay (companies);
+    auto range = rangeOfMinuteEnds (minutes);
+
+    // It takes long to look into a minute, so this is only done where the value may have left the range.
     for (int minute = firstMinuteAfterAuction; minute < tradingMinutesPerDay; ++minute)
         if (range.mayBeWidenedBy (minutes[static_cast<size_t> (minute)]))
-            for (const int64_t valueAfterThreeSeconds : valuesDuring (minute, companies))
-                range.include (valueAfterThreeSeconds);
+            for (const int64_t value : valuesDuring (minute, companies))
+                range.include (value);
     return range;
 }
 } // namespace
 
-// Finds a company's prices in each minute of `day`, its number of shares, and the dividends that it has paid since the
-// beginning of 2024. The points of its index or sector on that day are computed from these.
-static CompanyDay findCompanyDay (const DailyModel& model, const ShareDays& shareDays, const Share& share, double dividendWeight,
-                                  int day, int presentDay)
+// Finds a company's prices in each minute of `day`, what its shares are worth, and its dividends since 2024 began.
+static CompanyDay findCompanyDay (const DailyModel& model, const ShareDays& shareDays, const Share& share, int day, int presentDay)
 {
-    // The bar has the prices and the trade of the whole day. `presentDay` is today, up to which files are read.
     const auto bar = barsOfEachDay (model, share, day, day, presentDay).front();
-
-    // `circulatingShares` is the number of shares at the beginning of 2024. Some dividends are paid in new shares:
-    // since then, they have multiplied the number by `shareFactor`.
     const auto changeSince2024 = model.capitalChange (share, day);
-    const double shareCount = std::floor (share.circulatingShares * changeSince2024.shareFactor);
-
-    // What all shares of the company gain together if the price rises by its smallest step, mostly 0.01 yuan.
-    const auto valueOfPriceStep = valuePerPriceStep (shareCount, bar.units);
-
-    // The index or sector needs the average dividend of its companies, in which large companies have more weight.
-    const double partOfAverageDividend = dividendWeight * changeSince2024.dividends;
-    return { .minutes = shareDays.minutesOfDay (share, bar), .valueOfPriceStep = valueOfPriceStep, .previousClose = bar.previousClose,
-             .dividends = partOfAverageDividend };
+    const double shareCount = std::floor (shareCountAfter (changeSince2024, share));
+    return { .minutes = shareDays.minutesOfDay (share, bar), .valueOfPriceStep = valuePerPriceStep (shareCount, bar.units),
+             .previousClose = bar.previousClose, .dividends = changeSince2024.dividends };
 }
 
-// Finds the prices of each company of an index or a sector in all minutes of `day`, and its dividends.
-// The points of the index or sector follow from both: dividends lower prices, but must not lower the points.
+// Finds the prices of each company of an index or a sector in all minutes of `day`, and its part of their dividends.
 std::vector<CompanyDay> BlockDays::findCompanyDays (int indexOrSector, int day, int presentDay) const
 {
     const auto& shareNumbers = directory.memberShares (indexOrSector);
@@ -429,27 +420,31 @@ std::vector<CompanyDay> BlockDays::findCompanyDays (int indexOrSector, int day, 
     std::vector<CompanyDay> companies (shareNumbers.size());
     parallelFor (shareNumbers.size(), [&] (size_t i)
     {
-        // Dividends are averaged over all companies. One with a tenth of the value of all has a weight of 0.1.
         const auto& share = shareOf (shareNumbers[i]);
-        const double dividendWeight = share.usualValue() / valueOfAll;
-        companies[i] = findCompanyDay (model, shareDays, share, dividendWeight, day, presentDay);
+        companies[i] = findCompanyDay (model, shareDays, share, day, presentDay);
+
+        // In the average, a company with a tenth of the value of all counts a tenth.
+        const double partOfAll = share.usualValue() / valueOfAll;
+        companies[i].dividends *= partOfAll;
     });
     return companies;
 }
 
-// Finds exactly how high and how low the points of an index or a sector went on the day of `bar`, a day before today
-// (`presentDay`). Points are what all its companies are worth together, times a factor.
+// The average dividend of all companies since the beginning of 2024. Each company has its part of the average.
+static double averageDividendOf (const std::vector<CompanyDay>& companies)
+{
+    double average = 0;
+    for (const auto& company : companies)
+        average += company.dividends;
+    return average;
+}
+
+// Finds exactly how high and how low the points of an index or a sector went on the day of `bar`.
 void BlockDays::findExactHighAndLow (DayBar& bar, int indexOrSector, int presentDay) const
 {
     const auto companies = findCompanyDays (indexOrSector, bar.day, presentDay);
     const auto values = findValueRange (companies);
-
-    // A dividend lowers what a company is worth, but must not lower the points. So the factor, `pointsPerValue`, has
-    // grown with each dividend since the beginning of 2024.
-    double dividendsSince2024 = 0;
-    for (const auto& company : companies)
-        dividendsSince2024 += company.dividends;
-    const double pointsPerValue = findPointsPerValue (indexOrSector, dividendsSince2024);
+    const double pointsPerValue = findPointsPerValue (indexOrSector, averageDividendOf (companies));
     const int highest = roundHalfUp (static_cast<double> (values.highest) * pointsPerValue);
     const int lowest = roundHalfUp (static_cast<double> (values.lowest) * pointsPerValue);
 
@@ -494,17 +489,22 @@ static void estimateHighAndLow (DayBar& bar, const MinuteValues& values)
     bar.low = roundHalfUp (std::ranges::min (points));
 }
 
-// Adds what the shares of a company were worth at the end of each minute of a day.
-static void addValuesOfDay (const ShareDays& shareDays, const Share& share, double shareCount, const DayBar& bar, MinuteValues& values)
+// A share's price at the end of each minute of a day, counted in the smallest steps that the exchange allows.
+static std::array<int, tradingMinutesPerDay> pricesByMinute (const ShareDays& shareDays, const Share& share, const DayBar& bar)
 {
-    std::array<int, tradingMinutesPerDay> pricesInSteps;
+    std::array<int, tradingMinutesPerDay> prices;
     if (bar.traded)
-        shareDays.findPrices (share, bar, pricesInSteps);
+        shareDays.findPrices (share, bar, prices);
     else
-        pricesInSteps.fill (bar.previousClose);
-    const double priceStep = bar.units.priceToYuan (1);
-    for (size_t m = 0; m < tradingMinutesPerDay; ++m)
-        values[m] += shareCount * priceStep * pricesInSteps[m];
+        prices.fill (bar.previousClose);
+    return prices;
+}
+
+// Adds what a company was worth at the end of each minute of a day.
+static void addValuesOfDay (MinuteValues& sums, const std::array<int, tradingMinutesPerDay>& prices, double valueOfPriceStep)
+{
+    for (size_t minute = 0; minute < tradingMinutesPerDay; ++minute)
+        sums[minute] += valueOfPriceStep * prices[minute];
 }
 
 // The number of a company's shares on each day from `first` to `last`. It only changes with a dividend, which may be paid in new shares.
@@ -517,43 +517,42 @@ static std::vector<double> findShareCounts (const DailyModel& model, const Share
 }
 
 // Adds what a company was worth in each minute of some days to the sums of its index or sector.
-// `sumsOfDays` has a list for each day from `firstDay` on, and each list has a sum for every minute of that day.
+// `sumsOfDays` begins with `firstDay`.
 void BlockDays::addValuesByMinute (const Share& share, int firstDay, int presentDay, std::vector<MinuteValues>& sumsOfDays) const
 {
-    // A bar has the first, highest, lowest and last price of a day. `presentDay` is today, up to which files are read.
     const int lastDay = firstDay + static_cast<int> (sumsOfDays.size()) - 1;
     const auto bars = barsOfEachDay (model, share, firstDay, lastDay, presentDay);
     const auto shareCounts = findShareCounts (model, share, firstDay, lastDay);
-
-    // From the bar of a day, `shareDays` simulates the price in each minute.
     for (size_t i = 0; i < bars.size(); ++i)
-        addValuesOfDay (shareDays, share, shareCounts[i], bars[i], sumsOfDays[i]);
+    {
+        const double valueOfPriceStep = shareCounts[i] * bars[i].units.priceToYuan (1);
+        addValuesOfDay (sumsOfDays[i], pricesByMinute (shareDays, share, bars[i]), valueOfPriceStep);
+    }
 }
 
 static std::span<BlockDay> fromFirstIncomplete (std::span<BlockDay> d) { return { std::ranges::find (d, false, &BlockDay::isComplete), d.end() }; }
 
-// Estimates how high and how low the points of an index or a sector went on each day.
-// They follow what its companies are worth: to save time, only the `companyCount` largest ones are looked at.
+// Adds up what some companies were worth together in each minute of some days, beginning with `firstDay`.
+std::vector<MinuteValues> BlockDays::sumUpValuesByMinute (const std::vector<int>& companies, int firstDay, size_t dayCount, int presentDay) const
+{
+    const std::vector<MinuteValues> zeroInEachMinute (dayCount);
+    const auto addCompany = [&] (std::vector<MinuteValues>& sumsOfDays, int company)
+    {
+        addValuesByMinute (shareOf (company), firstDay, presentDay, sumsOfDays);
+    };
+    return sumUp (companies, zeroInEachMinute, addCompany, needsSeveralThreads (companies.size() * dayCount));
+}
+
+// Estimates how high and how low the points of an index or a sector went on each day, from the first incomplete one on.
+// To save time, only the `companyCount` largest companies are looked at.
 void BlockDays::estimateHighsAndLows (std::span<BlockDay> days, int indexOrSector, size_t companyCount, int presentDay) const
 {
-    // Days whose highs and lows have been found before are marked as complete.
     const auto daysToEstimate = fromFirstIncomplete (days);
     if (daysToEstimate.empty())
         return;
     const auto companies = largestCompanies (indexOrSector, companyCount);
     const int firstDay = daysToEstimate.front().bar.day;
-
-    // Each day has a list with a sum for every minute. All sums begin with 0.
-    const std::vector<MinuteValues> zeroInEachMinute (daysToEstimate.size());
-
-    // Adds up what the companies were worth in each minute.
-    const auto addCompany = [&] (std::vector<MinuteValues>& sumsOfDays, int company)
-    {
-        addValuesByMinute (shareOf (company), firstDay, presentDay, sumsOfDays);
-    };
-    const bool isMuchWork = needsSeveralThreads (companies.size() * daysToEstimate.size());
-    const auto valuesOfDays = sumUp (companies, zeroInEachMinute, addCompany, isMuchWork);
-
+    const auto valuesOfDays = sumUpValuesByMinute (companies, firstDay, daysToEstimate.size(), presentDay);
     for (size_t i = 0; i < daysToEstimate.size(); ++i)
         estimateHighAndLow (daysToEstimate[i].bar, valuesOfDays[i]);
 }
@@ -566,27 +565,27 @@ static std::span<BlockDay> daysBetween (int first, int end, std::span<BlockDay> 
     return { begin, std::ranges::lower_bound (begin, days.end(), end, {}, numberOf) };
 }
 
-// Finds how high and how low the points of an index or a sector went on each day that isn't marked as complete.
-// This takes long, so it is only exact on the newest days: the older a day is, the more roughly it is estimated.
-void BlockDays::completeDays (std::span<BlockDay> days, int indexOrSector, int presentDay) const
+// Finds exactly how high and how low the points of an index or a sector went on each day that isn't complete.
+void BlockDays::findExactHighsAndLows (std::span<BlockDay> days, int indexOrSector, int presentDay) const
 {
-    const size_t numAllCompanies = directory.memberShares (indexOrSector).size();
-    const int firstRoughDay = presentDay - numRoughDays;
-    const int firstRecentDay = presentDay - numRecentDays (numAllCompanies);
-    const int firstExactDay = presentDay - numExactDays (numAllCompanies);
-
-    // Rough days are estimated from the largest companies only, beginning with the first day that isn't complete.
-    estimateHighsAndLows (daysBetween (firstRoughDay, firstRecentDay, days), indexOrSector, numLargestCompanies, presentDay);
-
-    // Recent days are estimated from all companies, also from the first day on that isn't complete.
-    estimateHighsAndLows (daysBetween (firstRecentDay, firstExactDay, days), indexOrSector, numAllCompanies, presentDay);
-
-    // The highs and lows of the newest days are found exactly.
-    for (auto& day : daysBetween (firstExactDay, presentDay, days))
+    for (auto& day : days)
         if (day.bar.traded && ! day.isComplete)
             findExactHighAndLow (day.bar, indexOrSector, presentDay);
+}
 
-    // Days before `firstRoughDay` count as complete, too: they keep the highs and lows that were made up at first.
+// Finds how high and how low the points of an index or a sector went on each day that isn't complete.
+// This takes long, so the older a day is, the more roughly it is done. The oldest days stay as they are.
+void BlockDays::completeDays (std::span<BlockDay> days, int indexOrSector, int presentDay) const
+{
+    const size_t companyCount = directory.memberShares (indexOrSector).size();
+    const int firstRoughDay = presentDay - numRoughDays;
+    const int firstBetterDay = presentDay - numRecentDays (companyCount);
+    const int firstExactDay = presentDay - numExactDays (companyCount);
+
+    // Rough days are estimated from the largest companies only, and better days from all companies.
+    estimateHighsAndLows (daysBetween (firstRoughDay, firstBetterDay, days), indexOrSector, numLargestCompanies, presentDay);
+    estimateHighsAndLows (daysBetween (firstBetterDay, firstExactDay, days), indexOrSector, companyCount, presentDay);
+    findExactHighsAndLows (daysBetween (firstExactDay, presentDay, days), indexOrSector, presentDay);
     for (auto& day : days)
         day.isComplete = true;
 }
@@ -613,50 +612,48 @@ void BlockDays::extendHistory (State& state, int indexOrSector, int first, int p
     setPreviousCloses (state.history);
 }
 
-// The days of an index or a sector from `first` to yesterday, each with its open, high, low and close (its "bar").
-// They are kept in `state` until a new day begins, or somebody makes a trade by hand (a manual one) on the exchange.
+// Makes sure that the history of an index or a sector is up to date, and begins with `first` or earlier.
+void BlockDays::prepareHistory (State& state, int indexOrSector, int first, int presentDay) const
+{
+    // A new day makes the history outdated, and so does a trade that a user enters by hand.
+    const bool isUpToDate = state.hasHistory ({ presentDay, shareDays.manualTradeCount() });
+    if (! isUpToDate)
+        makeHistory (state, indexOrSector, first, presentDay);
+    else if (state.history.front().bar.day > first)
+        extendHistory (state, indexOrSector, first, presentDay);
+}
+
+// The days of an index or a sector from `first` to yesterday, copied from its history.
 std::vector<BlockDay> BlockDays::historyFrom (State& state, int indexOrSector, int first, int presentDay) const
 {
     std::lock_guard lock (state.historyMutex);
 
-    // Each bar also has the close of the day before. To know it for `first`, the history must begin a day earlier.
-    const int firstNeededDay = std::max (earliestDay, first - 1);
-
-    // Makes the whole history if it is missing or outdated, or else only the earlier days that it lacks.
-    if (! state.hasHistory ({ presentDay, shareDays.manualTradeCount() }))
-        makeHistory (state, indexOrSector, firstNeededDay, presentDay);
-    else if (state.history.front().bar.day > firstNeededDay)
-        extendHistory (state, indexOrSector, firstNeededDay, presentDay);
-
-    // The wanted days end before `presentDay`, which is today. They are copied, as other threads may change the history
-    // later.
+    // Each day also tells the close of the day before, so the history must begin a day earlier.
+    const int dayBefore = std::max (earliestDay, first - 1);
+    prepareHistory (state, indexOrSector, dayBefore, presentDay);
     const auto wantedDays = daysBetween (first, presentDay, state.history);
     return { wantedDays.begin(), wantedDays.end() };
 }
 
-// The days of an index or a sector from `first` to yesterday. The highest and lowest points of most days are made up.
-// Those of `exactDays`, except very old ones, are found from the prices of its companies, and kept in `state`.
+// Replaces the newest days of the history by improved copies of them.
+// If another thread has made a new history since `version`, the copies are outdated, and nothing is replaced.
+void BlockDays::State::replaceNewestDays (const std::vector<BlockDay>& improvedDays, const HistoryVersion& version)
+{
+    std::lock_guard lock (historyMutex);
+    if (hasHistory (version) && history.size() >= improvedDays.size())
+        std::ranges::copy_backward (improvedDays, history.end());
+}
+
+// The days of an index or a sector from `first` to yesterday. On `exactDays`, the highest and lowest points are exact,
+// except on very old days.
 std::vector<BlockDay> BlockDays::historyWithExactDays (State& state, int indexOrSector, int first, int presentDay, DaySpan exactDays) const
 {
-    // To find exact points takes long: if several threads need the same days, one finds them, and the others wait.
-    std::lock_guard exactDaysLock (state.exactDaysMutex);
-
-    // Copies the days from the history in `state`. Its version says what day it was made on, and how many trades users
-    // had entered by hand. When one of these two numbers changes, the history is made anew.
-    const State::HistoryVersion versionOfCopy { presentDay, shareDays.manualTradeCount() };
+    // Exact points take long to find: if several threads need the same ones, one finds them, and the others wait.
+    std::lock_guard lock (state.exactDaysMutex);
+    const State::HistoryVersion version { presentDay, shareDays.manualTradeCount() };
     auto days = historyFrom (state, indexOrSector, first, presentDay);
-
-    // Finds the exact points, and writes them into `days`.
     completeDays (daysBetween (exactDays.first, exactDays.end(), days), indexOrSector, presentDay);
-
-    // While the exact points were computed, another thread may have made a new history in `state`. Then `days` are
-    // outdated, and mustn't be written back.
-    std::lock_guard historyLock (state.historyMutex);
-    const bool isSameHistory = state.hasHistory (versionOfCopy) && state.history.size() >= days.size();
-
-    // Writes `days` back over the end of the history: both end with yesterday, but the history may begin earlier.
-    if (isSameHistory)
-        std::ranges::copy_backward (days, state.history.end());
+    state.replaceNewestDays (days, version);
     return days;
 }
 

@@ -121,6 +121,8 @@ struct BlockDays::State
     MinuteSums simulatedSums;             // of that minute
     std::vector<Flows> flows;             // up to the end of each minute that is over
 
+    // Whether this is the first call on a day. The day is noted for the next call.
+    bool isFirstCallOn (int today) { return latestPreparedDay.exchange (today) != today; }
     void startAgain (int newDay, unsigned newManualTradeCount);
     int pointsOf (int64_t value) const { return static_cast<int> (static_cast<double> (value) * todaysPointsPerValue + 0.5); }
     int equalWeightPoints (int64_t sumOfRelativePrices) const;
@@ -132,6 +134,7 @@ struct BlockDays::State
     struct HistoryVersion { int presentDay = -1; unsigned manualTradeCount = 0; bool operator== (const HistoryVersion&) const = default; };
     HistoryVersion historyVersion;
     std::vector<BlockDay> history;        // up to the day before the present one
+    void replaceNewestDays (const std::vector<BlockDay>& improvedDays, const HistoryVersion& version);
     bool hasHistory (const HistoryVersion& version) const { return ! history.empty() && historyVersion == version; }
 };
 } // namespace market

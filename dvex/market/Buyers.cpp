@@ -411,25 +411,27 @@ void Buyers::addSwings (const Share& share, int first, int last, std::vector<Swi
     }
 }
 
+// Finds the swings of one share or, if `code` is empty, of all shares. B shares, traded in foreign money, have none.
+std::vector<Swing> Buyers::findSwings (const std::string& code, int first, int last) const
+{
+    const auto addShare = [&] (const Share& share, std::vector<Swing>& found) { addSwings (share, first, last, found); };
+    if (code.empty())
+        return searchAllShares<Swing> (directory.shares(), addShare);
+    std::vector<Swing> list;
+    if (const auto* share = findAShare (directory, code))
+        addShare (*share, list);
+    return list;
+}
+
 // The times when a share moved so far away from its index within two or three days that its company must explain it.
 // These are called swings. If `code` is empty, finds those of all shares.
 std::vector<Swing> Buyers::swings (int64_t firstMidnight, int64_t lastMidnight, const std::string& code) const
 {
-    // No day belongs to two swings: if one lasts from Friday to Monday, the next can't begin before Tuesday. So which
-    // swings are found also depends on those just before the wanted days, and the search begins some days earlier.
+    // No day belongs to two swings. So the search begins some days early, to know where the swing before has ended.
     constexpr int daysBefore = 12;
     const int first = std::max (0, firstTradingDayFrom (firstMidnight) - daysBefore), last = tradingDayNumber (lastMidnight);
     cacheIndexChanges (first, last);
-
-    // Only A shares are searched, not B shares, which are traded in foreign money.
-    const auto addShare = [&] (const Share& share, std::vector<Swing>& found) { addSwings (share, first, last, found); };
-    std::vector<Swing> list;
-    if (code.empty())
-        list = searchAllShares<Swing> (directory.shares(), addShare);
-    else if (const auto* share = findAShare (directory, code))
-        addShare (*share, list);
-
-    // Removes the swings on the earlier days, which nobody asked for.
+    auto list = findSwings (code, first, last);
     std::erase_if (list, [&] (const Swing& swing) { return swing.day < firstMidnight; });
     return list;
 }
@@ -522,37 +524,44 @@ std::optional<Purchase> Buyers::purchaseOfMainForce (const Share& share, const D
                       .meetsFirstSearchCondition = hasBoughtVeryMuch, .meetsSecondSearchCondition = hasLedTheTrade };
 }
 
-// Adds what one buyer spent on a share to `sum`, the purchase of all its buyers together. Buyers are called seats: most
-// are branches of brokers. Users like to follow seats whose earlier purchases were a success.
-static void addSeat (const ShareWithSeats::Seat& seat, int day, Purchase& sum)
-{
-    // The simulation doesn't look at earlier purchases: every 60 days, chance decides anew which seats are successful.
-    constexpr int daysBetweenDraws = 60;
-    const auto bits = randomBits (hashText (seat.name), Subject::seatSuccess, bitsOf (day / daysBetweenDraws));
-    const bool hasShortTermSuccess = bits % 8 == 0, hasMediumTermSuccess = (bits >> 8) % 8 == 0;
-    sum.money += seat.money;
+// Whether the earlier purchases of a buyer were a success.
+struct BuyerSuccess { bool inShortTerm, inMediumTerm; };
 
-    // Users can search for shares that a seat with short-term success bought (the first search condition), or a seat
-    // with medium-term success (the second one). One such seat among all buyers is enough.
-    sum.meetsFirstSearchCondition |= hasShortTermSuccess;
-    sum.meetsSecondSearchCondition |= hasMediumTermSuccess;
+// Draws at random whether the earlier purchases of a buyer were a success. The result is the same for 60 days.
+static BuyerSuccess drawSuccess (const std::string& buyer, int day)
+{
+    constexpr int daysBetweenDraws = 60;
+    const auto bits = randomBits (hashText (buyer), Subject::seatSuccess, bitsOf (day / daysBetweenDraws));
+    return { .inShortTerm = bits % 8 == 0, .inMediumTerm = (bits >> 8) % 8 == 0 };
 }
 
-// What the largest buyers of a share, called seats, spent on it on a day. The exchange only publishes these
-// buyers if the trade was unusual, and not before the close. Otherwise, the result is empty.
+// Adds what one large buyer, called a seat, spent on a share to the purchase of all its buyers together.
+// Users can search for purchases by buyers with success in the short term, or in the medium term.
+static void addSeat (const ShareWithSeats::Seat& buyer, int day, Purchase& sum)
+{
+    const auto success = drawSuccess (buyer.name, day);
+    sum.money += buyer.money;
+    sum.meetsFirstSearchCondition |= success.inShortTerm;
+    sum.meetsSecondSearchCondition |= success.inMediumTerm;
+}
+
+// Whether the exchange has published by `time` who traded most of a share on a day. This only follows unusual trade.
+bool Buyers::areSeatsPublished (const Share& share, const DayBar& bar, int64_t time) const
+{
+    return reasonToPublishTraders (share, bar) != nullptr && midnightOf (bar.day) <= newestDayWithSeats (time);
+}
+
+// What the largest buyers of a share, called seats, spent on it on a day. The result is empty if that isn't published.
 std::optional<Purchase> Buyers::purchaseOfSeats (const Share& share, const DayBar& bar, int64_t time) const
 {
-    if (reasonToPublishTraders (share, bar) == nullptr || midnightOf (bar.day) > newestDayWithSeats (time))
+    if (! areSeatsPublished (share, bar, time))
         return {};
-
-    // If hardly anything was traded, some of the seats have no money.
     Purchase sum { .day = midnightOf (bar.day) };
-    for (const auto& seat : makeUpSeats (model.seedOf (share), bar, model.flowsOf (share, bar), Side::buyers))
-        if (seat.money > 0)
-            addSeat (seat, bar.day, sum);
+    for (const auto& buyer : makeUpSeats (model.seedOf (share), bar, model.flowsOf (share, bar), Side::buyers))
+        if (buyer.money > 0)
+            addSeat (buyer, bar.day, sum);
 
-    // addSeat() has set two marks, by which users can search for purchases of successful seats. One purchase is an
-    // example for users, which both searches must find: so it always has both marks.
+    // Users have one purchase as an example, which every search must find.
     if (isExampleForUsers (model, share, bar.day))
         sum.meetsFirstSearchCondition = sum.meetsSecondSearchCondition = true;
     return sum;
@@ -567,31 +576,37 @@ static bool hasExecutiveBoughtOnDay (const std::string& name, const DailyModel& 
     return false;
 }
 
-// What a company's executives spent on its shares on a day, as known at `time`.
+// What the executives of a company bought of its shares on a day, without what they sold.
+static std::vector<ExecutiveTrade> executivePurchasesOn (const DailyModel& model, const Share& share, const DayBar& bar)
+{
+    auto trades = executiveTradesOn (model, share, bar);
+    std::erase_if (trades, std::not_fn (isPurchase));
+    return trades;
+}
+
+static double moneySpentOn (const std::vector<ExecutiveTrade>& purchases)
+{
+    double money = 0;
+    for (const auto& purchase : purchases)
+        money += purchase.shares * purchase.price;
+    return money;
+}
+
+// What a company's executives spent on its shares on a day, as known at `time`. Empty if they bought none.
+// Users can search for an executive who bought on two days in a row, or for several who bought on the same day.
 std::optional<Purchase> Buyers::purchaseOfExecutives (const Share& share, const DayBar& bar, int64_t time) const
 {
-    // Nothing is known before the day's trade begins.
     if (bar.day > numberOfNewestDayWithTrade (time))
         return {};
-
-    // Leaves out what they sold.
-    auto purchases = executiveTradesOn (model, share, bar);
-    std::erase_if (purchases, std::not_fn (isPurchase));
+    const auto purchases = executivePurchasesOn (model, share, bar);
     if (purchases.empty())
         return {};
 
-    Purchase sum { .day = midnightOf (bar.day) };
-    for (const auto& purchase : purchases)
-        sum.money += purchase.shares * purchase.price;
-
-    // Users can search for an executive who bought on two days in a row. Only an executive who buys alone does so:
-    // several who buy together do it on a single day. So it is enough to look at the first buyer.
-    const auto& firstBuyer = purchases.front().name;
-    sum.meetsFirstSearchCondition = hasExecutiveBoughtOnDay (firstBuyer, model, share, bar.day - 1);
-
-    // Users can also search for several executives who bought on the same day.
-    sum.meetsSecondSearchCondition = purchases.size() > 1;
-    return sum;
+    // Only an executive who buys alone does so for several days. So it is enough to look at the first buyer.
+    const bool hasBoughtTwoDaysInARow = hasExecutiveBoughtOnDay (purchases.front().name, model, share, bar.day - 1);
+    const bool haveSeveralBought = purchases.size() > 1;
+    return Purchase { .day = midnightOf (bar.day), .money = moneySpentOn (purchases),
+                      .meetsFirstSearchCondition = hasBoughtTwoDaysInARow, .meetsSecondSearchCondition = haveSeveralBought };
 }
 
 // Whether the main force (investors with large orders) bought clearly more of a share than it sold, on all these days
@@ -617,22 +632,23 @@ static std::span<const DayBar> selectDays (const std::vector<DayBar>& bars, int 
 
 static int firstOfFiveDays (int last) { return std::max (0, last - 4); }
 
-// Adds what one kind of buyer, such as the company's executives, bought of a share on each day from `first` to `last`,
-// as known at `time`.
+// Whether a purchase is one of the best, which users see marked: a search finds it, and large investors (the main
+// force) bought the share on that day or on the four days before.
+bool Buyers::isBestChoice (const Purchase& purchase, const Share& share, int day, const std::vector<DayBar>& bars, int64_t time) const
+{
+    return purchase.meetsAnyCondition() && hasMainForceBought (share, selectDays (bars, firstOfFiveDays (day), day), time);
+}
+
+// Adds what one kind of buyer, such as the company's executives, bought of a share on each day from `first` to `last`.
 void Buyers::addPurchases (Buyer kind, const Share& share, int first, int last, int64_t time, std::vector<Purchase>& list) const
 {
-    // Each bar is a day. The four days before `first` are needed, too, to see who else bought the share shortly before.
+    // Each bar is a day. isBestChoice() also needs the four days before.
     const auto bars = model.days (share, firstOfFiveDays (first), last);
     for (const auto& bar : selectDays (bars, first, last))
         if (auto purchase = purchaseOf (kind, share, bar, time))
         {
             purchase->code = share.info->code;
-
-            // Users see a mark at the best purchases. Such a purchase meets one of the two conditions that users can
-            // search for, and investors with large orders (the main force) bought the share on the same day or within
-            // the four days before.
-            const auto fiveDays = selectDays (bars, firstOfFiveDays (bar.day), bar.day);
-            purchase->isBestChoice = purchase->meetsAnyCondition() && hasMainForceBought (share, fiveDays, time);
+            purchase->isBestChoice = isBestChoice (*purchase, share, bar.day, bars, time);
             list.push_back (std::move (*purchase));
         }
 }
@@ -666,35 +682,46 @@ static std::vector<Purchase> addUpByShare (const std::vector<Purchase>& purchase
     return sums;
 }
 
-// Users follow brokers whose earlier purchases were a success. A broker's purchase on the newest day always stays in
-// the list, but an older one only if the broker has success in the medium term.
+// Removes the purchases before the newest day, except those by brokers with success in the medium term.
 static void removeOldPurchasesByUnsuccessfulBrokers (std::vector<Purchase>& purchases, int64_t newestDay)
 {
-    // For brokers' purchases, the second search condition is success in the medium term.
-    std::erase_if (purchases, [&] (const Purchase& purchase) { return purchase.day != newestDay && ! purchase.meetsSecondSearchCondition; });
+    std::erase_if (purchases, [&] (const Purchase& purchase)
+    {
+        const bool hasMediumTermSuccess = purchase.meetsSecondSearchCondition;
+        return purchase.day != newestDay && ! hasMediumTermSuccess;
+    });
+}
 
-    // The first search condition is success in the short term, which only counts on the newest day.
+// Removes the mark for a broker's success in the short term from older purchases: it only counts on the newest day.
+static void forgetOldShortTermSuccess (std::vector<Purchase>& purchases, int64_t newestDay)
+{
+    // For purchases by brokers, the first search condition is success in the short term.
     for (auto& purchase : purchases)
         if (purchase.day != newestDay)
             purchase.meetsFirstSearchCondition = false;
+}
+
+// The newest day of which it is known at `time` what one kind of buyer bought.
+int64_t Buyers::newestDayWithPurchases (Buyer kind, int64_t time) const
+{
+    // What brokers (also called seats) bought is only published when the day's trade ends.
+    return kind == Buyer::brokers ? newestDayWithSeats (time) : midnightOf (numberOfNewestDayWithTrade (time));
 }
 
 // The shares that one kind of buyer bought lately, each with the sum of its purchases. For large investors, this is the
 // newest day, and for others the newest 20 days.
 std::vector<Purchase> Buyers::latestPurchases (Buyer kind, int64_t time) const
 {
-    // What brokers (also called seats) bought today is only published when trade ends: until then, yesterday is their
-    // newest day. For other buyers, today is the newest day as soon as trade begins.
-    const auto newestMidnight = kind == Buyer::brokers ? newestDayWithSeats (time) : midnightOf (numberOfNewestDayWithTrade (time));
+    const auto newestDay = newestDayWithPurchases (kind, time);
     const int dayCount = kind == Buyer::largeInvestors ? 1 : 20;
-    const auto firstMidnight = midnightOf (std::max (0, tradingDayNumber (newestMidnight) - dayCount + 1));
-    auto list = purchases (kind, firstMidnight, newestMidnight, time);
-
-    // Before the newest day, only purchases by successful brokers are worth telling.
-    if (kind == Buyer::brokers) removeOldPurchasesByUnsuccessfulBrokers (list, newestMidnight);
-
-    // Each sum also tells how much of it was bought on the newest day.
-    return addUpByShare (list, newestMidnight);
+    const auto firstDay = midnightOf (std::max (0, tradingDayNumber (newestDay) - dayCount + 1));
+    auto list = purchases (kind, firstDay, newestDay, time);
+    if (kind == Buyer::brokers)
+    {
+        removeOldPurchasesByUnsuccessfulBrokers (list, newestDay);
+        forgetOldShortTermSuccess (list, newestDay);
+    }
+    return addUpByShare (list, newestDay);
 }
 
 // Who bought a share on a day, as far as it is known at `time`: a sum of flags.

@@ -92,11 +92,15 @@ private:
     double deviationFromIndex (const Share& share, const DayBar& bar) const;
     const char* reasonToPublishTraders (const Share& share, const DayBar& bar) const;
     void   addSwings (const Share& share, int first, int last, std::vector<Swing>& list) const;
+    std::vector<Swing> findSwings (const std::string& code, int first, int last) const;
     void   addDaysWithSeats (const Share& share, int first, int last, std::vector<ShareWithSeats>& list) const;
     void   addExecutiveTrades (const Share& share, int first, int last, std::vector<ExecutiveTrade>& list) const;
+    int64_t newestDayWithPurchases (Buyer kind, int64_t time) const;
+    bool   isBestChoice (const Purchase& purchase, const Share& share, int day, const std::vector<DayBar>& bars, int64_t time) const;
     void   addPurchases (Buyer kind, const Share& share, int first, int last, int64_t time, std::vector<Purchase>& list) const;
     std::optional<Purchase> purchaseOf (Buyer kind, const Share& share, const DayBar& bar, int64_t time) const;
     std::optional<Purchase> purchaseOfMainForce (const Share& share, const DayBar& bar, int64_t time) const;
+    bool   areSeatsPublished (const Share& share, const DayBar& bar, int64_t time) const;
     std::optional<Purchase> purchaseOfSeats (const Share& share, const DayBar& bar, int64_t time) const;
     std::optional<Purchase> purchaseOfExecutives (const Share& share, const DayBar& bar, int64_t time) const;
     bool   hasMainForceBought (const Share& share, std::span<const DayBar> days, int64_t time) const;
