@@ -215,28 +215,31 @@ void MultiStockComponent::selectCellOf (const juce::String& code)
         select (static_cast<int> (cell - cells.begin()));
 }
 
-// The user has chosen a security in another panel, or has opened this page with one. Updates the charts.
+// The user has chosen a security in another panel, or has opened this page with one. The charts show it.
 void MultiStockComponent::commandArrived (const ComponentCommand& command)
 {
     const auto code = command.getText ("Code");
     if (! command.is (HubCommand::stockChosen) || code.isEmpty())
         return;
     readList (command);
-
-    // There are three cases:
-    // - All charts show the chosen security, each with another period, such as a day or a week.
-    // - The user has come back to the page. Each chart shows the same security as when he left.
-    // - One chart shows the chosen security, and the others show its neighbours in the list.
     if (showsPeriodsOfOneSecurity)
         showInAllCharts (code);
-    else if (hasStateToRestore())
+    else
+        showWithNeighbours (code);
+
+    // Only the first command after the user has come back to the page restores what he saw there.
+    stateToRestore = juce::var();
+    updateOtherPanels();
+}
+
+// Shows a security in one chart, and its neighbours in the list in the others. If the user has just come back to the
+// page, the charts show the same securities as when he left.
+void MultiStockComponent::showWithNeighbours (const juce::String& code)
+{
+    if (hasStateToRestore())
         restoreCells (stateToRestore);
     else
         showFrom (code);
-
-    // What the charts showed when the user left is restored only once. From now on, they follow his new choices.
-    stateToRestore = juce::var();
-    updateOtherPanels();
 }
 
 // Remembers the list in which the user has chosen a security. The charts show the securities of this list.

@@ -39,6 +39,7 @@ private:
     void rebuildCells();
     std::unique_ptr<InnerPanel> makeChart (int index);
     void showInAllCharts (const juce::String& code);
+    void showWithNeighbours (const juce::String& code);
     void showFrom (const juce::String& code);
     void showCell (size_t index, const juce::String& code);
     void showPage (int first);

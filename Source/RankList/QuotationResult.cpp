@@ -16,25 +16,27 @@ std::vector<std::string> sortLikeRows (const std::vector<std::string>& codes, co
     std::ranges::copy_if (codes, std::back_inserter (sorted), [&] (const auto& code) { return unsorted.contains (code); });
     return sorted;
 }
+
+bool isSameOrder (const auto& a, const auto& b) { return a.sortField == b.sortField && a.descending == b.descending; }
 }
 
 std::vector<std::string> CQuotationViewWithResult::getCodes() const { return ns_quote::getCodesOf (model->getAllRows()); }
 
-// Lists the given shares, such as those that a search has found. If the user comes back to the page, the list scrolls
-// to where he left it, and selects the share that he had selected.
+// Lists the given shares, such as those that a search has found, in the order that the user has chosen.
 void CQuotationViewWithResult::setResultStocks (const std::vector<std::string>& codes)
 {
-    // Find out how far the user had scrolled the list, and which share he had selected (formerPlace.code).
-    const auto formerPlace = takeFormerPlace (codes);
-
-    // List the shares as they come. The former share is selected later, when the list has been sorted.
-    listUnsorted (codes, formerPlace.code);
-
-    // Scroll to the former place at once.
-    restorePlace (formerPlace);
-
-    // Sort the list as the user has chosen.
+    listAsUserLeftThem (codes);
     showInChosenOrder (codes);
+}
+
+// Lists shares that aren't sorted yet. If the user comes back to the page, the list scrolls to where he left it, and
+// the share that he had selected will be selected again.
+void CQuotationViewWithResult::listAsUserLeftThem (const std::vector<std::string>& codes)
+{
+    const auto formerPlace = takeFormerPlace (codes);
+    const auto& formerlySelectedCode = formerPlace.code;
+    listUnsorted (codes, formerlySelectedCode);
+    restorePlace (formerPlace);
 }
 
 // Where the user had scrolled to when he left the page, and the share that he had selected, if it's still listed.
@@ -137,13 +139,8 @@ void CQuotationViewWithResult::sortByQuotes (const std::vector<std::string>& cod
 {
     if (codes.empty())
         return;
-
-    // The library sorts a whole block, such as all shares of a market, and this list takes its order from the block. If
-    // the block is sorted already, this list can be sorted at once.
-    if (hasNewOrderArrived())
+    if (isNewOrderKnown())
         return showInNewOrder (codes);
-
-    // Otherwise, keep the present order, and ask the library to sort the block. Its answer will call showInNewOrder().
     keepPresentOrder (codes);
     requestNewOrder();
 }
@@ -156,29 +153,24 @@ void CQuotationViewWithResult::keepPresentOrder (const std::vector<std::string>&
         model->setStockList (codesInPresentOrder);
 }
 
-bool CQuotationViewWithResult::hasNewOrderArrived() const { return isNewOrderRequested() && sortedBlock->list->getRow (0) != nullptr; }
+bool CQuotationViewWithResult::isNewOrderKnown() const { return isNewOrderRequested() && sortedBlock->list->getRow (0) != nullptr; }
 
-// Whether the market data library was asked to sort by the field that the user has chosen, and in the same direction.
+// Whether the market data library was already asked for the order that the user has chosen.
 bool CQuotationViewWithResult::isNewOrderRequested() const
 {
-    if (sortedBlock == nullptr)
-        return false;
-    const auto &usersOrder = model->getRequest(), &librarysOrder = sortedBlock->list->getRequest();
-    return librarysOrder.sortField == usersOrder.sortField && librarysOrder.descending == usersOrder.descending;
+    return sortedBlock != nullptr && isSameOrder (sortedBlock->list->getRequest(), model->getRequest());
 }
 
-// The market data library can't sort a search result, only whole blocks, such as a sector or all shares. Asks it to
-// sort a block as the user has chosen. This `sortedBlock` isn't shown: the search result only takes its order.
+// Asks the market data library for the order that the user has chosen. When the order arrives, the list is sorted.
 void CQuotationViewWithResult::requestNewOrder()
 {
-    // If the library was already asked for this order, there is usually nothing to do but wait for the answer. Only if
-    // the library has answered that it doesn't know the block, reload() asks again.
     if (isNewOrderRequested())
-        return sortedBlock->list->reload();
+        return sortedBlock->askAgainIfBlockWasUnknown();
 
-    const auto& usersOrder = model->getRequest();
+    // The library can't sort a search result, only a whole block, such as all shares. This list copies the order there.
+    const auto& order = model->getRequest();
     sortedBlock = std::make_unique<SortedBlock> (*this);
-    sortedBlock->list->request ({ .blockId = blockToSort.toStdString(), .sortField = usersOrder.sortField, .descending = usersOrder.descending });
+    sortedBlock->list->request ({ .blockId = blockToSort.toStdString(), .sortField = order.sortField, .descending = order.descending });
 }
 
 // Lists securities in the order in which they stand in the sorted block. Those that it lacks follow.
@@ -188,6 +180,7 @@ void CQuotationViewWithResult::showInNewOrder (std::vector<std::string> codes)
     model->setStockList (sortLikeRows (codes, sortedBlock->list->getAllRows()));
 }
 
+// A hidden list needs no new prices. Nor does the block from which this list takes its order.
 void CQuotationViewWithResult::visibilityChanged()
 {
     CQuotationViewBase::visibilityChanged();

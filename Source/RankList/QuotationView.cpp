@@ -490,28 +490,21 @@ void CQuotationViewBase::rowSelected (int row)
         showInLinkedPanels (code);
 }
 
-// Called when a row was selected. Remembers its security, such as a share, which then stays selected when rows move.
+// A row was selected. Remembers its security, such as a share, which then stays selected when the rows move.
 void CQuotationViewBase::rememberSelection (int row, const juce::String& code)
 {
-    // This is for clicks: if the user clicks a security that was already selected, other panels show it once more.
     wasAlreadySelected = code == selectedCode;
     selectedCode = code;
+    rememberShiftAnchor();
 
-    // A click with Shift selects all rows from the "anchor" to the clicked one. The anchor is the row that the user
-    // clicked last without Shift.
-    shiftAnchorCode = getCellCode (table.getView().getAnchorRow());
-
-    // A row without a code is still loading. As soon as its security has arrived, the row `selectedRow` is selected once
-    // more, so that other panels show the security.
-    selectedRow = code.isEmpty() ? row : noRow;
-
-    // The list doesn't scroll to the selected security when the rows move later.
-    mustScrollToSelection = false;
-
-    // When the user comes back to the page later, only a security that he has selected himself is selected again. For
-    // the first row of a new list, which the program selects, isSelectedByUser is set to false afterwards.
-    isSelectedByUser = true;
+    // While a row is loading, its security isn't known. The row is remembered instead, and selected again later.
+    const bool isLoading = code.isEmpty();
+    selectedRow = isLoading ? row : noRow;
+    treatAsChoiceOfUser();
 }
+
+// A click with Shift selects all rows from the one that was last clicked without Shift. Remembers the security there.
+void CQuotationViewBase::rememberShiftAnchor() { shiftAnchorCode = getCellCode (table.getView().getAnchorRow()); }
 
 // Shows a security in the linked panels, such as a chart; without a code they become empty. A panel around this list may do so by rowSelectedHook.
 void CQuotationViewBase::showInLinkedPanels (const juce::String& code)

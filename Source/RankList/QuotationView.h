@@ -175,6 +175,8 @@ private:
     void restoreSelection (int currentRow);
     void restoreSeveralRows (int currentRow);
     void rememberSelection (int row, const juce::String& code);
+    void rememberShiftAnchor();
+    void treatAsChoiceOfUser() { isSelectedByUser = true; mustScrollToSelection = false; }       // He sees the row already.
     juce::SparseSet<int> findRowsOf (const juce::StringArray& codes) const;
     void selectRowAndScrollThere (int row);
     void selectRowWithoutScrolling (int row);
@@ -224,6 +226,7 @@ private:
         explicit SortedBlock (CQuotationViewWithResult& view) : result (view) { list->listener = this; list->setActive (view.isVisible()); }
         void listChanged() override { result.showInNewOrder (result.getCodes()); }
         void failedOrRecovered() override { result.failedOrRecovered(); }
+        void askAgainIfBlockWasUnknown() { list->reload(); }                     // to the market data library
 
         CQuotationViewWithResult& result;
         std::shared_ptr<ns_quote::CQuotationData> list = std::make_shared<ns_quote::CQuotationData>();
@@ -231,6 +234,7 @@ private:
 
     Place takeFormerPlace (const std::vector<std::string>& codes);
     void listSelectingNone (const std::vector<std::string>& codes) { model->listener = nullptr; model->setStockList (codes); model->listener = this; }
+    void listAsUserLeftThem (const std::vector<std::string>& codes);
     void listUnsorted (const std::vector<std::string>& codes, const juce::String& codeToSelect);
     void keepPresentOrder (const std::vector<std::string>& codes);
     void showInChosenOrder (const std::vector<std::string>& codes);
@@ -239,7 +243,7 @@ private:
     void forgetOrderByQuotes() { sortedBlock = nullptr; }
     void clearResult() { forgetOrderByQuotes(); model->setStockList ({}); }
     void sortByOtherFigures (const std::vector<std::string>& codes);
-    bool hasNewOrderArrived() const;
+    bool isNewOrderKnown() const;
     bool isNewOrderRequested() const;
     void requestNewOrder();
     void showInNewOrder (std::vector<std::string> codes);

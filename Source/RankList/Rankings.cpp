@@ -230,21 +230,18 @@ juce::var CRankListComponent::getPageState() const
 
 void CRankListComponent::tabChanged (const TabEvent& tab) { setBlockForAll (blockIdOfListKey (tab.id)); }
 
-// Ranks the shares of a block in all nine lists of this page. A block is a sector or a whole market, for example.
+// Ranks the shares of a block, such as a sector or a whole market, in all lists of this page.
 void CRankListComponent::setBlockForAll (const juce::String& blockId)
 {
     if (blockId.isEmpty())
         return;
     block = blockId;
     for (size_t i = 0; i < panels.size(); ++i)
-    {
-        // Only one of the nine lists has a selected share: the share that the user had selected, or else the first one.
-        // In the other eight lists, no share is selected.
-        const bool mustSelectShare = i == listWithSelection;
-        const int rowIfNoneWasSelected = mustSelectShare ? firstRow : CQuotationViewBase::noRow;
-        getList (i).showBlockAsUserLeftIt (blockId, rowIfNoneWasSelected);
-    }
+        getList (i).showBlockAsUserLeftIt (blockId, getUsualSelection (i));
 }
+
+// The row that is selected in a list until the user selects one. Only one list of the page has a selected row.
+int CRankListComponent::getUsualSelection (size_t list) const { return list == listWithSelection ? firstRow : CQuotationViewBase::noRow; }
 
 // Escape goes back to the former tab. All other keys are for the ranking with the selected share.
 bool CRankListComponent::keyPressed (const juce::KeyPress& key)

@@ -47,6 +47,7 @@ private:
     CRankComponent& getList (size_t number) const;
     void restoreLists (const juce::var& formerState);
     void setBlockForAll (const juce::String& blockId);
+    int  getUsualSelection (size_t list) const;
     void makeRanking (size_t number);
     void deselectOtherRankings (size_t list);
 

@@ -152,29 +152,34 @@ void SectorMenu::paint (juce::Graphics& g)
 
 void SectorMenu::lookAndFeelChanged() { refresh(); }
 
-// Opens the menu above the tab that was clicked, or below it if there is no room above.
-// `tabCorner` is where the top left corner of the tab stands on the screen.
+// Opens the menu at the tab that was clicked. `tabCorner` is the top left corner of the tab on the screen.
 void SectorMenu::showAt (juce::Point<int> tabCorner)
 {
-    // If the toolkit doesn't know the screen on which the tab is, the menu covers the tab.
-    auto menuArea = getLocalBounds().withPosition (tabCorner);
-    if (const auto* display = juce::Desktop::getInstance().getDisplays().getDisplayForPoint (tabCorner))
-    {
-        const auto screen = display->userArea;
-        const int yAboveTab = tabCorner.y - getHeight(), yBelowTab = tabCorner.y + tabHeight;
-        const bool hasRoomAbove = yAboveTab >= screen.getY();
-        menuArea = menuArea.withY (hasRoomAbove ? yAboveTab : yBelowTab).constrainedWithin (screen);
-    }
-    setBounds (menuArea);
-
-    // The menu is a window of its own. In the modal state, a click anywhere else closes it.
+    setBounds (findPlaceAt (tabCorner));
     addToDesktop (juce::ComponentPeer::windowIsTemporary);
     setVisible (true);
     toFront (true);
+
+    // In the modal state, a click anywhere else in the program closes the menu.
     enterModalState (true);
 
     // The menu also closes when another program comes to the front. The timer looks for that every 200 milliseconds.
     startTimer (200);
+}
+
+// The menu stands above the tab, or below the tab if there is no room above.
+juce::Rectangle<int> SectorMenu::findPlaceAt (juce::Point<int> tabCorner) const
+{
+    const auto menu = getLocalBounds().withPosition (tabCorner);
+    const auto* display = juce::Desktop::getInstance().getDisplays().getDisplayForPoint (tabCorner);
+    const bool isScreenUnknown = display == nullptr;
+    if (isScreenUnknown)
+        return menu;
+
+    const auto screen = display->userArea;
+    const int yAboveTab = tabCorner.y - getHeight(), yBelowTab = tabCorner.y + tabHeight;
+    const bool hasRoomAbove = yAboveTab >= screen.getY();
+    return menu.withY (hasRoomAbove ? yAboveTab : yBelowTab).constrainedWithin (screen);
 }
 
 // Closes the menu and tells who opened it which sector the user has chosen. An empty code: he has chosen none.

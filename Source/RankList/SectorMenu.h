@@ -45,6 +45,7 @@ private:
     void setColours (CHvButton& button, bool isChosen);
     int  getNumColumns() const;                          // on show
     bool hasLetters() const { return getNumPages() > 1; }
+    juce::Rectangle<int> findPlaceAt (juce::Point<int> tabCorner) const;
     void refresh();
     void timerCallback() override;
 

@@ -13,6 +13,8 @@
 static const auto homePage = "全景图"_s;
 static constexpr int fixedColumns = TableColumns::visible | TableColumns::resizable;
 
+static std::unique_ptr<BaseComponent> makeTopList (const PanelContext& context) { return std::make_unique<CTopCountComponent> (context); }
+
 // The first few members of the sector, which the market data library keeps in order.
 struct CTopCountComponent::FirstMembers final : ns_quote::CQuotationData::Listener
 {
@@ -202,26 +204,28 @@ void BlockTopDoubleComponnet::applyLayoutParams (const juce::var& settings)
     resized();
 }
 
-// Makes one of the two lists of this panel as the settings describe it. What the user had changed in it earlier,
-// such as its order, is restored. Other panels, such as a chart, will show what he selects in the list.
+// Makes one of the two lists of this panel as the settings describe it, and as the user left it.
 void BlockTopDoubleComponnet::makeList (size_t number, const juce::var& settings, const juce::var& formerState)
 {
+    // The list stays the same when the user selects a share in another panel.
+    auto& placeOfList = listHolders[number];
+    placeOfList.followsOtherPanels = false;
+    placeOfList.show (describeList (number, formerState), settings, makeTopList);
+    letOthersFollow (number);
+}
+
+// What a new list has to know: its name, the title of its page, and how the user left it.
+PanelContext BlockTopDoubleComponnet::describeList (size_t number, const juce::var& formerState) const
+{
     const auto name = getComponentName() + "_" + juce::String (number + 1);
-    const auto makeTopList = [] (const PanelContext& context) { return std::make_unique<CTopCountComponent> (context); };
+    return { .componentName = name, .pageTitle = getPageTitle(), .stateToRestore = makeObject ({ { "List", formerState } }) };
+}
 
-    // The list will look for its former state under the key "List".
-    const auto stateToRestore = makeObject ({ { "List", formerState } });
-
-    // The holder is a component that makes the list and contains it. The list stays the same when the user selects a
-    // share in another panel.
-    auto& holder = listHolders[number];
-    holder.followsOtherPanels = false;
-    holder.show ({ .componentName = name, .pageTitle = getPageTitle(), .stateToRestore = stateToRestore }, settings, makeTopList);
-
-    // When the user selects a share in this list, other panels, such as a chart, show the share, and the other one of
-    // the two lists loses its selection.
-    const auto deselectOtherList = [this, number] { deselectOther (number); };
-    showSelectionInOtherPanels (*this, getList (number), deselectOtherList);
+// When the user selects a share in a list, other panels, such as a chart, show the share. The other list loses its
+// selection.
+void BlockTopDoubleComponnet::letOthersFollow (size_t list)
+{
+    showSelectionInOtherPanels (*this, getList (list), [this, list] { deselectOther (list); });
 }
 
 // Takes back the selection in the other list when the user selects a share in this one.

@@ -1,5 +1,7 @@
 #include "capital/FundFlowRanking.h"
 
+#include <span>
+
 #include <dvex/lookups.h>
 
 #include "QZ_Common/Json.h"
@@ -19,6 +21,32 @@ juce::String toDigits (Day day) { return toText (day).removeCharacters ("-"); } 
 bool wasSearching (const juce::var& pageState)
 {
     return readInt (pageState, "data_mode", blockMode) == searchMode && pageState["result_stock"].toString().isNotEmpty();
+}
+
+// A field, label or button in a row, and the gap at its left.
+struct RowPart
+{
+    juce::Component& component;
+    int gapBefore, width;
+    int getTotalWidth() const { return gapBefore + width; }
+};
+
+RowPart makeLabelPart (juce::Label& label, int gapBefore) { return { label, gapBefore, getTextWidth (label.getFont(), label.getText()) }; }
+
+int getTotalWidth (std::span<const RowPart> parts)
+{
+    int width = 0;
+    for (const auto& part : parts)
+        width += part.getTotalWidth();
+    return width;
+}
+
+// Places a part at the left end of a row. The rest of the row remains for the next parts.
+void placeAtLeft (const RowPart& part, juce::Rectangle<int>& row)
+{
+    constexpr int height = 24;
+    part.component.setBounds (row.getX() + part.gapBefore, row.getCentreY() - height / 2, part.width, height);
+    row.setLeft (row.getX() + part.getTotalWidth());
 }
 }
 
@@ -227,40 +255,25 @@ void CFundFlowListComplex::applySkinColours()
         bar->setColours (findColour (skin::window::border), findColour (skin::statusBar::searchField), findColour (skin::statusBar::searchText));
 }
 
-// Above a ranking of shares, the user can search for a share, and choose the first and the last day that the ranking is
-// about. This places the fields for that beside each other, with their labels and buttons.
+// Places the search field, and beside it the fields for the first and the last day that the ranking is about.
 void CFundFlowListComplex::layOutTopRow (juce::Rectangle<int> row)
 {
-    // At the right of the search field stand these parts, whose widths never change.
-    struct Part { juce::Component& component; int gapBefore, width; };
-    const int toLabelWidth = getTextWidth (toLabel.getFont(), toLabel.getText());
-    const Part fixedParts[] { { startDateBar, 8, 140 }, { toLabel, 8, toLabelWidth }, { endDateBar, 8, 140 },
-                              { computeButton, 20, 47 }, { restoreLink, 16, 76 } };
-    int remainingWidth = row.getWidth();
-    for (const auto& part : fixedParts)
-        remainingWidth -= part.gapBefore + part.width;
+    const RowPart timeLabel = makeLabelPart (customTimeLabel, 14);
+    const RowPart otherParts[] { { startDateBar, 8, 140 }, makeLabelPart (toLabel, 8), { endDateBar, 8, 140 },
+                                 { computeButton, 20, 47 }, { restoreLink, 16, 76 } };
 
-    // The search field gets what remains, but neither less than 100 pixels nor more than 228.
+    // The search field gets the room that the other parts leave, within limits.
     constexpr int minSearchWidth = 100, maxSearchWidth = 228;
+    const int remainingWidth = row.getWidth() - getTotalWidth (otherParts);
     searchBar.setBounds (row.removeFromLeft (juce::jlimit (minSearchWidth, maxSearchWidth, remainingWidth)));
 
-    // Each of the other parts begins where the part before it ends.
-    int x = row.getX();
-    const auto placeNext = [&] (const Part& part)
-    {
-        constexpr int height = 24;
-        part.component.setBounds (x + part.gapBefore, row.getCentreY() - height / 2, part.width, height);
-        x += part.gapBefore + part.width;
-    };
-
-    // Before the dates stands a label, if there is room for the label beside a search field of full width.
-    const Part timeLabelPart { customTimeLabel, 14, getTextWidth (customTimeLabel.getFont(), customTimeLabel.getText()) };
-    const bool hasRoomForTimeLabel = remainingWidth >= maxSearchWidth + timeLabelPart.gapBefore + timeLabelPart.width;
+    // The label before the dates is left out if the search field would have to become narrower for it.
+    const bool hasRoomForTimeLabel = remainingWidth - timeLabel.getTotalWidth() >= maxSearchWidth;
     customTimeLabel.setVisible (hasRoomForTimeLabel);
     if (hasRoomForTimeLabel)
-        placeNext (timeLabelPart);
-    for (const auto& part : fixedParts)
-        placeNext (part);
+        placeAtLeft (timeLabel, row);
+    for (const auto& part : otherParts)
+        placeAtLeft (part, row);
 }
 
 // The user can choose the first and the last day that a ranking of shares is about. This allows only days of the past

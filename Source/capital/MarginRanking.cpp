@@ -25,34 +25,29 @@ stMarginTradingType makeRequest (const juce::String& block)
         return { .blockId = allSectorsOfItsKind, .memberBlock = block };
     return { .blockId = block };
 }
+
+// Asks for the figures of a ranking. The exchange sorts them by any column, as the ranking is sorted later.
+void askExchange (const stMarginTradingType& wanted, JsonCallback callback)
+{
+    const auto anyColumn = MarginSortFieldNames[0].name.toStdString();
+    constexpr bool descending = true;
+    dvex::getMarginTradingRanking (wanted.blockId.toStdString(), wanted.memberBlock.toStdString(), anyColumn, descending, std::move (callback));
+}
 }
 
 CMarginTradingData::CMarginTradingData (std::function<void()> onChanged, std::function<void()> onFailure)
     : tellOwner (std::move (onChanged)), question ([this] (const juce::var& answer) { readFigures (answer); }, std::move (onFailure)) {}
 
-// Asks the exchange for figures about margin trading, which means buying with borrowed money, and selling borrowed
-// shares. `wanted` tells which shares or sectors (groups of shares, such as an industry) the figures are about.
+// Asks the exchange for the figures of a ranking about margin trading, which means buying with borrowed money, and
+// selling borrowed shares. readFigures() gets the answer.
 void CMarginTradingData::request (const stMarginTradingType& wanted)
 {
     latestRequest = wanted;
     figures.clear();
-
-    // Without a group, there is nothing to ask. An answer that is still on its way is ignored.
-    if (wanted.blockId.isEmpty())
-        return question.cancel();
-
-    // Three requests are possible:
-    // - blockId names a group of shares, such as a market. The answer has figures for each share of the group.
-    // - blockId stands for all sectors of a kind, such as all industries. The answer has figures for each industry.
-    // - memberBlock also names one industry, such as banking. The answer has figures for each share of that industry.
-    // readFigures() gets the answer.
-    question.ask ([wanted] (JsonCallback callback)
-    {
-        // The exchange wants to know how to sort its answer. Any order will do, as the list is sorted later.
-        const auto sortedBy = MarginSortFieldNames[0].name.toStdString();
-        constexpr bool descending = true;
-        dvex::getMarginTradingRanking (wanted.blockId.toStdString(), wanted.memberBlock.toStdString(), sortedBy, descending, std::move (callback));
-    });
+    if (wanted.isEmpty())
+        question.cancel();
+    else
+        question.ask ([wanted] (JsonCallback callback) { askExchange (wanted, std::move (callback)); });
 }
 
 // The exchange has answered with the figures of each share or sector. A figure that the answer lacks becomes NaN.

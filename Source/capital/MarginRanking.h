@@ -15,6 +15,7 @@ struct stMarginTradingType                               // what is ranked
 {
     juce::String blockId {};                             // a list of shares or sectors
     juce::String memberBlock {};                         // a sector in that list: its shares are ranked in place of the list. Or empty
+    bool isEmpty() const { return blockId.isEmpty(); }   // nothing is ranked
     const juce::String& getBlockToRank() const { return memberBlock.isNotEmpty() ? memberBlock : blockId; }
     bool operator== (const stMarginTradingType&) const = default;
 };

@@ -18,6 +18,15 @@ constexpr double million = 1e6, hundredMillion = 1e8;
 double roundUpToMillions (double amount)   { return std::ceil (amount / million) * million; }
 double roundDownToMillions (double amount) { return std::floor (amount / million) * million; }
 
+// How high each step of an axis is: one million, or several millions if the amounts lie far apart.
+double chooseStep (const ValueRange& amounts, int numSteps)
+{
+    const double distance = amounts.max - amounts.min;
+    if (distance / numSteps <= million)
+        return million;
+    return roundUpToMillions ((amounts.max - roundDownToMillions (amounts.min)) / numSteps);
+}
+
 int colourIdOfSign (double value)
 {
     if (value > 0)
@@ -67,21 +76,15 @@ void NorthYCoordinate::computeRange()
     repaint();
 }
 
-// A chart shows amounts of money over a day. This divides its vertical axis into equal steps of whole millions, so that
-// all amounts lie between the bottom and the top.
+// Divides the vertical axis of a chart into equal steps of whole millions, so that all amounts fit between its ends.
 void NorthYCoordinate::divideIntoSteps (const ValueRange& amounts, int wantedSteps)
 {
-    // Each step is one million high, or more if the lowest and the highest amount lie further apart.
     const double bottom = roundDownToMillions (amounts.min);
-    const double distance = amounts.max - amounts.min;
-    const bool areMillionsEnough = distance / wantedSteps <= million;
-    const double step = areMillionsEnough ? million : roundUpToMillions ((amounts.max - bottom) / wantedSteps);
+    const double step = chooseStep (amounts, wantedSteps);
 
-    // The steps begin at the bottom, which may lie below the lowest amount. So they may end below the highest amount,
-    // and one more step is needed. For instance, amounts from 1.8 to 5.5 million lie 3.7 million apart, and four steps
-    // of one million seem enough. But these steps only reach from 1 to 5 million.
-    const double top = bottom + wantedSteps * step;
-    numSteps = amounts.max > top ? wantedSteps + 1 : wantedSteps;
+    // If the highest amount lies above the last step, one more step is added.
+    const bool isHighestAmountAbove = amounts.max > bottom + wantedSteps * step;
+    numSteps = isHighestAmountAbove ? wantedSteps + 1 : wantedSteps;
     range = { .max = bottom + numSteps * step, .min = bottom };
 }
 

@@ -48,6 +48,13 @@ juce::var contentOf (const std::string& json)
     return readBool (data, "success", true) ? readNested (data, "nodeContent") : juce::var();
 }
 
+// Makes a listener for a feed, which gives `take` the content of each message. The channel isn't passed on, as all
+// messages of a feed are about the same one.
+template <typename Take> auto passContentTo (Take take)
+{
+    return [take] (const std::string& message, bool /*isShanghai*/) { take (contentOf (message)); };
+}
+
 // The day's quota of a channel, and what was bought and sold. An amount that the exchange hasn't sent is 0.
 NorthAmounts readAmounts (const juce::var& object)
 {
@@ -62,18 +69,19 @@ NorthAmounts readAmounts (const juce::var& object)
 // Foreign investors trade through two channels, which lead to the exchanges in Shanghai and in Shenzhen. This object
 // tells onAmounts how much they have bought and sold through one channel today, and each change of that.
 NorthAmountUpdates::NorthAmountUpdates (const NorthChannel& itsChannel, std::function<void (const NorthAmounts&)> onAmounts)
-    : channel (itsChannel), tellAmounts (std::move (onAmounts)), question ([this] (const juce::var& answer) { answerArrived (answer); })
+    : channel (itsChannel), tellAmounts (std::move (onAmounts))
 {
-    // The object subscribes to the changes before it asks for the present amounts, so that it misses no change.
-    // The feed only brings changes of this channel, so the channel that each message names (isShanghai) isn't needed.
-    auto& feed = getFeedOfAmounts (channel);
-    changes = feed.subscribe ([this] (const std::string& message, bool /*isShanghai*/) { changeArrived (contentOf (message)); });
-
-    // While the connection was lost, changes may have been missed. So the amounts are asked for once more afterwards.
-    reconnections = feed.resumed.subscribe ([this] { reload(); });
-
-    // Ask the exchange for the present amounts. answerArrived() gets the answer.
+    // The subscription comes first, so that no change is missed.
+    subscribeToChanges();
     question.ask (requestForAmounts (channel));
+}
+
+// Lets the exchange report each change of the amounts. After a lost connection, the amounts are asked for once more.
+void NorthAmountUpdates::subscribeToChanges()
+{
+    auto& feed = getFeedOfAmounts (channel);
+    changes = feed.subscribe (passContentTo ([this] (const juce::var& newAmounts) { changeArrived (newAmounts); }));
+    reconnections = feed.resumed.subscribe ([this] { reload(); });
 }
 
 void NorthAmountUpdates::changeArrived (const juce::var& newAmounts)
@@ -101,7 +109,7 @@ NorthChartData::NorthChartData (const NorthChannel& itsChannel)
 
     // The exchange sends each new minute by itself.
     auto& feed = getFeedOfMinutes (channel);
-    pushes = feed.subscribe ([this] (const std::string& json, bool /*isShanghai*/) { minuteArrived (contentOf (json)); });
+    pushes = feed.subscribe (passContentTo ([this] (const juce::var& minute) { minuteArrived (minute); }));
 
     // The earlier minutes have to be asked for: now, and after a lost connection.
     resumptions = feed.resumed.subscribe ([this] { ask(); });

@@ -24,13 +24,14 @@ public:
     void reload() { question.askAgain(); }
 
 private:
+    void subscribeToChanges();
     void answerArrived (const juce::var& answer);
     void changeArrived (const juce::var& newAmounts);
 
     const NorthChannel channel;
     std::function<void (const NorthAmounts&)> tellAmounts;
     CallbackHandle changes, reconnections;
-    LibraryQuestion question;
+    LibraryQuestion question { [this] (const juce::var& answer) { answerArrived (answer); } };   // for the present amounts
 };
 
 class NorthChartData

@@ -182,25 +182,28 @@ void Position_K::resized()
     crossHair.setBounds (content.withWidth (widthOfCandles));
 }
 
-// In a chart of prices, a cross-hair (two crossing lines) follows the mouse. This moves the cross-hair to the mouse,
-// and shows the price and the day at this place.
+// In a chart of prices, a cross-hair (two crossing lines) follows the mouse. Labels show the price and the day there.
 void Position_K::moveCrossHair (juce::Point<int> mousePosition)
 {
-    // The price stands on the price axis, and the day in crossHairLabel. Both follow from the place within the chart.
-    const auto placeInChart = chart.getLocalPoint (this, mousePosition);
-    chart.getPriceAxis().showCursorValueAt (placeInChart.toFloat());
-    crossHairLabel.setText (describeCandle (chart.indexAtX (placeInChart.x)));
-
-    // The cross-hair and its label have their own coordinates, which begin at the upper left corner of `crossHair`.
+    showPriceAndDayAt (chart.getLocalPoint (this, mousePosition));
     const auto placeInCrossHair = crossHair.getLocalPoint (this, mousePosition).toFloat();
     crossHair.setPosition (placeInCrossHair);
+    moveDayLabelBelow (placeInCrossHair);
+}
 
-    // Move the label to the left or right, until it is below the mouse.
-    crossHairLabel.setPosition (placeInCrossHair);
+// Writes the price on the price axis, and the day into its label.
+void Position_K::showPriceAndDayAt (juce::Point<int> placeInChart)
+{
+    chart.getPriceAxis().showCursorValueAt (placeInChart.toFloat());
+    crossHairLabel.setText (describeCandle (chart.indexAtX (placeInChart.x)));
+}
 
-    // Move the label up or down, into the row of dates below the chart.
-    const int topOfDates = getTopOfDates (crossHair.getHeight());
-    crossHairLabel.setTopLeftPosition (crossHairLabel.getX(), topOfDates);
+// Places the label with the day below the mouse, in the row of dates.
+void Position_K::moveDayLabelBelow (juce::Point<float> mousePosition)
+{
+    // This only moves the label to the left or right.
+    crossHairLabel.setPosition (mousePosition);
+    crossHairLabel.setTopLeftPosition (crossHairLabel.getX(), getTopOfDates (crossHair.getHeight()));
 }
 
 // Hides the cross-hair. Returns false if it was hidden already.

@@ -33,6 +33,8 @@ private:
     class Position_Block;
 
     void moveCrossHair (juce::Point<int> position);
+    void showPriceAndDayAt (juce::Point<int> placeInChart);
+    void moveDayLabelBelow (juce::Point<float> mousePosition);
     int64_t getTime (int candle) const;                  // 0: there is no such candle
 
     const PositionData& data;

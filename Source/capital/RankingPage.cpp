@@ -190,28 +190,27 @@ void RankingPage::restoreListStates (const juce::var& pageState)
     isSectorListInUse = readBool (pageState, "UsesSectors", true);
 }
 
-// This page has a list of shares, and on some tabs also a list of sectors, such as industries. This lists all members
-// of a block, which is a group of shares or of sectors. If the user was searching for something, his search ends.
+// Lists all members of a block, which is a group of shares or of sectors, such as industries. A search ends.
 void RankingPage::showBlock (const juce::String& blockId)
 {
-    // During a search, the keyboard belongs to the list of shares. After the search, the keyboard goes back to the
-    // "list in use", in which the user worked before the search. That may be the list of sectors.
-    constexpr bool orPartOfIt = true;
-    const bool givesKeyboardBack = getShareList().hasKeyboardFocus (orPartOfIt);
+    const bool wasKeyboardInShareList = isKeyboardInShareList();
     searchedCode = {};
     blockIdOfTab = blockId;
-
-    // Before any tab has been chosen, there is nothing to list.
     if (blockIdOfTab.isEmpty())
         return;
+    showAllMembers();
 
+    // A search moves the keyboard to the list of shares. Now the keyboard goes back to the list that was in use before.
+    if (wasKeyboardInShareList)
+        focusListInUse();
+}
+
+void RankingPage::showAllMembers()
+{
     if (tabHasSectors())
         showAllSectors();
     else
         showAllShares();
-
-    if (givesKeyboardBack)
-        focusListInUse();
 }
 
 void RankingPage::showAllSectors() { prepareForSectors(); getSectorList().showMembersOf (blockIdOfTab); }

@@ -72,6 +72,8 @@ private:
     BaseComponent* getMainInnerPanel() const override;   // the list in use
     void showLists (Lists lists);
     juce::String getSectorOfSelectedShare() const { return getSectorList().getStockCode(); }
+    bool isKeyboardInShareList() const { constexpr bool orPartOfIt = true; return getShareList().hasKeyboardFocus (orPartOfIt); }
+    void showAllMembers();                               // of the current tab's block
     void showAllSectors();
     void prepareForSectors();
     void showAllShares();

@@ -44,22 +44,20 @@ ChooseBlockPanel::ChooseBlockPanel()
 
 ChooseBlockPanel::~ChooseBlockPanel() { clearSingletonInstance(); }
 
-// Opens the dialog in which the user edits his groups, which are lists of shares, and can choose one of them. Returns
+// Opens the dialog in which the user edits his groups, which are lists of shares, or chooses one of them. Returns
 // whether he has confirmed the dialog.
 bool ChooseBlockPanel::showPanel (bool includeDefaultGroup)
 {
     refresh (includeDefaultGroup);
-
-    // The dialog is opened either to edit the groups, or to choose one. If it lists the default group, which can't be
-    // edited, or if there are shares to add to a group, the user must choose one.
-    const bool hasSharesToAdd = ! codesToAdd.isEmpty();
-    mustChooseGroup = includeDefaultGroup || hasSharesToAdd;
+    mustChooseGroup = isOpenedForChoice (includeDefaultGroup);
     const bool wasConfirmed = runComponentInDialog (*this, "选择板块"_s) == dialogOk;
-
-    // The same dialog is used again next time, and must not add these shares then.
     clearInput();
     return wasConfirmed;
 }
+
+// Whether the user has to choose a group, for instance because he wants to add shares to it. The default group can't be
+// edited, and is only listed so that he can choose it.
+bool ChooseBlockPanel::isOpenedForChoice (bool includesDefaultGroup) const { return includesDefaultGroup || ! codesToAdd.isEmpty(); }
 
 // Lets the user choose a group, and adds these shares to it. Returns false if he has chosen none, or if the group is full.
 bool ChooseBlockPanel::addToChosenGroup (const juce::StringArray& codes, bool includeDefaultGroup)
@@ -83,25 +81,25 @@ GroupName ChooseBlockPanel::getSelectedGroupName() const { return GroupName (fin
 void ChooseBlockPanel::addCodes (const juce::StringArray& codes) { codesToAdd.addArray (codes); }
 
 // Lists the user's groups, which are his watch lists, as they are now.
-// What he did in this dialog earlier, and didn't confirm, is forgotten.
 void ChooseBlockPanel::refresh (bool includeDefaultGroup)
+{
+    forgetChanges();
+    for (const auto& group : CMyStockMgr::getInstance()->getGroups())
+        if (includeDefaultGroup || ! isDefaultGroup (group.name.text))
+            rows.push_back (makeUnchangedRow (group.name.text));
+
+    // The group that was selected before stays selected if it still exists.
+    select (findRow (selectedName));
+}
+
+// Forgets what the user did in this dialog earlier, and didn't confirm.
+void ChooseBlockPanel::forgetChanges()
 {
     rows.clear();
     deletedGroups.clear();
     editedRow = noRow;
     nameField.setVisible (false);
-
-    // This becomes true if the user wants to add shares to a group that has no room for them.
     wasChosenGroupFull = false;
-
-    // A row has two names: the group's current one, and the one that the user wants. Both are the same until he types
-    // another name.
-    for (const auto& group : CMyStockMgr::getInstance()->getGroups())
-        if (includeDefaultGroup || ! isDefaultGroup (group.name.text))
-            rows.push_back ({ .currentName = group.name.text, .name = group.name.text });
-
-    // The group that was selected before stays selected if it still exists.
-    select (findRow (selectedName));
 }
 
 int ChooseBlockPanel::findRow (const juce::String& name) const

@@ -42,6 +42,7 @@ private:
         juce::String currentName, name;
         bool isNew() const { return currentName.isEmpty(); }
     };
+    static Row makeUnchangedRow (const juce::String& name) { return { .currentName = name, .name = name }; }
 
     int  findRow (const juce::String& name) const;
     bool isFreeFor (int row, const juce::String& name) const;
@@ -50,6 +51,8 @@ private:
     juce::Rectangle<int> getRowBounds (int row) const;
     void finishEditing();
     void clearInput() { nameField.setVisible (false); codesToAdd.clear(); }
+    bool isOpenedForChoice (bool includesDefaultGroup) const;
+    void forgetChanges();
     void confirm();
     void changeGroups();
     void renameGroups();

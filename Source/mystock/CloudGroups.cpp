@@ -66,7 +66,7 @@ bool CloudGroups::mayDifferFromServer (const SyncedGroup& group) const
     const bool hasSameName = group.onServer.name == group.localName;
 
     // If another device changed the group while the user's change was being sent, it may have overwritten his change.
-    return wasDeletedHere || group.wasChangedElsewhereDuringRequest || ! hasSameName || group.onServer.codes != localGroup->codes;
+    return wasDeletedHere || group.wasReportedDuringRequest || ! hasSameName || group.onServer.codes != localGroup->codes;
 }
 
 // Restores the user's groups from his archive. All of them are stored there if the server lacked any change, and none if it had all changes.
@@ -81,20 +81,24 @@ void CloudGroups::restoreUnsentChanges()
 }
 
 // Restores one of the user's groups, which are his watch lists, as it was stored on this machine.
-// If it has no name, the user has deleted it here, but it may still have to be deleted on the server.
 void CloudGroups::restoreGroup (const juce::var& storedGroup)
 {
-    const auto localName = readText (storedGroup, "name");
-    const bool wasDeletedByUser = localName.isEmpty();
-    if (! wasDeletedByUser)
-        localGroups.push_back ({ GroupName (localName), splitCodes (readText (storedGroup, "codes")) });
+    restoreLocalGroup (storedGroup);
+    restoreServerStates (storedGroup);
+}
 
-    // This is how the server had the group when the program last heard of it.
-    const auto stateOnServer = readState (storedGroup[stateOnServerKey]);
-    auto& group = addSyncedGroup (localName, stateOnServer);
+// Restores a group as the user sees it in this program. A group without a name was deleted here.
+void CloudGroups::restoreLocalGroup (const juce::var& storedGroup)
+{
+    const auto name = readText (storedGroup, "name");
+    if (name.isNotEmpty())
+        localGroups.push_back ({ GroupName (name), splitCodes (readText (storedGroup, "codes")) });
+}
 
-    // The program may have ended before the server answered a request to change the group. This is how the server has
-    // the group if it has carried out that request.
+// Restores what was known of a group on the server: how it was there, and what a request was to make of it.
+void CloudGroups::restoreServerStates (const juce::var& storedGroup)
+{
+    auto& group = addSyncedGroup (readText (storedGroup, "name"), readState (storedGroup[stateOnServerKey]));
     group.expectedOnServer = readState (storedGroup[expectedStateKey]);
 }
 
@@ -281,32 +285,27 @@ void CloudGroups::reportArrived (const std::string& json)
     sendChangesToServer();
 }
 
-// The server has reported that another device has changed a group, which is one of the user's watch lists. If this
-// program has changed a group on the server in the last seconds, the report may be older than that, and so be outdated.
-// Returns true if all groups must be read again for that reason.
-bool CloudGroups::mustCheckReport (const juce::String& groupName)
+// The server reports that another device has changed a group. If this program has just changed a group, too, the report
+// may be older than that. Returns whether all groups must be read again to find out how they are now.
+bool CloudGroups::mustCheckReport (const juce::String& groupName) { return hasJustSentChange() && ! willBeSentAgain (groupName); }
+
+// Whether the server will get the whole group from this program once more, whatever a report says. This is so if a
+// report comes while the server is still changing the group for this program.
+bool CloudGroups::willBeSentAgain (const juce::String& groupName)
 {
     const auto* group = findOnServer (groupName);
-
-    // If this program is waiting for the server to accept a change of the reported group, it will send the whole group
-    // once more after that. The group is then the same here and on the server, even if the report was outdated.
-    const bool willBeSentAgain = group != nullptr && isBeingSent (*group);
-    return hasJustSentChange() && ! willBeSentAgain;
+    return group != nullptr && isBeingSent (*group);
 }
 
-// Another device may have changed a group on the server. Takes over the group as it is there now, and keeps what the
-// user has changed in it here. Groups are his watch lists, and the codes are those of the shares in them.
+// Takes over a group as the server has it now, and keeps what the user has changed in it here.
 const CloudGroups::SyncedGroup& CloudGroups::mergeServerGroup (const juce::String& serverName, const juce::StringArray& serverCodes)
 {
-    // mergeCodes needs the codes that the server had before. So group.onServer only changes afterwards.
+    // The codes are merged first, because mergeCodes() needs the codes that the server had before.
     auto& group = findGroupFor (serverName);
     if (! group.isDeletedHere())
         mergeCodes (group, serverCodes);
     group.onServer = { serverName, serverCodes };
-
-    // If this program has sent a change of the same group, and still waits for the answer, that change may overwrite
-    // the one from the other device. This is noted here, so that the joined group is sent after the answer.
-    group.wasChangedElsewhereDuringRequest = isBeingSent (group);
+    group.wasReportedDuringRequest = isBeingSent (group);
     return group;
 }
 
@@ -322,25 +321,23 @@ void CloudGroups::mergeCodes (const SyncedGroup& group, const juce::StringArray&
 }
 
 // Finds the group in this program that belongs to the group `serverName` on the server, or adds one.
-// Groups are the user's watch lists.
 CloudGroups::SyncedGroup& CloudGroups::findGroupFor (const juce::String& serverName)
 {
     if (auto* knownGroup = findOnServer (serverName))
         return *knownGroup;
 
-    // The server's group is new. Take the group that has the same name in this program, or add one.
+    // The server's group is new, and belongs to the group of the same name in this program from now on.
     auto& group = getSyncedGroup (serverName);
-
-    // The group may still have an older name on the server. For example, the user has just renamed "A" to "B" here, and
-    // another device has made a new group "B". Then `group` is "B" here, and group.onServer is "A". As "B" now belongs
-    // to the server's new "B", the server's "A" is deleted.
-    const bool hasOldNameOnServer = group.onServer.exists();
-    if (hasOldNameOnServer)
-        deleteOnServerLater (group.onServer);
-
-    // Nothing is known yet of the shares in the server's new group.
-    group.onServer = {};
+    giveUpFormerServerGroup (group);
     return group;
+}
+
+// Separates a group from the one that it was on the server so far, under an older name. That one is deleted there.
+void CloudGroups::giveUpFormerServerGroup (SyncedGroup& group)
+{
+    if (group.onServer.exists())
+        deleteOnServerLater (group.onServer);
+    group.onServer = {};
 }
 
 // Deletes a group here that another device has deleted on the server. The default group only becomes empty.
@@ -503,7 +500,7 @@ bool CloudGroups::mustSendCodes (const SyncedGroup& group, const juce::StringArr
         return isFreeOnServer (group.localName);
 
     // If another device sent its codes at the same time, either may have won. So they are sent once more.
-    return group.wasChangedElsewhereDuringRequest || group.onServer.codes != codes;
+    return group.wasReportedDuringRequest || group.onServer.codes != codes;
 }
 
 // Deletes a group on the server after the user has deleted it here.
@@ -525,21 +522,21 @@ void CloudGroups::renameOnServer (SyncedGroup& group)
     cloudWatchLists::rename (userId, urlEncodeToStd (newName), urlEncodeToStd (oldName), passAnswerTo (&CloudGroups::requestAnswered));
 }
 
-// Sends the codes of the shares in a group to the server, which adds the group if it is new.
-// Groups are the user's watch lists.
+// Sends a group to the server, with the codes of its shares. Groups are the user's watch lists.
 void CloudGroups::sendCodes (const MyStockGroup& localGroup)
 {
-    const auto& codes = localGroup.codes;
     auto& group = getSyncedGroup (localGroup.name.text);
+    if (group.onServer.exists())
+        replaceCodes (group, group.onServer.name, localGroup.codes);
+    else if (localGroup.codes.isEmpty())
+        addEmptyGroup (group);
+    else
+        replaceCodes (group, group.localName, localGroup.codes);
+}
 
-    // A new group without shares has no codes to send, so only its name is added. If another device has just made a
-    // group of the same name, that group keeps its shares.
-    const bool isNew = ! group.onServer.exists();
-    if (isNew && codes.isEmpty())
-        return addEmptyGroup (group);
-
-    // The server may still know the group by an older name.
-    const auto nameOnServer = isNew ? group.localName : group.onServer.name;
+// Replaces the codes that a group has on the server. If the server lacks the group, the group is added.
+void CloudGroups::replaceCodes (SyncedGroup& group, const juce::String& nameOnServer, const juce::StringArray& codes)
+{
     rememberRequest (group, { nameOnServer, codes });
     cloudWatchLists::replace (userId, urlEncodeToStd (nameOnServer), toStdStrings (codes), passAnswerTo (&CloudGroups::requestAnswered));
 }
@@ -556,7 +553,7 @@ void CloudGroups::rememberRequest (SyncedGroup& group, const ServerState& expect
 {
     idBeingSent = group.id;
     group.expectedOnServer = expectedOnServer;
-    group.wasChangedElsewhereDuringRequest = false;
+    group.wasReportedDuringRequest = false;
 }
 
 // Notes whether the server has accepted the latest change, and sends the next one.
@@ -574,25 +571,23 @@ void CloudGroups::requestAnswered (const std::string& json)
     sendChangesToServer();
 }
 
-// The server has accepted a change of a group, which is one of the user's watch lists.
-// Remembers the name that the group has there now, and the codes of its shares.
+// The server has changed a group as this program has asked. Remembers how the server has the group now.
 void CloudGroups::changeAccepted (SyncedGroup& group)
 {
-    // This is the group as the accepted change has made it. If the change was a deletion, the name is empty.
     const auto& newState = group.expectedOnServer;
-    const bool wasDeleted = ! newState.exists();
+    if (! group.wasReportedDuringRequest)
+    {
+        group.onServer = newState;
+        return;
+    }
 
-    // If another device has changed the group while it was being deleted, the server may have it again. To find out,
-    // the list of all groups is read again.
-    if (wasDeleted && group.wasChangedElsewhereDuringRequest)
-        mustReadListAgain = true;
-
-    // group.onServer is what this program knows of the group on the server.
+    // Another device has changed the codes at the same time, and its codes are already known. Only the name is new.
     group.onServer.name = newState.name;
 
-    // If another device has changed the codes in the meantime, group.onServer already has the codes from that device.
-    if (! group.wasChangedElsewhereDuringRequest)
-        group.onServer.codes = newState.codes;
+    // If the group was deleted, the other device may have brought the group back. The list of all groups will tell.
+    const bool wasDeleted = ! newState.exists();
+    if (wasDeleted)
+        mustReadListAgain = true;
 }
 
 // Forgets the groups that neither this program nor the server has any longer.

@@ -40,18 +40,20 @@ private:
         ServerState onServer {};
         ServerState expectedOnServer {};                 // what the server will have once it has carried out the request that is on its way
         bool wasRefused = false;                         // by the server: not sent again before the next change or the next reading of the list
-        bool wasChangedElsewhereDuringRequest = false;   // Another device may have overwritten the change from here: the group is sent again.
+        bool wasReportedDuringRequest = false;           // Another change may have overwritten the one from here: the group is sent again.
 
         bool isDeletedHere() const { return localName.isEmpty(); }
         void markForSending() { wasRefused = false; }
         bool mustBeDeleted() const { return ! wasRefused && isDeletedHere(); }
         bool mustBeRenamed() const { return ! wasRefused && ! isDeletedHere() && onServer.exists() && onServer.name != localName; }
         void markDeletedHere()     { localName.clear(); wasRefused = false; }
-        void stopWaitingForAnswer() { expectedOnServer = {}; wasRefused = false; wasChangedElsewhereDuringRequest = false; }
+        void stopWaitingForAnswer() { expectedOnServer = {}; wasRefused = false; wasReportedDuringRequest = false; }
     };
 
     void restoreUnsentChanges();
     void restoreGroup (const juce::var& storedGroup);
+    void restoreLocalGroup (const juce::var& storedGroup);
+    void restoreServerStates (const juce::var& storedGroup);
     void markAllAsSent();
     void storeUnsentChanges();
     juce::var writeGroups();
@@ -76,10 +78,12 @@ private:
     void timerCallback() override { stopTimer(); readListAgain(); }
     void readAllGroupsSoon() { startTimer (2000); }      // milliseconds, which begin anew with each message
     bool mustCheckReport (const juce::String& groupName);
+    bool willBeSentAgain (const juce::String& groupName);
     bool hasJustSentChange() const { return juce::Time::getMillisecondCounter() - latestAnswerTime < 10'000; }       // milliseconds
     const SyncedGroup& mergeServerGroup (const juce::String& serverName, const juce::StringArray& serverCodes);
     void mergeCodes (const SyncedGroup& group, const juce::StringArray& newServerCodes);
     SyncedGroup& findGroupFor (const juce::String& serverName);
+    void giveUpFormerServerGroup (SyncedGroup& group);
     void deleteHere (const juce::String& serverName);
     void deleteLocalGroup (SyncedGroup& group);
     void emptyDefaultGroup();
@@ -101,6 +105,7 @@ private:
     void deleteOnServer (SyncedGroup& group);
     void renameOnServer (SyncedGroup& group);
     void sendCodes (const MyStockGroup& localGroup);
+    void replaceCodes (SyncedGroup& group, const juce::String& nameOnServer, const juce::StringArray& codes);
     void addEmptyGroup (SyncedGroup& group);
     void rememberRequest (SyncedGroup& group, const ServerState& expectedOnServer);
     using AnswerFunction = void (CloudGroups::*) (const std::string& json);

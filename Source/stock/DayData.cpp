@@ -35,33 +35,25 @@ int ShownRows::getFirstRowOfLastPage() const
 int ShownRows::getFirst() const { return isOnLastPage ? getFirstRowOfLastPage() : firstRow; }
 int ShownRows::getEnd() const { return isOnLastPage ? listLength : std::min (firstRow + rowsPerPage, listLength); }
 
-// A panel shows one page of a growing list, such as today's trades. This fits the page to the height of the panel: rows
-// come and go at the top where possible, so that the last row on show stays the same.
+// The panel has become higher or lower, and has room for another number of rows. The last row on show stays on show.
 void ShownRows::setRowsPerPage (int numRowsThatFit)
 {
-    const int formerEnd = getEnd();
-    const bool wasEndOfListOnShow = isLastRowOnShow();
-    rowsPerPage = std::max (0, numRowsThatFit);
-    firstRow = std::max (0, formerEnd - rowsPerPage);
+    const int endOfShownRows = getEnd();
 
-    // While isOnLastPage is true, the panel moves on to each new row. If the end of the list wasn't on show before, the
-    // user was reading earlier rows. These rows stay on show, even if a higher panel now reaches the end of the list.
-    isOnLastPage = wasEndOfListOnShow;
+    // If the end of the list is on show, the panel moves on with each new row. Otherwise, the same rows stay on show.
+    isOnLastPage = isLastRowOnShow();
+    rowsPerPage = std::max (0, numRowsThatFit);
+    firstRow = std::max (0, endOfShownRows - rowsPerPage);
 }
 
-// Decides what a panel shows after its list, such as today's trades, has changed. Mostly the same rows stay on show.
-// Only a panel that shows the last page, or has a reason to go there, shows the new end of the list.
+// The list has changed, and the first row on show has another place in it. The panel goes on showing the same rows,
+// unless there is a reason to show the end of the list.
 void ShownRows::listChanged (int newLength, int newPlaceOfFirstRow)
 {
-    // The user has paged down to the end of the list, so he wants to see new rows.
-    const bool areNewRowsWanted = followsNewRows && newLength > listLength;
+    const bool hasNewRows = newLength > listLength;
     listLength = newLength;
     firstRow = newPlaceOfFirstRow;
-    const bool areShownRowsGone = firstRow >= listLength;
-
-    // One or two rows are too few to read on in the middle of the list.
-    const bool isPanelTiny = rowsPerPage < 3;
-    if (areShownRowsGone || isPanelTiny || areNewRowsWanted)
+    if (areShownRowsGone() || isTooLowForReading() || (hasNewRows && followsNewRows))
         isOnLastPage = true;
 }
 

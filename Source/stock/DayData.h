@@ -25,6 +25,8 @@ private:
     void listChanged (int newLength, int newPlaceOfFirstRow);
     int getFirstRowOfLastPage() const;
     bool isLastRowOnShow() const { return getEnd() == listLength; }
+    bool areShownRowsGone() const { return firstRow >= listLength; }
+    bool isTooLowForReading() const { return rowsPerPage < 3; }          // so few rows are only good for watching the latest ones
 
     int rowsPerPage = 0, listLength = 0;
     int firstRow = 0;                                    // on show, unless the last page is

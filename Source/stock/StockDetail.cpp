@@ -44,6 +44,12 @@ void askToSignIn() { requestLoginDialog ("周期共振"_s); }
 bool hasRightTo (const juce::String& functionId) { return Function_Mgr::getInstance()->checkPermission (functionId) != FunctionRight::notUsable; }
 auto withAddress (const juce::String& address) { return [address] (juce::String& usualAddress) { usualAddress = address; }; }
 
+// The number of the view that the page begins with. If no state is wanted, the settings name the usual view.
+int getFirstView (const juce::var& settings, const juce::var& wantedState)
+{
+    return readInt (wantedState.isObject() ? wantedState : settings["content"], "DetailType");
+}
+
 // Returns the wanted view, or else 0, the first one. If the user must sign in for the wanted view, he is asked to.
 int chooseView (const juce::var& sidebarSettings, int wantedView)
 {
@@ -86,37 +92,35 @@ Stock_Detail::Stock_Detail (const PanelContext& context) : BaseComponent (contex
     addAndMakeVisible (analysisButton);
 }
 
-// Builds the page of one share: a strip with buttons at the left, the view that the user chooses there, such as a
-// chart, and perhaps an analysis panel. `settings` are the same for all shares.
+// Builds the page of one share. The page looks as the user left it, or as another part of the program asks.
 void Stock_Detail::applyLayoutParams (const juce::var& settings)
 {
     readCommonSettings (settings);
     analysisSettings = settings["analysis"];
+    buildPage (settings, getStateToRestore());
+}
 
-    // The page looks as the user left it, or as another part of the program asks.
-    const auto wantedState = getStateToRestore();
-
-    // "Panels" tells how the user left the charts, for instance their period.
+// Makes the panels of the page: the analysis, the strip at the left, and the view, such as a chart.
+void Stock_Detail::buildPage (const juce::var& settings, const juce::var& wantedState)
+{
     lastChartStates = wantedState["Panels"];
 
-    // Panels that are made in this function read the wanted state from openingRequest.
+    // Panels that are made here begin in the wanted state, which they find in openingRequest. Later panels don't.
     openingRequest = { .options = wantedState };
+    restoreAnalysis (settings, wantedState);
+    createSidebar (settings["siderBar"], getFirstView (settings, wantedState));
+    openingRequest = {};
+}
 
-    // Open the analysis panel if the panel is wanted, or an article, which is shown there. Otherwise, restoreArchive()
-    // opens the panel if it was open when the user last saw the page of a share.
-    const bool isAnalysisWanted = readInt (wantedState, "ex_button") > 0, isArticleWanted = readText (wantedState, "ex_URL").isNotEmpty();
-    if (isAnalysisWanted || isArticleWanted)
+// Opens the analysis panel if the panel or an article in it is wanted, or if the user had the panel open last time.
+void Stock_Detail::restoreAnalysis (const juce::var& settings, const juce::var& wantedState)
+{
+    const bool isPanelWanted = readInt (wantedState, "ex_button") > 0;
+    const bool isArticleWanted = readText (wantedState, "ex_URL").isNotEmpty();
+    if (isPanelWanted || isArticleWanted)
         setAnalysisOpen (true);
     else
         restoreArchive (settings);
-
-    // Make the strip at the left, which opens the wanted view.
-    const int usualView = readInt (settings["content"], "DetailType");
-    const int wantedView = wantedState.isObject() ? readInt (wantedState, "DetailType") : usualView;
-    createSidebar (settings["siderBar"], wantedView);
-
-    // Panels that are made later don't begin in this state.
-    openingRequest = {};
 }
 
 // Reads the settings that all panels have. They don't change which security the page shows, and from which list.

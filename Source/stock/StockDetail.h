@@ -36,6 +36,8 @@ public:
 
 private:
     void readCommonSettings (const juce::var& settings);
+    void buildPage (const juce::var& settings, const juce::var& wantedState);
+    void restoreAnalysis (const juce::var& settings, const juce::var& wantedState);
     void createSidebar (const juce::var& settings, int wantedView);
     bool viewChosen (const juce::String& viewName, const juce::String& functionId);
     void showAdvertisement (const juce::String& functionId);

@@ -1,25 +1,30 @@
 #pragma once
 
+#include <optional>
+
 #include <juce_gui_basics/juce_gui_basics.h>
 
 #include "platform/desktop_windows/DesktopWindows.h"
 
-// Four quick clicks are two double clicks, which end with the second and the fourth click. But the toolkit also reports
-// the third click as a double click. This recognises the third one, so that it can be ignored.
-inline bool isThirdClick (const juce::MouseEvent& doubleClick)
+// Whether a click follows a double click at once, and at the same place. Elsewhere, the toolkit counts from 1 again.
+inline bool isNextClick (const juce::MouseEvent& click, juce::Time doubleClick)
 {
-    // This time is kept from one call to the next, so call this function only once for each reported double click.
-    static juce::Time lastDoubleClick;
-    const auto pause = doubleClick.mouseDownTime - lastDoubleClick;
-    const bool isRightAfterDoubleClick = pause.inMilliseconds() < juce::MouseEvent::getDoubleClickTimeout();
+    const auto pause = click.mouseDownTime - doubleClick;
+    return pause.inMilliseconds() < juce::MouseEvent::getDoubleClickTimeout() && click.getNumberOfClicks() >= 3;
+}
 
-    // getNumberOfClicks() counts only clicks at the same place. Elsewhere, a new double click may follow at once.
-    const bool isThird = isRightAfterDoubleClick && doubleClick.getNumberOfClicks() >= 3;
-
-    // After click 2, its time is kept: click 3 then comes right after a double click, and is ignored.
-    // After click 3, the time is set to 1970, which is juce::Time(): click 4 then comes long after, and isn't ignored.
-    lastDoubleClick = isThird ? juce::Time() : doubleClick.mouseDownTime;
-    return isThird;
+// Four quick clicks are two double clicks. But the toolkit reports three: after the second, the third and the fourth
+// click. This recognises the one after the third click, so that it can be ignored. Call this once for each report.
+inline bool isThirdClick (const juce::MouseEvent& reportedDoubleClick)
+{
+    static std::optional<juce::Time> latestDoubleClick;
+    if (latestDoubleClick.has_value() && isNextClick (reportedDoubleClick, *latestDoubleClick))
+    {
+        latestDoubleClick.reset();
+        return true;
+    }
+    latestDoubleClick = reportedDoubleClick.mouseDownTime;
+    return false;
 }
 
 // A button that turns into its opposite when it is clicked, or makes room for another button: a double click counts as one click.

@@ -94,35 +94,36 @@ static void raiseLevels (std::vector<juce::uint8>& levels, const juce::Image& pi
             *level = std::max (*level, pixels.getLinePointer (y)[x]);
 }
 
+// A level for each subpixel of an area, row by row: 0, as nothing is covered yet.
+static std::vector<juce::uint8> makeEmptyLevels (juce::Rectangle<int> area)
+{
+    return std::vector<juce::uint8> (static_cast<size_t> (area.getWidth() * GlyphShapes::subpixelsPerPixel * area.getHeight()));
+}
+
+// Moves an outline sideways before it is enlarged to its size on the screen.
+static juce::AffineTransform shiftFirst (float shift, const juce::AffineTransform& toPixels)
+{
+    return juce::AffineTransform::translation (shift, 0).followedBy (toPixels);
+}
+
 // The pixels on which a character stands.
 static juce::Rectangle<int> findArea (const juce::Font& font, int glyph, const juce::AffineTransform& toPixels)
 {
     return getGlyphOutline (font, glyph).getBoundsTransformed (toPixels).getSmallestIntegerContainer();
 }
 
-// Measures the shape of a character, so that it can be drawn quickly from then on. As a character may begin at 3/8 of
-// a pixel, for example, each pixel is divided into eight narrow strips, side by side. They are called subpixels.
+// Measures how much a character covers of each pixel on which it stands, so that it can be drawn quickly from then on.
 GlyphShapes::Shape GlyphShapes::measure (int glyph) const
 {
     // A space has no outline, nor has an emoji, which is a picture.
-    const auto character = getUnitHeightOutline (shownFont, glyph);
-    if (character.isEmpty())
+    const auto outline = getUnitHeightOutline (shownFont, glyph);
+    if (outline.isEmpty())
         return {};
 
-    // The outline has the height 1. `toPixels` enlarges it to the character's size on the screen, in pixels. `area` is
-    // the rectangle of pixels that the enlarged character covers.
+    // A bold character is painted as two copies, a little apart, and any other character as one.
     const auto area = findArea (shownFont, glyph, toPixels);
-
-    // `levels` has a number for each subpixel of the area, row by row. The number tells how much of the subpixel the
-    // character covers: from 0 (nothing) to 255 (all).
-    std::vector<juce::uint8> levels (static_cast<size_t> (area.getWidth() * subpixelsPerPixel * area.getHeight()));
-
-    // A bold character is painted as two copies, a little apart. Where both cover a subpixel, the higher level counts.
-    // Any other character is painted once, without a shift.
+    auto levels = makeEmptyLevels (area);
     for (const auto shift : getShiftsOfCopies (shownFont))
-    {
-        const auto shiftedToPixels = juce::AffineTransform::translation (shift, 0).followedBy (toPixels);
-        raiseLevels (levels, paintSubpixels (character, shiftedToPixels, area));
-    }
+        raiseLevels (levels, paintSubpixels (outline, shiftFirst (shift, toPixels), area));
     return { area, std::move (levels) };
 }

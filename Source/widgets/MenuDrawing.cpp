@@ -41,22 +41,34 @@ void drawSeparator (juce::Graphics& g, juce::Rectangle<int> area)
     g.fillRect (area.getX() + margin, y, area.getWidth() - 2 * margin, 1);
 }
 
-// A menu opens right beside the mouse. This moves a new menu a little aside where the toolkit would otherwise choose
-// an entry or close the menu against the user's will.
+// Whether the user could choose an entry by mistake when he lets go of the mouse button that has opened the menu. This
+// can also happen one pixel beside the menu, as his hand isn't quite still.
+bool isTooCloseToMouse (juce::Rectangle<int> menu, juce::Point<int> mouse) { return menu.expanded (1, 0).contains (mouse); }
+
+// Moves a menu a little to the left or right, away from the mouse.
+juce::Rectangle<int> moveAside (juce::Rectangle<int> menu, juce::Point<int> mouse)
+{
+    constexpr int distance = 4;
+    const bool isMouseInLeftHalf = mouse.x < menu.getCentreX();
+    return menu.translated (isMouseInLeftHalf ? distance : -distance, 0);
+}
+
+// Whether a menu has opened at the left of the mouse. Only a submenu does so, if there is no room at the right.
+bool isLeftOfMouse (juce::Rectangle<int> menu, juce::Point<int> mouse)
+{
+    return mouse.x > menu.getRight() && menu.getVerticalRange().contains (mouse.y);
+}
+
+// Returns where a new menu should open, so that the user doesn't choose an entry or close the menu by mistake.
 juce::Rectangle<int> moveAwayFromMouse (juce::Rectangle<int> menu, juce::Point<int> mouse)
 {
-    // The user may still hold the mouse button that opened the menu. If the mouse is over an entry when he lets go, he
-    // chooses this entry. His hand isn't quite still, so a menu that is one pixel beside the mouse is too close, too.
-    const bool isTooClose = menu.expanded (1, 0).contains (mouse);
-    constexpr int distance = 4;
-    if (isTooClose)
-        return mouse.x < menu.getCentreX() ? menu.translated (distance, 0) : menu.translated (-distance, 0);
+    if (isTooCloseToMouse (menu, mouse))
+        return moveAside (menu, mouse);
 
-    // A submenu opens when the mouse is on an entry of its parent menu. If there is no room at the right of the parent
-    // menu, the submenu opens at the left, and so at the left of the mouse. There, a gap of one pixel is needed between
-    // the two menus, or the toolkit would close the submenu.
-    const bool isLeftOfMouse = mouse.x > menu.getRight() && menu.getVerticalRange().contains (mouse.y);
-    return isLeftOfMouse ? menu.translated (-1, 0) : menu;
+    // The toolkit would close a submenu at the left of its parent menu if there were no gap between the two menus.
+    if (isLeftOfMouse (menu, mouse))
+        return menu.translated (-1, 0);
+    return menu;
 }
 
 struct ReturnKeyOfMenus final : juce::KeyListener

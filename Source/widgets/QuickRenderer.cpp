@@ -313,15 +313,15 @@ private:
     static juce::uint64 getAlpha (juce::uint64 channels) { return channels >> 48; }
     static Pixel makePixel (juce::uint64 channels) { return std::bit_cast<Pixel> ((juce::uint32) (channels | channels >> 24)); }
 
+    // How much of the former colour shines through a new one, in 256ths.
+    static juce::uint64 getTransparency (juce::uint64 channels) { return 256 - getAlpha (channels); }
+
     // Paints a colour over a pixel. `covered` tells how much of the pixel is covered, from 0 to 256.
     static void mixIn (Pixel colour, juce::uint32 covered, Pixel& pixel)
     {
-        // The red, green and blue of a Pixel are already multiplied by its alpha (opacity). So they can be added up.
+        // Colours can simply be added up, as the red, green and blue of a Pixel are already multiplied by its alpha.
         const auto added = scaleChannels (colour, covered);
-
-        // The more opaque the new colour is, the less is kept of the former one. For example, at alpha 64, 192/256 are
-        // kept. At alpha 255 (opaque), only 1/256 is kept of a number up to 255, which is rounded down to 0.
-        const auto kept = scaleChannels (pixel, 256 - getAlpha (added));
+        const auto kept = scaleChannels (pixel, getTransparency (added));
         pixel = makePixel (added + kept);
     }
 
@@ -509,7 +509,10 @@ public:
         if (rendererOfWindow == nullptr)
             paintPictureIntoImage (g);
         else if (shouldUsePicture (g.getClipBounds()))
-            paintPictureInWindow (g, *rendererOfWindow);
+        {
+            useOpacityOfComponent (g);
+            drawPictureIn (*rendererOfWindow);
+        }
         else
             paintWithoutPicture (g);
     }
@@ -539,19 +542,13 @@ private:
     void paintComponent (juce::Graphics& g) { constexpr bool ignoresOpacity = true; component.paintEntireComponent (g, ignoresOpacity); }
     void useOpacityOfComponent (juce::Graphics& g) const { g.setColour (juce::Colours::black.withAlpha (component.getAlpha())); }
 
-    // A component that takes long to paint, such as a chart, keeps a picture of itself. This draws the picture in the
-    // window. rendererOfWindow is the object that does all drawing there, also what is drawn through `window`.
-    void paintPictureInWindow (juce::Graphics& window, QuickRenderer& rendererOfWindow)
+    // Draws the picture that the component keeps of itself. Where the component has changed, the picture is renewed.
+    void drawPictureIn (QuickRenderer& window)
     {
-        // If the component is half transparent, rendererOfWindow has to draw the picture half transparent, too.
-        useOpacityOfComponent (window);
-
-        // Where the component has changed, the picture is painted anew first.
-        const auto componentToWindow = rendererOfWindow.getTransformToPixels();
+        const auto componentToWindow = window.getTransformToPixels();
         updatePicture (componentToWindow);
-
         const auto place = getPlaceInWindow (componentToWindow).roundToInt();
-        rendererOfWindow.drawUnscaled (keptPicture, place, component.isOpaque());
+        window.drawUnscaled (keptPicture, place, component.isOpaque());
     }
 
     // A component that takes long to paint, such as a chart, keeps a picture of itself (keptPicture). The program is

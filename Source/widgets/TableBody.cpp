@@ -190,33 +190,32 @@ void TableBody::mouseWheelMove (const juce::MouseEvent& event, const juce::Mouse
     juce::Component::mouseWheelMove (event, wheel);
 }
 
-// The user has pressed a mouse button on the table. This selects the clicked row, and tells the listener of the click.
+// The user has pressed a mouse button on the table. A click on a row selects the row.
 void TableBody::mouseDown (const juce::MouseEvent& event)
 {
-    // The rows may change their order between the two clicks of a double click. For the second click, findClickedRow()
-    // finds the row of the first click, wherever that row is now.
-    const int row = findClickedRow (event), column = getColumnAt (event.x);
-
-    // The first click is remembered, in case a second one follows.
+    const int row = findClickedRow (event);
     const bool isFirstClick = event.getNumberOfClicks() == 1;
     if (isFirstClick)
         rememberClickedRow (row);
-
-    // The click was below the last row, or the row has left the list since the first click.
     if (row < 0)
         return reportBackgroundClick (event);
 
-    // The user can drag a row to another place. If the toolkit hasn't reported the end of an earlier drag, it ends now.
+    // If the toolkit hasn't reported the end of an earlier drag, that drag ends now.
     stopDragging();
+    clickRow (row, getColumnAt (event.x), event.mods);
+}
 
-    // The listener hears of the selection, too. It may then close the table.
+// Selects a row, and tells the listener that the row was clicked.
+void TableBody::clickRow (int row, int column, const juce::ModifierKeys& modifiers)
+{
+    // The listener hears of the selection, too, and may close the table then.
     const juce::Component::SafePointer<CTableView> tableIfAlive (&table);
-    selectClickedRow (row, event.mods);
+    selectClickedRow (row, modifiers);
     if (tableIfAlive == nullptr || table.listener == nullptr)
         return;
 
-    // A right click asks for a popup menu.
-    if (event.mods.isPopupMenu())
+    const bool isRightClick = modifiers.isPopupMenu();
+    if (isRightClick)
         table.listener->cellRightClicked (row, column);
     else
         table.listener->cellClicked (row, column);

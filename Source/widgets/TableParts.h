@@ -80,6 +80,7 @@ private:
     void stopDragging() { draggedRow = noRow; }
     void rememberClickedRow (int row);
     void reportBackgroundClick (const juce::MouseEvent&);
+    void clickRow (int row, int column, const juce::ModifierKeys&);
     void selectClickedRow (int row, const juce::ModifierKeys&);
     void dropRow (int rowAtDragStart, int rowBelow);
     void forgetClickedRow() { codeOfFirstClick.clear(); }      // the next click is for the row that is under the mouse by then

@@ -3,35 +3,44 @@
 #include "constants/Literals.h"
 #include "widgets/Toolkit.h"
 
-// Measures a line of text, so that it can be drawn many times: finds the glyph of each character (its number in the
-// font) and its place. If the text is wider than allowed, dots (…) replace its end.
+// Measures a line of text, so that it can be drawn many times. If the text is too wide, dots (…) replace its end.
 TextRun::TextRun (const juce::String& textToShow, const juce::Font& fontToUse, float maxWidth)
     : text (textToShow), font (fontToUse), allowedWidth (maxWidth)
 {
-    // startsAndEnd gets the place where each character begins, and then the place where the last one ends.
-    juce::Array<int> glyphOfCharacter;
-    juce::Array<float> startsAndEnd;
-    getGlyphs (font, text, glyphOfCharacter, startsAndEnd);
-    uncutWidth = neededWidth = startsAndEnd.getLast();
-    int numShown = glyphOfCharacter.size();
-    if (uncutWidth > allowedWidth)
-    {
-        constexpr float anyWidth = std::numeric_limits<float>::max();
-        const TextRun dots ("…"_s, font, anyWidth);
-        numShown = countCharactersBefore (dots, startsAndEnd);
-        const float startOfDots = startsAndEnd[numShown];
-        neededWidth = startOfDots + dots.getWidth();
+    // Find the shape of each character, which is a number in the font, and where each character begins. The last place
+    // is the end of the text.
+    juce::Array<int> shapes;
+    juce::Array<float> places;
+    getGlyphs (font, text, shapes, places);
+    uncutWidth = neededWidth = places.getLast();
 
-        // If there isn't even room for the dots, they are left out, too: numShown is 0 then, and nothing is shown.
-        if (neededWidth <= allowedWidth)
-            glyphs.push_back ({ dots.glyphs.front().number, startOfDots });
-    }
+    const bool isTooWide = uncutWidth > allowedWidth;
+    const int numShown = isTooWide ? replaceEndByDots (places) : shapes.size();
+    addCharacters (numShown, shapes, places);
+}
 
-    // Blanks needn't be drawn.
+// Adds dots after as many characters as there is room for. Returns the number of these characters.
+int TextRun::replaceEndByDots (const juce::Array<float>& places)
+{
+    constexpr float anyWidth = std::numeric_limits<float>::max();
+    const TextRun dots ("…"_s, font, anyWidth);
+    const int numShown = countCharactersBefore (dots, places);
+    const float startOfDots = places[numShown];
+    neededWidth = startOfDots + dots.getWidth();
+
+    // In a very narrow place, even the dots are left out.
+    if (neededWidth <= allowedWidth)
+        glyphs.push_back ({ dots.glyphs.front().number, startOfDots });
+    return numShown;
+}
+
+// Adds the first characters of the text. Blanks needn't be drawn.
+void TextRun::addCharacters (int count, const juce::Array<int>& shapes, const juce::Array<float>& places)
+{
     auto character = text.getCharPointer();
-    for (int i = 0; i < numShown; ++i, ++character)
+    for (int i = 0; i < count; ++i, ++character)
         if (! character.isWhitespace())
-            glyphs.push_back ({ glyphOfCharacter[i], startsAndEnd[i] });
+            glyphs.push_back ({ shapes[i], places[i] });
 }
 
 // How many characters of the text can be shown if dots follow them.

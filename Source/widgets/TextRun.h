@@ -20,6 +20,8 @@ public:
 private:
     struct Glyph { int number; float x; };
 
+    int  replaceEndByDots (const juce::Array<float>& places);
+    void addCharacters (int count, const juce::Array<int>& shapes, const juce::Array<float>& places);
     int  countCharactersBefore (const TextRun& dots, const juce::Array<float>& widthOfFirst) const;
 
     juce::String text;
