@@ -139,3 +139,40 @@ struct LineSums
 
     double sum = 0, timesDistance = 0;
 };
+
+// The last few values of a series at one bar of a chart. To keep rounding errors small, the values aren't added up
+// themselves, but only their differences from one of them, the value at baseBar.
+struct LastValues
+{
+    double getMean() const { return baseValue + differences.sum * inverseLength; }
+
+    // An average in which each value's weight is its distance from a bar. `factor` is 1 / the sum of these weights.
+    double getAverageWeightedByDistanceFrom (int bar, double factor) const
+    {
+        return baseValue + differences.sumTimesDistanceFrom (bar - baseBar) * factor;
+    }
+
+    // The sum of each value times its distance from the middle of the bars. These distances add up to 0, so the sum is
+    // the same whether baseValue is subtracted from all values or not.
+    double sumTimesDistanceFromMiddle (double middle) const { return differences.sumTimesDistanceFrom (middle - baseBar); }
+
+    int newestBar, baseBar;
+    double newestValue, baseValue;                       // baseValue: 0 if the value at baseBar is missing
+    double inverseLength;                                // 1 / the number of values
+    LineSums differences;
+};
+
+// Writes at each bar of a chart what getResult (LastValues) makes of the last `length` values. Returns the first bar
+// that has so many.
+template <typename GetResult> FirstResultBar writeFromLastValues (const KernelCall& call, int length, GetResult getResult)
+{
+    const double* x = call.argument1.values;
+    const double inverseLength = 1.0 / length;
+    const int firstResult = call.argument1.firstValid + length - 1;
+    const auto writeResult = [=, out = call.out] (int bar, const LineSums& differences, int baseBar)
+    {
+        out[bar] = getResult (LastValues { bar, baseBar, x[bar], zeroIfMissing (x[baseBar]), inverseLength, differences });
+    };
+    slideSums<LineSums> (firstResult, call.barCount, length, writeResult, x);
+    return firstResult;
+}

@@ -56,19 +56,23 @@ struct SquareSums
 // The number, but 0 if rounding has made it negative, and NaN (not a number) if it is infinite.
 double zeroIfNegative (double number) { return nanIfInfinite (std::max (number, 0.0), number); }
 
+// Writes at each bar what getResult (sums) makes of the sums over the last `length` values of one or two series. To
+// keep rounding errors small, one number is subtracted from all values of a series first. So this is only for results
+// that tell how much values vary, which stays the same.
+template <typename Sums, typename GetResult, typename... Series>
+void writeVariations (double* out, int start, int end, int length, GetResult getResult, const Series*... series)
+{
+    const auto writeResult = [=] (int bar, const Sums& sums, int /*baseBar*/) { out[bar] = getResult (sums); };
+    slideSums<Sums> (start, end, length, writeResult, series...);
+}
+
 // To tell how widely values are spread, this writes at each bar of a chart, such as each day, the sum of the squared
 // distances of the last `length` values from their mean. It is slow, but has only tiny rounding errors.
 void sumSquaresExactly (const double* x, double* out, int start, int end, int length)
 {
-    // slideSums calls writeResult for each bar, with the sums of the last `length` values and of their squares.
-    // Before adding up, slideSums subtracts the same number from all these values, to keep rounding errors small.
-    // The distances from the mean stay the same, as the mean shrinks by that number, too.
-    const auto writeResult = [out, length] (int bar, const SquareSums& sums, int /*baseBar*/)
-    {
-        // Rounding may have made a sum of 0 slightly negative.
-        out[bar] = zeroIfNegative (sums.getSquaredDistancesFromMean (length));
-    };
-    slideSums<SquareSums> (start, end, length, writeResult, x);
+    // Rounding may have made a sum of 0 slightly negative.
+    const auto getResult = [length] (const SquareSums& sums) { return zeroIfNegative (sums.getSquaredDistancesFromMean (length)); };
+    writeVariations<SquareSums> (out, start, end, length, getResult, x);
 }
 
 // To tell how widely values are spread, this writes at each bar of a chart, such as each day, the sum of the squared
@@ -175,6 +179,14 @@ double zeroIfRoundingError (double slope, double lastValue)
     return std::abs (slope) <= largestRoundingError ? 0 : slope;
 }
 
+// The slope of a line, which is by how much it rises from bar to bar, or its height at its last bar. The line passes
+// through `mean` at its middle. If a value is missing, the line is infinitely high or steep, and the result is NaN.
+template <bool wantsSlope> double getSlopeOrEnd (double mean, double slope, double barsToMiddle)
+{
+    const double endOfLine = mean + slope * barsToMiddle;
+    return nanIfInfinite (wantsSlope ? slope : endOfLine, mean * mean + slope * slope);
+}
+
 // Finds the straight line that comes closest to some values, one for each bar of a chart (linear regression).
 // Returns its slope, which is by how much it rises from bar to bar, or its height at the last value.
 template <bool wantsSlope> double getRegression (const double* values, int length)
@@ -191,47 +203,24 @@ template <bool wantsSlope> double getRegression (const double* values, int lengt
 
     // A slope that is tiny compared with the values counts as a rounding error, and becomes 0.
     const double slope = zeroIfRoundingError (products / squares, values[length - 1]);
-    const double endOfLine = mean + slope * middle;
-
-    // If numbers are so huge that their squares are infinite, the result is NaN (not a number).
-    return nanIfInfinite (wantsSlope ? slope : endOfLine, mean * mean + slope * slope);
+    return getSlopeOrEnd<wantsSlope> (mean, slope, middle);
 }
 
 // The sum of the squared distances of a window's bars from its middle.
 double getSquaredBarDistances (double length) { return length * (length * length - 1) / 12; }
 
 // At each bar of a chart, such as each day, finds the straight line that comes closest to the last `length` values
-// (linear regression). Writes its slope, which is by how much it rises from bar to bar, or its height at that bar.
+// (linear regression). Writes the slope of the line, or its height at that bar.
 template <bool wantsSlope> FirstResultBar regression (const KernelCall& call, int length)
 {
-    const double* x = call.argument1.values;
-    const int firstResult = call.argument1.firstValid + length - 1;
-    const double inverseLength = 1.0 / length, barsToMiddle = (length - 1) / 2.0, squares = getSquaredBarDistances (length);
-
-    // slideSums calls this for each bar. To keep rounding errors small, `differences` doesn't add up the last values
-    // themselves, but by how much they differ from the value at baseBar, which is one of them.
-    const auto writeResult = [=, out = call.out] (int bar, const LineSums& differences, int baseBar)
+    const double barsToMiddle = (length - 1) / 2.0, squaredDistances = getSquaredBarDistances (length);
+    const auto getResult = [=] (const LastValues& values)
     {
-        // The line passes through the mean of the last values at their middle bar. The mean is the value at baseBar
-        // plus the mean difference from it. If the value at baseBar is missing, the differences are those from 0.
-        const double mean = zeroIfMissing (x[baseBar]) + differences.sum * inverseLength;
-        const double middle = bar - barsToMiddle;
-
-        // By the method of least squares, the slope is the sum of each value times its distance from the middle,
-        // divided by the sum of these distances squared. `differences` wants the middle as a distance from baseBar.
-        const double products = differences.sumTimesDistanceFrom (middle - baseBar);
-
-        // A slope that is tiny compared with x counts as a rounding error, and becomes 0.
-        const double slope = zeroIfRoundingError (products / squares, x[bar]);
-        const double endOfLine = mean + slope * barsToMiddle;
-
-        // A missing value is stored as a huge number. If one of the last values is missing, the mean or the slope is so
-        // huge that its square is infinite. Then the result becomes NaN (not a number).
-        const double infiniteIfMissing = mean * mean + slope * slope;
-        out[bar] = nanIfInfinite (wantsSlope ? slope : endOfLine, infiniteIfMissing);
+        // This is the usual formula for the slope, the method of least squares.
+        const double slope = values.sumTimesDistanceFromMiddle (values.newestBar - barsToMiddle) / squaredDistances;
+        return getSlopeOrEnd<wantsSlope> (values.getMean(), zeroIfRoundingError (slope, values.newestValue), barsToMiddle);
     };
-    slideSums<LineSums> (firstResult, call.barCount, length, writeResult, x);
-    return firstResult;
+    return writeFromLastValues (call, length, getResult);
 }
 
 // Computes `function` of the last `length` values at each bar. Returns the first bar that has so many.
@@ -279,23 +268,17 @@ Moments getMoments (const PairSums& window, double valueCount)
     return { covariance, zeroIfNegative (varianceA), zeroIfNegative (varianceB) };
 }
 
-// At each bar of a chart, such as each day, compares how two series A and B moved over the last `length` values, for
-// example the prices of two shares. `compare` computes the result, such as the correlation: 1 if both moved alike.
+// At each bar of a chart, such as each day, compares how two series moved over the last `length` values, for example
+// the prices of two shares. `compare` computes the result, such as the correlation: 1 if both moved alike.
 template <auto compare> FirstResultBar compareInWindows (const KernelCall& call, int length)
 {
-    const double *a = call.argument1.values, *b = call.argument2.values;
-    const int firstResult = getFirstCommonBar (call) + length - 1;
-
-    // slideSums calls this for each bar. `sums` has the sums of A, of B, and of the products A * A, B * B and A * B,
-    // over the last `length` values.
-    const auto writeResult = [out = call.out, length] (int bar, const PairSums& sums, int /*baseBar*/)
+    const auto compareLastValues = [length] (const PairSums& sums)
     {
-        // Compute how much A and B vary, each for itself and both together. To keep rounding errors small, slideSums
-        // has subtracted one number from all values of A, and one from all of B. They still vary as much as before.
-        const Moments moments = getMoments (sums, length);
-        out[bar] = hasMissingValue (moments) ? NAN : compare (moments);
+        const Moments variations = getMoments (sums, length);
+        return hasMissingValue (variations) ? NAN : compare (variations);
     };
-    slideSums<PairSums> (firstResult, call.barCount, length, writeResult, a, b);
+    const int firstResult = getFirstCommonBar (call) + length - 1;
+    writeVariations<PairSums> (call.out, firstResult, call.barCount, length, compareLastValues, call.argument1.values, call.argument2.values);
     return firstResult;
 }
 

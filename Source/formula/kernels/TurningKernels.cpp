@@ -43,17 +43,15 @@ public:
     }
 
 private:
-    // Gives the highest price at a bar of the chart, such as a day.
-    double getHigh (int bar) const
-    {
-        // A series such as CLOSE has only one price for each bar. Then `highs` is null, and `lows` has the prices. They
-        // stay as they are, even near 0, because the results of users' formulas must not change.
-        if (highs == nullptr)
-            return lows[bar];
+    // The highest price at a bar of the chart, such as a day. A series with a single price for each bar has no `highs`.
+    // Its prices stay as they are, so that users' formulas keep their results.
+    double getHigh (int bar) const { return highs != nullptr ? keepAwayFromZero (highs[bar]) : lows[bar]; }
 
-        // Falls are computed in percent of the high. To avoid a division by 0, a high near 0 becomes 0.001 or -0.001.
-        constexpr double smallestHigh = 0.001;
-        return std::abs (highs[bar]) < smallestHigh ? std::copysign (smallestHigh, highs[bar]) : highs[bar];
+    // Moves a price near 0 to 0.001 or -0.001, so that falls can be computed in percent of the price.
+    static double keepAwayFromZero (double price)
+    {
+        constexpr double smallestPrice = 0.001;
+        return std::abs (price) < smallestPrice ? std::copysign (smallestPrice, price) : price;
     }
 
     bool reachesThreshold (double change, double base) const { return (isThresholdInPercent ? change / base : change) >= threshold; }
@@ -69,34 +67,36 @@ private:
     void addBar (int bar)
     {
         if (! hasMovedByThreshold)
-            findFirstMove (bar);
+            updateFirstTurningPoint (bar);
         else if (points.back().isPeak)                // the price still counts as rising: a higher one moves this peak
             continueRise (bar);
         else
             continueFall (bar);
     }
 
-    // A zigzag joins the points where a price turns, and leaves out moves that are smaller than a threshold. This looks
-    // for the first turning point, bar by bar. If the price is 100 at first, and the threshold is 10, the search ends
-    // when the price reaches 90 or 110. Until then, each new low or high takes the place of the first turning point.
-    void findFirstMove (int bar)
+    // Until the price has moved far enough from where it began, each new low or high becomes the first turning point.
+    void updateFirstTurningPoint (int bar)
     {
-        const double priceAtFirstBar = lows[firstBar], low = lows[bar], high = getHigh (bar);
-        TurningPoint& firstTurningPoint = points.front();
-        if (low < lowest)
-        {
-            lowest = low;
-            firstTurningPoint = troughAt (bar);
-            hasMovedByThreshold = hasFallen (priceAtFirstBar, lowest);
-        }
+        if (lows[bar] < lowest)
+            beginWithTrough (bar);
+        if (! hasMovedByThreshold && getHigh (bar) > highest)
+            beginWithPeak (bar);
+    }
 
-        // A bar such as a day has both a low and a high. If its low is a large enough fall, its high doesn't count.
-        if (! hasMovedByThreshold && high > highest)
-        {
-            highest = high;
-            firstTurningPoint = peakAt (bar);
-            hasMovedByThreshold = hasRisen (priceAtFirstBar, highest);
-        }
+    // Makes the lowest price so far the first turning point.
+    void beginWithTrough (int bar)
+    {
+        lowest = lows[bar];
+        points.front() = troughAt (bar);
+        hasMovedByThreshold = hasFallen (/*from*/ lows[firstBar], /*to*/ lowest);
+    }
+
+    // Makes the highest price so far the first turning point.
+    void beginWithPeak (int bar)
+    {
+        highest = getHigh (bar);
+        points.front() = peakAt (bar);
+        hasMovedByThreshold = hasRisen (/*from*/ lows[firstBar], /*to*/ highest);
     }
 
     // While the price rises: moves the latest peak to this bar if the price is higher here, or adds a trough if the price has fallen far enough.
@@ -157,24 +157,21 @@ template <bool isThresholdInPercent, auto draw> FirstResultBar drawZigzag (const
 
 // The points are peaks of a price, or its troughs, the oldest first. At each bar of the chart, such as each
 // day, this writes the price at the Nth latest of them, as seen from that bar, or how many bars ago it was.
-template <bool wantsBarsAgo> FirstResultBar writeNthLatest (int n, const std::vector<TurningPoint>& points, double* out, int barCount)
+template <bool wantsBarsAgo> FirstResultBar writeNthLatest (size_t n, const std::vector<TurningPoint>& points, double* out, int barCount)
 {
-    if (std::ssize (points) < n)
+    if (points.size() < n)
         return noResult;
 
-    // The results begin at the Nth point, as there are too few points before. Seen from there, the Nth latest point is
-    // the very first one.
-    auto nthLatest = points.begin();
-    const int firstResult = points[static_cast<size_t> (n) - 1].bar;
+    // The first bar with a result is that of the Nth point.
+    size_t pointsSoFar = n - 1;
+    const int firstResult = points[n - 1].bar;
     for (int bar = firstResult; bar < barCount; ++bar)
     {
-        // Whenever a bar has a new point, the Nth latest moves on by one point, too. If N is 2, and the 2nd latest is
-        // point 0, the latest is point 1, so the new one will be point 2.
-        const auto newPoint = nthLatest + n;
-        if (newPoint != points.end() && newPoint->bar == bar)
-            ++nthLatest;
-
-        out[bar] = wantsBarsAgo ? bar - nthLatest->bar : nthLatest->value;
+        const bool hasNewPoint = pointsSoFar < points.size() && points[pointsSoFar].bar == bar;
+        if (hasNewPoint)
+            ++pointsSoFar;
+        const TurningPoint& nthLatest = points[pointsSoFar - n];
+        out[bar] = wantsBarsAgo ? bar - nthLatest.bar : nthLatest.value;
     }
     return firstResult;
 }
@@ -186,7 +183,7 @@ template <bool isThresholdInPercent, bool wantsPeaks, bool wantsBarsAgo> FirstRe
 {
     // An N that is negative or no number counts as 0, too.
     const double threshold = call.argument2.number;
-    const int n = toCount (call.argument3.number).value_or (0);
+    const auto n = static_cast<size_t> (toCount (call.argument3.number).value_or (0));
     if (! isPositive (threshold) || n == 0)
         return noResult;
 

@@ -157,26 +157,13 @@ FirstResultBar dynamicAverage (const KernelCall& call)
 // of X. The newest value has the weight N, the one before it N - 1, and the oldest 1.
 WITH_AVX2_VERSION FirstResultBar weightedAverage (const KernelCall& call, int length)
 {
-    const double* x = call.argument1.values;
-    const int firstResult = call.argument1.firstValid + length - 1;
     const double sumOfWeights = length * (length + 1.0) / 2, factor = 1 / sumOfWeights;
-
-    // slideSums calls this for each bar. To keep rounding errors small, `differences` doesn't add up the last N values
-    // themselves, but by how much they differ from the value at baseBar, which is one of them.
-    const auto writeAverage = [=, out = call.out] (int bar, const LineSums& differences, int baseBar)
+    const auto getAverage = [=] (const LastValues& values)
     {
-        // A value's weight is its distance from the bar before the last N. If N is 3, for example, bars 8, 9 and 10
-        // have the weights 1, 2 and 3, which are their distances from bar 7. `differences` wants bar 7 as a distance
-        // from baseBar.
-        const int barWithWeight0 = bar - length;
-        const double weightedSum = differences.sumTimesDistanceFrom (barWithWeight0 - baseBar);
-        const double averageDifference = weightedSum * factor;
-
-        // The average is the value at baseBar plus the average difference from it. If the value at baseBar is missing,
-        // the differences are those from 0.
-        out[bar] = zeroIfMissing (x[baseBar]) + averageDifference;
+        const int barBeforeOldest = values.newestBar - length;
+        return values.getAverageWeightedByDistanceFrom (barBeforeOldest, factor);
     };
-    slideSums<LineSums> (firstResult, call.barCount, length, writeAverage, x);
+    const int firstResult = writeFromLastValues (call, length, getAverage);
     roundResults (call, firstResult);
     return firstResult;
 }
@@ -196,29 +183,30 @@ double getAdaptiveWeight (double change, double sumOfSteps)
     return speed * speed;
 }
 
-// Computes MD (X, N) of users' formulas, with a result for each bar of a chart (a day, for example). This average
-// follows X quickly while X goes straight up or down, and slowly while X goes to and fro.
-FirstResultBar adaptiveAverage (const KernelCall& call, int length)
+// At each bar from firstSum on, call.out has the length of the way that X went in its last N steps from bar to bar.
+// This replaces these sums by averages of X. The first average is the value of X one bar earlier. Returns that bar.
+FirstResultBar replaceByAdaptiveAverages (const KernelCall& call, int firstSum, int length)
 {
-    // A step is how far X moves from one bar to the next. Write the sum of the last N steps to call.out, at each bar
-    // that has N steps. The sums stay there until the averages replace them one by one.
-    const int barOfFirstStep = call.argument1.firstValid + 1;
-    const int barOfFirstSum = writeSumsOfLastValues (call, barOfFirstStep, length, getSteps (call));
-
-    // The average begins with the value before the first sum.
     const double* x = call.argument1.values;
-    const int firstResult = barOfFirstSum - 1;
+    const int firstResult = firstSum - 1;
     double average = x[firstResult];
     call.out[firstResult] = average;
-
-    for (int bar = barOfFirstSum; bar < call.barCount; ++bar)
+    for (int bar = firstSum; bar < call.barCount; ++bar)
     {
-        // Read the sum of steps at this bar, and then put the average in its place.
         const double sumOfSteps = call.out[bar], change = x[bar] - x[bar - length];
         average += getAdaptiveWeight (change, sumOfSteps) * (x[bar] - average);
         call.out[bar] = average;
     }
     return firstResult;
+}
+
+// Computes MD (X, N) of users' formulas, with a result for each bar of a chart (a day, for example). This average
+// follows X quickly while X goes straight up or down, and slowly while X goes to and fro.
+FirstResultBar adaptiveAverage (const KernelCall& call, int length)
+{
+    const int firstStep = call.argument1.firstValid + 1;
+    const int firstSum = writeSumsOfLastValues (call, firstStep, length, getSteps (call));
+    return replaceByAdaptiveAverages (call, firstSum, length);
 }
 
 // Computes BACKSET (X, N) of users' formulas. Each bar of a chart (a day, for example) at which X isn't 0 is a signal.
