@@ -232,25 +232,26 @@ Bubble makeBubbleAboveOrBelow (Point tip, Point pointerBase, float width, float 
                          { right, oppositeEdgeY }, { right, pointerEdgeY }, pointerRight } };
 }
 
+// Finds the top of a speech bubble's box that stands left or right of the bubble's tip. The pointer leaves the box at
+// the corner that is nearest to the tip: at the lower one if the tip is lower, and else at the upper one.
+float findTopOfBoxBeside (Point tip, Point pointerBase, float height)
+{
+    const bool leadsDown = pointerBase.y < tip.y;
+    return leadsDown ? pointerBase.y + halfPointer - height : pointerBase.y - halfPointer;
+}
+
 // Makes the speech bubble of a note on the chart: a box with a pointer, whose tip touches what the note is about.
-// This box stands left or right of the tip. The pointer is a triangle. Its base lies on the side of the box that faces
-// the tip (the near side), and `pointerBase` is the middle of the base.
+// This box stands left or right of the tip. The pointer leaves its near side at `pointerBase`.
 Bubble makeBubbleBeside (Point tip, Point pointerBase, float width, float height)
 {
-    // From the near side, the box reaches away from the tip.
     const bool isLeftOfTip = pointerBase.x < tip.x;
-    const float nearSideX = pointerBase.x, farSideX = isLeftOfTip ? nearSideX - width : nearSideX + width;
+    const float nearSide = pointerBase.x, farSide = isLeftOfTip ? nearSide - width : nearSide + width;
+    const float top = findTopOfBoxBeside (tip, pointerBase, height), bottom = top + height;
+    const juce::Rectangle<float> box (std::min (nearSide, farSide), top, width, height);
 
-    // If the pointer leads down to the tip, its base is at the lower end of the near side, and the box reaches up from
-    // there. Otherwise, the base is at the upper end, and the box reaches down.
-    const bool leadsDown = pointerBase.y < tip.y;
-    const float topOfBase = pointerBase.y - halfPointer, bottomOfBase = pointerBase.y + halfPointer;
-    const float top = leadsDown ? bottomOfBase - height : topOfBase, bottom = top + height;
-    const juce::Rectangle<float> box (std::min (nearSideX, farSideX), top, width, height);
-
-    // The outline leads from the top of the pointer's base around the box to the bottom of the base.
-    return { tip, box, { { nearSideX, topOfBase }, { nearSideX, top }, { farSideX, top },
-                         { farSideX, bottom }, { nearSideX, bottom }, { nearSideX, bottomOfBase } } };
+    // The outline leads from the upper edge of the pointer around the box to the lower edge of the pointer.
+    const Point pointerTop (nearSide, pointerBase.y - halfPointer), pointerBottom (nearSide, pointerBase.y + halfPointer);
+    return { tip, box, { pointerTop, { nearSide, top }, { farSide, top }, { farSide, bottom }, { nearSide, bottom }, pointerBottom } };
 }
 
 // Moves the box of a speech bubble onto the chart, unless the user has scrolled the whole bubble out of view.

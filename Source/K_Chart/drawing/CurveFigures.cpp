@@ -51,6 +51,15 @@ static Figure halfEllipse (float startAngle, Point centre, float radiusX, float 
     return Figure (ellipsePoints (centre, radiusX, radiusY, startAngle, startAngle + pi), Figure::Stroke::solid);
 }
 
+// Which half of an ellipse begins at `start` and runs counter-clockwise through `halfway`.
+static float chooseHalf (Point start, Point halfway)
+{
+    const bool goesUp = halfway.y < start.y, goesRight = halfway.x > start.x;
+    if (goesUp)
+        return goesRight ? rightHalf : upperHalf;
+    return goesRight ? lowerHalf : leftHalf;
+}
+
 // Draws half an ellipse on the chart. The curve begins at the first point that the user has placed, and runs
 // counter-clockwise. The second point is halfway along the curve.
 Figure arc (const FigureInput& input)
@@ -60,24 +69,11 @@ Figure arc (const FigureInput& input)
     if (haveSameXOrY (start, halfway))
         return {};
 
-    const float radiusX = std::abs (start.x - halfway.x), radiusY = std::abs (start.y - halfway.y);
-    const bool goesUp = halfway.y < start.y, goesRight = halfway.x > start.x;
-    const Point centreBesideStart (halfway.x, start.y), centreAboveOrBelowStart (start.x, halfway.y);
-
-    // From the start up to the right: a curve like ")", from its lower end. The centre is straight above the start.
-    if (goesUp && goesRight)
-        return halfEllipse (rightHalf, centreAboveOrBelowStart, radiusX, radiusY);
-
-    // From the start up to the left: an arch, from its right end. The centre is straight left of the start.
-    if (goesUp)
-        return halfEllipse (upperHalf, centreBesideStart, radiusX, radiusY);
-
-    // From the start down to the right: a bowl, from its left end. The centre is straight right of the start.
-    if (goesRight)
-        return halfEllipse (lowerHalf, centreBesideStart, radiusX, radiusY);
-
-    // From the start down to the left: a curve like "(", from its upper end. The centre is straight below the start.
-    return halfEllipse (leftHalf, centreAboveOrBelowStart, radiusX, radiusY);
+    // A left or right half begins straight above or below its centre, and an upper or lower half beside its centre.
+    const float half = chooseHalf (start, halfway);
+    const bool beginsBesideCentre = half == upperHalf || half == lowerHalf;
+    const Point centre = beginsBesideCentre ? Point (halfway.x, start.y) : Point (start.x, halfway.y);
+    return halfEllipse (half, centre, std::abs (start.x - halfway.x), std::abs (start.y - halfway.y));
 }
 
 // Ellipses around one centre, in sizes of the Fibonacci ratios. The first point is above or below the centre, and the second beside it.

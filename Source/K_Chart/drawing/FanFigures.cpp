@@ -134,37 +134,39 @@ Figure quarterChannels (const FigureInput& input)
     return figure;
 }
 
+// Draws an endless line, and parallels of the line all over the chart. The nearest one passes through a given point.
+static void addFence (Figure& figure, const Line& line, Point pointOnNearest, const FigureChart& chart)
+{
+    figure.addLine (extendToBounds (line, chart));
+    addParallels (figure, line, pointOnNearest, chart);
+}
+
 // An endless line through the first two points, and parallels all over the chart. The third point tells how far they are apart.
 Figure fence (const FigureInput& input)
 {
     const Line line (input.at (0), input.at (1));
-    Figure figure (extendToBounds (line, input.chart));
-    if (input.numPoints() > 2)
-        addParallels (figure, line, input.at (2), input.chart);
+    if (input.numPoints() < 3)
+        return Figure (extendToBounds (line, input.chart));
+    Figure figure;
+    addFence (figure, line, input.at (2), input.chart);
     return figure;
 }
 
-// Fills the chart with a grid of diamonds. The user places the left or right corner of one diamond (`first`), and then
-// its upper or lower corner (`second`). Gann was a trader who expected prices to follow such lines.
+// Fills the chart with a grid of diamonds. The user places the left or right corner of one diamond, and then its upper
+// or lower corner. Gann was a trader who expected prices to follow such lines.
 Figure gannGrid (const FigureInput& input)
 {
-    // `mirrored` is the corner opposite to `second`: the lower one if `second` is the upper one, and the other way
-    // round. Two sides of the diamond begin at `first`. One leads to `second`, and the other to `mirrored`.
-    const auto first = input.at (0), second = input.at (1), mirrored = mirrorAtHeight (first.y, second);
-    const Line sideToSecond (first, second), sideToMirrored (first, mirrored);
+    // A diamond without width or height is only a line.
+    const auto corner = input.at (0), nextCorner = input.at (1);
+    const Line side (corner, nextCorner);
+    if (! isSlanted (side))
+        return Figure (extendToBounds (side, input.chart));
 
-    // If a side isn't slanted, the diamond has no width or no height, and only one line is drawn.
-    Figure figure (extendToBounds (sideToSecond, input.chart));
-    if (! isSlanted (sideToSecond))
-        return figure;
-
-    // Fill the chart with parallels of the side to `second`. The nearest one is the opposite side of the diamond, which
-    // begins at `mirrored`. All others follow at the same distance.
-    addParallels (figure, sideToSecond, mirrored, input.chart);
-
-    // Do the same with the side to `mirrored`. Its opposite side begins at `second`.
-    figure.addLine (extendToBounds (sideToMirrored, input.chart));
-    addParallels (figure, sideToMirrored, second, input.chart);
+    // Two sides of the diamond meet at the first corner. The side opposite to each begins where the other one ends.
+    const auto otherNextCorner = mirrorAtHeight (corner.y, nextCorner);
+    Figure figure;
+    addFence (figure, side, otherNextCorner, input.chart);
+    addFence (figure, { corner, otherNextCorner }, nextCorner, input.chart);
     return figure;
 }
 }

@@ -49,56 +49,66 @@ void continueAlong (juce::Path& path, const Line& line)
 
 void addSeparateLine (juce::Path& path, const Line& line) { path.startNewSubPath (line.getStart()); continueAlong (path, line); }
 
-// Extends the visible part of a line back to where its pattern of dashes last began. Example: if the pattern repeats
-// every 10 pixels, and the visible part begins at pixel 23 of the line, the result begins at pixel 20. If the dashes
-// began at the edge of the view instead, they would move along the line when the chart scrolls.
-Line extendToStartOfPattern (const Line& visiblePart, const Line& line, float lengthBeforeLine, float patternLength)
+// Joins the visible parts of a drawing's lines to a path, which can be painted with dashes. `patternLength` is the
+// length after which the dashes repeat, or 0 if the lines are solid.
+class VisiblePath
 {
-    const bool isSolid = patternLength <= 0;
-    if (isSolid)
-        return visiblePart;
+public:
+    VisiblePath (juce::Path& pathToFill, juce::Rectangle<float> area, float lengthOfPattern)
+        : path (pathToFill), visibleArea (area), patternLength (lengthOfPattern) {}
 
-    // A drawing may have several lines, one after the other, and `lengthBeforeLine` is the length of those before this
-    // one. The pattern is counted from the start of the first line.
-    const float visibleStart = line.getStart().getDistanceFrom (visiblePart.getStart());
-    const float lengthOfBegunPattern = std::fmod (lengthBeforeLine + visibleStart, patternLength);
+    // Adds the next line of the drawing.
+    void add (const Line& line)
+    {
+        if (const auto visiblePart = clip (line, visibleArea))
+            addVisiblePart (*visiblePart, line);
+        lengthBeforeLine += line.getLength();
+    }
 
-    // If the pattern began on an earlier line, the visible part is only extended to the start of this line.
-    const float patternStart = std::max (visibleStart - lengthOfBegunPattern, 0.0f);
-    return { line.getPointAlongLine (patternStart), visiblePart.getEnd() };
-}
+private:
+    // Continues the path if this part of the line begins where the path ends, and otherwise begins anew.
+    void addVisiblePart (const Line& visiblePart, const Line& line)
+    {
+        if (endOfPath == visiblePart.getStart())
+            continueAlong (path, visiblePart);
+        else
+            addSeparateLine (path, extendToStartOfPattern (visiblePart, line));
+        endOfPath = visiblePart.getEnd();
+    }
+
+    // Painting begins with a new dash. So that the dashes don't move along the line when the chart scrolls, this
+    // extends the visible part of a line back to where the pattern of dashes last began.
+    Line extendToStartOfPattern (const Line& visiblePart, const Line& line) const
+    {
+        const bool isSolid = patternLength <= 0;
+        if (isSolid)
+            return visiblePart;
+
+        // The pattern runs on from line to line. If it began on an earlier line, this one is extended to its own start.
+        const float hiddenLength = line.getStart().getDistanceFrom (visiblePart.getStart());
+        const float lengthSincePatternBegan = std::fmod (lengthBeforeLine + hiddenLength, patternLength);
+        const float newStart = std::max (hiddenLength - lengthSincePatternBegan, 0.0f);
+        return { line.getPointAlongLine (newStart), visiblePart.getEnd() };
+    }
+
+    juce::Path& path;
+    const juce::Rectangle<float> visibleArea;
+    const float patternLength;
+    float lengthBeforeLine = 0;                          // of the drawing's earlier lines, also out of view
+    std::optional<Point> endOfPath;                      // none while the path is empty
+};
 
 // Joins the points of a drawing by straight lines, and adds the visible parts of these to the path to be painted.
 // `patternLength` is the length after which the dashes of the lines repeat, or 0 if the lines are solid.
 void addVisibleParts (juce::Path& path, const std::vector<Point>& points, juce::Rectangle<float> visibleArea, float patternLength)
 {
-    // This is where the path ends so far. An empty path has no end.
-    std::optional<Point> endOfPath;
-
-    // The dashes run on from line to line, also out of view.
-    float lengthBeforeLine = 0;
+    VisiblePath visiblePath (path, visibleArea, patternLength);
     for (size_t i = 1; i < points.size(); ++i)
     {
         // Calculated points can be infinitely far away.
         const Line line (points[i - 1], points[i]);
-        if (! isFinite (line))
-            continue;
-
-        if (const auto visiblePart = clip (line, visibleArea))
-        {
-            const bool continuesPath = endOfPath == visiblePart->getStart();
-            if (continuesPath)
-                continueAlong (path, *visiblePart);
-            else
-            {
-                // A separate line always begins with a new dash. So it begins a little out of view, where the pattern
-                // of dashes begins. Then the dashes stay in place when the chart scrolls.
-                const auto extendedPart = extendToStartOfPattern (*visiblePart, line, lengthBeforeLine, patternLength);
-                addSeparateLine (path, extendedPart);
-            }
-            endOfPath = visiblePart->getEnd();
-        }
-        lengthBeforeLine += line.getLength();
+        if (isFinite (line))
+            visiblePath.add (line);
     }
 }
 

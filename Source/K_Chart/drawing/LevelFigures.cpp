@@ -230,26 +230,47 @@ Figure waveRuler (const FigureInput& input)
 // The larger solution of the equation a * x * x + b * x + c = 0.
 static double findLargerSolution (double a, double b, double c) { return (-b + std::sqrt (std::max (0.0, b * b - 4 * a * c))) / (2 * a); }
 
-// Of the two places where two circles cross, finds the one that lies farther right. Their centres must have different
-// heights.
-static juce::Point<double> findCrossingFartherRight (juce::Point<double> centre1, double radius1, juce::Point<double> centre2, double radius2)
+namespace
 {
-    // The points of the first circle fulfil (x - x1)² + (y - y1)² = radius1², and those of the second one likewise.
-    // One equation less the other gives the straight line through both crossings: y = offset - slope * x.
-    const double x1 = centre1.x, y1 = centre1.y, x2 = centre2.x, y2 = centre2.y;
+struct Circle { juce::Point<double> centre; double radius; };
+
+// A line that falls by `slope` for each pixel to the right.
+struct FallingLine
+{
+    double heightAtZero, slope;
+    double getY (double x) const { return heightAtZero - slope * x; }
+};
+
+// Finds the straight line through both places where two circles cross. Their centres must have different heights.
+FallingLine findLineThroughCrossings (const Circle& first, const Circle& second)
+{
+    // The points of a circle fulfil (x - centre.x)² + (y - centre.y)² = radius². The equation of the first circle less
+    // that of the second one is the equation of the line.
+    const double x1 = first.centre.x, y1 = first.centre.y, x2 = second.centre.x, y2 = second.centre.y;
+    const double radius1 = first.radius, radius2 = second.radius;
     const double slope = (x1 - x2) / (y1 - y2);
-    const double offset = (radius2 * radius2 - radius1 * radius1 + x1 * x1 - x2 * x2 + y1 * y1 - y2 * y2) / (2 * (y1 - y2));
+    const double heightAtZero = (radius2 * radius2 - radius1 * radius1 + x1 * x1 - x2 * x2 + y1 * y1 - y2 * y2) / (2 * (y1 - y2));
+    return { heightAtZero, slope };
+}
 
-    // With this y, the second circle's equation is (x - x2)² + (offset - slope * x - y2)² = radius2².
-    // Multiplied out and sorted by powers of x, the equation becomes a * x² + b * x + c = 0.
-    const double offsetFromCentre = offset - y2;
-    const double a = 1 + slope * slope;
-    const double b = -2 * (x2 + slope * offsetFromCentre);
-    const double c = x2 * x2 + juce::square (offsetFromCentre) - radius2 * radius2;
-
-    // The larger x is that of the crossing farther right.
+// Of the two places where a line crosses a circle, finds the one farther right.
+juce::Point<double> findCrossingFartherRight (const FallingLine& line, const Circle& circle)
+{
+    // With the y of the line, the circle's equation (x - centre.x)² + (y - centre.y)² = radius² has only x as unknown.
+    // Multiplied out, the equation becomes a * x² + b * x + c = 0.
+    const double height = line.heightAtZero - circle.centre.y, centreX = circle.centre.x;
+    const double a = 1 + line.slope * line.slope;
+    const double b = -2 * (centreX + line.slope * height);
+    const double c = centreX * centreX + juce::square (height) - circle.radius * circle.radius;
     const double x = findLargerSolution (a, b, c);
-    return { x, offset - slope * x };
+    return { x, line.getY (x) };
+}
+
+// Of the two places where two circles cross, finds the one farther right. Their centres must have different heights.
+juce::Point<double> findCrossingFartherRight (const Circle& first, const Circle& second)
+{
+    return findCrossingFartherRight (findLineThroughCrossings (first, second), second);
+}
 }
 
 // Finds the third corner of a triangle that has 105 degrees at its left corner and 45 degrees at its right corner.
@@ -263,7 +284,7 @@ static Point findThirdCorner (Point left, Point right)
     // Each side is proportional to the sine of the angle opposite it.
     const float leftToRight = left.getDistanceFrom (right);
     const double leftToThird = leftToRight * sineAtRight / sineAtThird, rightToThird = leftToRight * sineAtLeft / sineAtThird;
-    const auto corner = findCrossingFartherRight (left.toDouble(), leftToThird, right.toDouble(), rightToThird);
+    const auto corner = findCrossingFartherRight (Circle { left.toDouble(), leftToThird }, Circle { right.toDouble(), rightToThird });
 
     // The corner stands on a whole pixel, as the places of the mouse do.
     return { static_cast<float> (std::trunc (corner.x)), static_cast<float> (std::trunc (corner.y)) };

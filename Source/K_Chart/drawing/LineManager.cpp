@@ -447,19 +447,29 @@ void CLine_Manager::moveDraft (juce::Point<float> mouse, bool mustBeOnBar)
 // Places the next point of an unfinished drawing (`draft`) where the user has released the mouse on the chart.
 void CLine_Manager::placeDraftPoint (juce::Point<float> place)
 {
-    // Find out where the points that are already placed stand on the screen now. If the chart hasn't loaded their bars
-    // yet (the prices of each day, for instance), the drawing can't go on.
-    layOut();
-    if (! areOnLoadedBars (draft->points))
+    if (! findPlacedPoints())
         return;
     if (draft->tool->isDrawnInOneDrag())
-        return finishDraggedDraft (place);
+        finishDraggedDraft (place);
+    else if (canPlaceDraftPointAt (place))
+        addDraftPoint (place);
+}
 
-    // The drawings of some tools must not leave the bars.
-    const bool mustBeOnBar = draft->tool->alwaysStaysOnBars();
-    if (mustBeOnBar && ! hasBarAt (place))
-        return;
-    moveDraft (place, mustBeOnBar);
+// Finds where the placed points of an unfinished drawing are on the screen, as the chart may have scrolled.
+// False: the chart is still loading their bars, such as the prices of a day.
+bool CLine_Manager::findPlacedPoints()
+{
+    layOut();
+    return areOnLoadedBars (draft->points);
+}
+
+// The drawings of some tools must not leave the bars of the chart.
+bool CLine_Manager::canPlaceDraftPointAt (juce::Point<float> place) const { return ! draft->tool->alwaysStaysOnBars() || hasBarAt (place); }
+
+// Adds a point to an unfinished drawing. The last point finishes the drawing.
+void CLine_Manager::addDraftPoint (juce::Point<float> place)
+{
+    moveDraft (place, /*mustBeOnBar*/ draft->tool->alwaysStaysOnBars());
     draft->countLastPointAsPlaced();
     if (draft->numPlacedPoints >= draft->tool->pointsToPlace)
         finishDraft();

@@ -235,36 +235,16 @@ class CSet_Line final : public juce::Component, private juce::ListBoxModel
 {
 public:
     // A dialog for the style of what the user has drawn on a chart, such as colours. It lists the drawing tools, as all
-    // drawings of a tool change together. Only notes change one by one, because each has a text of its own.
+    // drawings of a tool change together.
     explicit CSet_Line (CLine_Manager& linesOnChart) : manager (&linesOnChart)
     {
-        // Collect the drawings that can be changed here. Notes are left out, except for the selected one.
         const auto selected = linesOnChart.getSelectedLine();
         for (const auto& drawing : linesOnChart.getCurrentLines())
-        {
-            const bool isNote = drawing->id == textNote;
-            if (! isNote || drawing == selected)
+            if (canBeChanged (drawing, selected))
                 addEditableLine (drawing);
-        }
-
-        // The list has a row for each tool with which these drawings were made. For each row, choose the drawing whose
-        // style is shown: the selected one if it was made with this tool, and otherwise the tool's first drawing.
-        drawingOfEachTool = chooseDrawingOfEachTool (selected);
-
-        // Make the list and the buttons.
-        setLookAndFeel (&look);
-        list.setColour (juce::ListBox::backgroundColourId, juce::Colour (0xffcccccc));
-        list.setRowHeight (34);
-        list.getViewport()->setScrollBarThickness (11);
-        addAndMakeVisible (list);
-        addDialogButtons (*this, ok, cancel);
-        ok.onClick = [this] { confirm(); };
-        setSize (420, 310);
-
-        // At first, show the style of the selected drawing. If no drawing is selected, indexOf() returns -1, and the
-        // first row is chosen.
-        const int rowOfSelected = drawingOfEachTool.indexOf (selected);
-        list.selectRow (std::max (0, rowOfSelected));
+        exampleOfEachTool = chooseExampleOfEachTool (selected);
+        addControls();
+        selectToolOf (selected);
     }
 
     // Unless the user has confirmed his changes, all drawings become again what they were. A note without text gets a text that asks for one.
@@ -284,7 +264,7 @@ public:
         setLookAndFeel (nullptr);
     }
 
-    bool isEmpty() const { return drawingOfEachTool.isEmpty(); }
+    bool isEmpty() const { return exampleOfEachTool.isEmpty(); }
 
     void paint (juce::Graphics& g) override { g.fillAll (white); }
 
@@ -300,11 +280,37 @@ public:
     }
 
 private:
+    // Notes have their own texts, so they don't change together. Only the selected note can be changed.
+    static bool canBeChanged (const std::shared_ptr<Line_Data>& drawing, const std::shared_ptr<Line_Data>& selected)
+    {
+        const bool isNote = drawing->id == textNote;
+        return ! isNote || drawing == selected;
+    }
+
     // Lets the user change a drawing here, and remembers how it was.
     void addEditableLine (const std::shared_ptr<Line_Data>& line) { editableLines.push_back (line); originals.push_back (*line); }
 
+    void addControls()
+    {
+        setLookAndFeel (&look);
+        list.setColour (juce::ListBox::backgroundColourId, juce::Colour (0xffcccccc));
+        list.setRowHeight (34);
+        list.getViewport()->setScrollBarThickness (11);
+        addAndMakeVisible (list);
+        addDialogButtons (*this, ok, cancel);
+        ok.onClick = [this] { confirm(); };
+        setSize (420, 310);
+    }
+
+    // Selects the tool of a drawing in the list, or the first tool if there is no such drawing.
+    void selectToolOf (const std::shared_ptr<Line_Data>& drawing)
+    {
+        const int rowOrMinus1 = exampleOfEachTool.indexOf (drawing);
+        list.selectRow (std::max (0, rowOrMinus1));
+    }
+
     // Chooses one drawing of each tool, whose style the user will see and change: the selected drawing, or else the first of the tool.
-    juce::Array<std::shared_ptr<Line_Data>> chooseDrawingOfEachTool (const std::shared_ptr<Line_Data>& selected) const
+    juce::Array<std::shared_ptr<Line_Data>> chooseExampleOfEachTool (const std::shared_ptr<Line_Data>& selected) const
     {
         juce::Array<std::shared_ptr<Line_Data>> chosen;
         for (const auto& line : editableLines)
@@ -322,7 +328,7 @@ private:
     void confirm()
     {
         isConfirmed = true;
-        for (const auto& drawing : drawingOfEachTool)
+        for (const auto& drawing : exampleOfEachTool)
             LineOptionMgr::getInstance()->setOption (/*toolId*/ drawing->id, drawing->style);        // for the next drawings of this tool
         if (manager != nullptr)
             for (const auto& drawing : changedDrawings)
@@ -330,7 +336,7 @@ private:
         endDialog (*this, dialogOk);
     }
 
-    int getNumRows() override { return drawingOfEachTool.size(); }
+    int getNumRows() override { return exampleOfEachTool.size(); }
     juce::MouseCursor getMouseCursorForRow (int) override { return juce::MouseCursor::PointingHandCursor; }
 
     void paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool isSelected) override
@@ -341,30 +347,30 @@ private:
             g.fillAll (white);
         g.setColour (textColour);
         g.setFont (makeYaHeiFont (18.0f));
-        const int toolId = drawingOfEachTool[row]->id;   // Each row stands for a drawing tool.
+        const int toolId = exampleOfEachTool[row]->id;   // Each row stands for a drawing tool.
         drawText (g, nameOf (*findTool (toolId)), 0, 0, width, height, juce::Justification::centred);
     }
 
-    // The user has selected a drawing tool in the list. Beside the list, controls appear for the style of one drawing
-    // that was made with this tool. After each change, showChange() gives the same style to the tool's other drawings.
+    // The user has selected a drawing tool in the list, or none. Then the row is -1.
     void selectedRowsChanged (int row) override
     {
-        // The row is -1 if none is selected.
-        if (! juce::isPositiveAndBelow (row, getNumRows()))
-            return;
+        if (juce::isPositiveAndBelow (row, getNumRows()))
+            showControlsFor (exampleOfEachTool[row]);
+    }
 
-        const auto drawing = drawingOfEachTool[row];
+    // Shows the controls for the style of a drawing. The other drawings of the same tool change together with this one.
+    void showControlsFor (const std::shared_ptr<Line_Data>& drawing)
+    {
         stylePanel = makeStylePanel (*drawing);
         stylePanel->onChange = [this, drawing] { showChange (drawing); };
-
-        // The user can also hide the drawing or show it again. Then this set remembers the drawing, and showChange()
-        // hides or shows the tool's other drawings, too. After a change of colour alone, hidden drawings stay hidden.
-        stylePanel->onHideOrShow = [this, drawing] { hiddenOrShownDrawings.insert (drawing); };
+        stylePanel->onHideOrShow = [this, drawing] { alsoHideOrShowOthersLike (drawing); };
         addAndMakeVisible (*stylePanel);
-
-        // Give the new controls their place.
         resized();
     }
+
+    // The user has hidden a drawing, or shown it again. From now on, the tool's other drawings are hidden or shown,
+    // too, when they get the style of this one. After a change of colour alone, hidden drawings stay hidden.
+    void alsoHideOrShowOthersLike (const std::shared_ptr<Line_Data>& drawing) { hiddenOrShownDrawings.insert (drawing); }
 
     static std::unique_ptr<CLinePropty_Component> makeStylePanel (Line_Data& edited)
     {
@@ -402,7 +408,7 @@ private:
 
     juce::WeakReference<CLine_Manager> manager;
     LoginLookAndFeel look;                               // dark on white
-    juce::Array<std::shared_ptr<Line_Data>> drawingOfEachTool;                   // the selected one, or else the first
+    juce::Array<std::shared_ptr<Line_Data>> exampleOfEachTool;                   // the selected one, or else the first
     std::vector<std::shared_ptr<Line_Data>> editableLines;
     std::vector<Line_Data> originals;                    // what each of editableLines was before
     std::set<std::shared_ptr<Line_Data>> changedDrawings, hiddenOrShownDrawings;       // by the user
