@@ -344,14 +344,17 @@ void MinuteView::showCrossHair (bool isOn)
     crossStar.setVisible (isOn);
     if (tips != nullptr)
         tips->setVisible (isOn);
-
-    // The axes name a time and a price: those at the mouse, or those to which the arrow keys have moved the cross-hair.
-    // Only the latter disappear together with the cross-hair.
-    if (! isOn && isCrossHairMovedByKeys)
-        hideAxisValues();
-
-    // The legends show the figures at the cross-hair, or else the latest ones.
+    if (! isOn)
+        hideAxisValuesOfArrowKeys();
     refreshLegends();
+}
+
+// If the arrow keys have moved the cross-hair, the axes name its time and price, which this hides. Otherwise, the axes
+// name the time and the price at the mouse, which stay.
+void MinuteView::hideAxisValuesOfArrowKeys()
+{
+    if (isCrossHairMovedByKeys)
+        hideAxisValues();
 }
 
 // Legends show the figures at the cross-hair, or the latest figures without a cross-hair.

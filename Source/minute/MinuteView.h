@@ -103,6 +103,7 @@ private:
     void moveCrossHairToMinute (int64_t minute);
     std::optional<MainBlock::LinePoint> findNextPoint (int step) const;
     void hideAxisValues();
+    void hideAxisValuesOfArrowKeys();
     void refreshCrossHair();                                                     // after the chart changed under it
     void showContextMenu();
     void menuItemChosen (int id);

@@ -94,23 +94,21 @@ void addIfKnown (std::vector<juce::Point<float>>& points, const std::optional<ju
         points.push_back (*point);
 }
 
-// The formula of an indicator can draw a straight line in a chart. The formula marks some bars (days, for instance) as
-// starts, and some as ends. The line connects the first two marked bars on show, even if both are starts. This function
-// finds the two points to connect.
+// An indicator's formula marks some bars of a chart (days, for instance) as starts of a line, and some as ends. This
+// finds the first two marked bars on show, which a straight line will connect, and returns their points.
 std::vector<juce::Point<float>> findPointsToConnect (const Canvas& canvas, const FormulaDraw& line)
 {
-    // An end counts only after an earlier start, which may lie to the left of the bars on show.
     std::vector<juce::Point<float>> points;
     bool hasEarlierStart = findBarBefore (canvas.firstBar, getCondition (line)) >= 0;
     for (int bar = canvas.firstBar; bar <= canvas.lastBar && points.size() < 2; ++bar)
     {
+        // An end counts only after an earlier start.
         const bool isStart = Canvas::isTrue (getCondition (line), bar);
         const bool isEnd = hasEarlierStart && Canvas::isTrue (getEndCondition (line), bar);
-
-        // The formula gives one price for starts, and another for ends. A bar that is both has the price for ends.
-        const auto& prices = isEnd ? getEndPrices (line) : getPrices (line);
-        if (isStart || isEnd)
-            addIfKnown (points, canvas.getPoint (bar, prices));
+        if (isEnd)
+            addIfKnown (points, canvas.getPoint (bar, getEndPrices (line)));
+        else if (isStart)
+            addIfKnown (points, canvas.getPoint (bar, getPrices (line)));
         hasEarlierStart = hasEarlierStart || isStart;
     }
     return points;

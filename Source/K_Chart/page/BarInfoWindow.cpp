@@ -93,26 +93,27 @@ CQZ_ReticleView::CQZ_ReticleView (const CK_Data& shown) : series (shown), font (
 // for instance. The window is updated when the cross-hair has moved or the chart has changed.
 void CQZ_ReticleView::update()
 {
-    // Bars are numbered from the oldest one, 0. The number is -1 if there is no cross-hair.
     const int number = series.getBarUnderCrossHair();
     const auto bar = series.getBar (number);
 
-    // When the user scrolls to older bars, the bar with the cross-hair may leave the chart at the right edge.
+    // The user may have scrolled the bar out of the chart.
     const int lastBarOnShow = series.getLastIndex();
-    const bool isScrolledOut = number > lastBarOnShow;
-
-    // Without a bar to show, the window keeps its former figures, unless the chart now shows another share.
-    const bool isNewSecurity = series.getCode() != shownCode;
-    if (bar && ! isScrolledOut)
+    const bool isBarOnShow = bar && number <= lastBarOnShow;
+    if (isBarOnShow)
         showBar (*bar, /*isOldest*/ number == 0);
-    else if (isNewSecurity)
-        showBar (/*an empty bar*/ {}, /*isOldest*/ false);
+    else if (isShowingFormerSecurity())
+        clearFigures();
 }
+
+// Whether the figures are still those of another share than the one that the chart shows now.
+bool CQZ_ReticleView::isShowingFormerSecurity() const { return series.getCode() != shownCode; }
+
+void CQZ_ReticleView::clearFigures() { showBar (/*an empty bar*/ {}, /*isOldest*/ false); }
 
 // Shows the figures of a bar. The window may become narrower only for another security, so that its width doesn't change from bar to bar.
 void CQZ_ReticleView::showBar (const v1::HisQuote& bar, bool isOldest)
 {
-    const bool mayBecomeNarrower = series.getCode() != shownCode;
+    const bool mayBecomeNarrower = isShowingFormerSecurity();
     shownCode = series.getCode();
     figures = describeBar (bar, series.getSecurity(), isOldest);
     time = describeBarTime (bar.time, series.getPeriod());

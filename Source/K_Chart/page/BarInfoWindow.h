@@ -29,6 +29,8 @@ public:
 
 private:
     void showBar (const v1::HisQuote& bar, bool isOldest);
+    bool isShowingFormerSecurity() const;
+    void clearFigures();
     void fitSize (bool mayBecomeNarrower);
     void keepOnChart();
     int getRowHeight() const { return (int) font.getHeight() + 6; }

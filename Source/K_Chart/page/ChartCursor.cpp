@@ -126,30 +126,28 @@ bool ChartCursor::keyPressed (const juce::KeyPress& key)
 // A bar stands for a day, for instance. If the cross-hair is hidden, the key makes it appear.
 void ChartCursor::stepCrossHair (int numBars)
 {
-    // The user may have opened a small window with the minutes of a day. Then a hidden cross-hair appears on this day,
-    // and makes its step from there.
-    if (! isCrossHairOn())
-        showCrossHairOnDayOfMinuteWindow();
-
-    // Without this window, or if its day is out of view, a hidden cross-hair appears at an edge of the chart, and makes
-    // no step yet. For a step to the left, it appears at the right edge.
-    const int slotAtEdge = numBars < 0 ? getLastSlot() : 0;
-    if (isCrossHairOn())
+    const bool hasStart = isCrossHairOn() || showCrossHairOnDayOfMinuteWindow();
+    if (hasStart)
         moveCrossHair (numBars);
     else
-        showCrossHairOn (slotAtEdge);
+        showCrossHairAtEdge (/*isRightEdge*/ numBars < 0);
 
-    // The small window now shows the minutes of the day under the cross-hair.
+    // A small window can show the minutes of the day under the cross-hair.
     if (isMinuteWindowOpen())
         openMinutesUnderCrossHair();
 }
 
+void ChartCursor::showCrossHairAtEdge (bool isRightEdge) { showCrossHairOn (isRightEdge ? getLastSlot() : 0); }
+
 // If a window shows the minutes of a day, the cross-hair appears on the bar of this day.
-void ChartCursor::showCrossHairOnDayOfMinuteWindow()
+// False: there is no such window, or the bar is out of sight.
+bool ChartCursor::showCrossHairOnDayOfMinuteWindow()
 {
     const int slot = findOpenDay();
-    if (slot >= 0)                                       // below 0: there is no such window, or the bar is out of sight
-        showCrossHairOn (slot);
+    if (slot < 0)
+        return false;
+    showCrossHairOn (slot);
+    return true;
 }
 
 // Which of the bars on show is the day whose minutes are open in a window. The leftmost is 0. -1: the window is closed, or the day is out of sight.

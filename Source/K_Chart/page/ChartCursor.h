@@ -58,7 +58,8 @@ private:
     void openCrossHair (int slot, juce::Point<float> position);
     void placeCrossHair (int slot, juce::Point<float> position);
     void stepCrossHair (int numBars);
-    void showCrossHairOnDayOfMinuteWindow();
+    bool showCrossHairOnDayOfMinuteWindow();
+    void showCrossHairAtEdge (bool isRightEdge);
     void updateAxisLabels (juce::Point<int> mouse);
     void showAxisLabels (juce::Point<float> positionOnPage);
     void hideLabelsOfOtherPanes (juce::Point<float> position);

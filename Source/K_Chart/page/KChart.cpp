@@ -484,12 +484,18 @@ void QZ_KChart::mouseWheelMove (const juce::MouseEvent& event, const juce::Mouse
 // Shows the next share (`step` is 1) or the previous one (-1) of the list in which the user has chosen the present one.
 void QZ_KChart::showNeighbour (int step)
 {
-    // If a web page stands beside the chart, the page chooses the share for both. So this acts as if the user had
-    // pressed Page Up or Page Down, and the window passes the key on to the web page.
     if (isBesideWebPage())
-        getPeer()->handleKeyPress (juce::KeyPress (step < 0 ? juce::KeyPress::pageUpKey : juce::KeyPress::pageDownKey));
+        letWebPageShowNeighbour (step);
     else
         stepSecurity (step);
+}
+
+// A web page beside the chart chooses the share for both, and goes to the next or previous one at Page Down or Page Up.
+// So this acts as if the user had pressed one of these keys.
+void QZ_KChart::letWebPageShowNeighbour (int step)
+{
+    const int key = step < 0 ? juce::KeyPress::pageUpKey : juce::KeyPress::pageDownKey;
+    getPeer()->handleKeyPress (juce::KeyPress (key));
 }
 
 // Takes the keys while the cross-hair or the drawing tools are open, so that Escape hides these and doesn't leave the page.

@@ -103,6 +103,7 @@ private:
     void minimizeOrRestore();
     bool isInScrollingColumn() const { return isInColumn && ! isBesideWebPage(); }
     void showNeighbour (int step);
+    void letWebPageShowNeighbour (int step);
 
     // True: the key did something.
     bool stepKeyPressed (const juce::KeyPress& key);

@@ -74,21 +74,25 @@ int PaneLayout::findBorder (juce::Range<int> area, int y) const
     return noBorder;
 }
 
-// A chart has several panes, one below the other, with borders between them. They are counted from the top, where the
-// price pane is number 0. The user drags the border above the pane `lowerPane` to the height y.
+// The user drags the border above a pane of the chart to the height y. The panes stand one below the other, and are
+// counted from the top, where the price pane is number 0.
 void PaneLayout::dragBorder (juce::Range<int> area, int lowerPane, int y)
 {
-    // The pane may have been closed during the drag.
-    if (lowerPane > getNumPanesBelowPrice())
+    const bool wasPaneClosedMeanwhile = lowerPane > getNumPanesBelowPrice();
+    if (wasPaneClosedMeanwhile)
         return;
-
-    // The user can enlarge one pane. All others below the price pane then have the smallest height, so the price pane
-    // can only exchange height with the enlarged one.
-    const bool isBottomOfPricePane = lowerPane == 1, isOnePaneEnlarged = enlargedPane != noPane;
-    if (isBottomOfPricePane && isOnePaneEnlarged)
+    if (mustResizeAllPanes (lowerPane))
         resizePricePane (area, y);
     else
         resizeTwoPanes (area, lowerPane, y);
+}
+
+// Usually, a dragged border only resizes the two panes beside it. But while one pane is enlarged, the others below the
+// price pane are as low as possible. Then the pane next to the price pane may have no height to give.
+bool PaneLayout::mustResizeAllPanes (int lowerPane) const
+{
+    const bool isBottomOfPricePane = lowerPane == 1, isOnePaneEnlarged = enlargedPane != noPane;
+    return isBottomOfPricePane && isOnePaneEnlarged;
 }
 
 // A chart has several panes, one below the other, with borders between them. The user drags the border above the pane

@@ -47,22 +47,24 @@ bool isFarEnoughFromZero (const ValueScale& scale, double value)
     return value >= smallestStep && pixelsFromZero > leastPixelsToNextLabel;
 }
 
+// On a short axis, only one value is named beside the 0. This chooses a round one near the end of the axis: for 4321,
+// it is 4000, or 4300 if the label of 4000 would touch that of 0. If both would, the 0 remains the only label.
+double chooseOnlyValueBesideZero (const ValueScale& scale, double endOfAxis)
+{
+    const double roundest = roundDownToOneDigit (endOfAxis);
+    if (isFarEnoughFromZero (scale, roundest))
+        return roundest;
+    const double nearerToEnd = roundDownToTwoDigits (endOfAxis);
+    return isFarEnoughFromZero (scale, nearerToEnd) ? nearerToEnd : onlyZero;
+}
+
 // The axis beside a chart has labels for some of its values. If 0 is inside the axis, the labels stand at 0, one step
 // above and below 0, two steps, and so on. This chooses the step: usualStep, or a shorter one if the axis is too short.
 double chooseStepFromZero (const ValueScale& scale, double usualStep)
 {
     const double longerSide = std::max (scale.maximum, -scale.minimum);
-    if (usualStep <= longerSide)
-        return usualStep;
-
-    // If the axis ends at 4321, a step of 4000 leads to one more label beside the 0. The two labels mustn't overlap.
-    const double stepWithOneDigit = roundDownToOneDigit (longerSide);
-    if (isFarEnoughFromZero (scale, stepWithOneDigit))
-        return stepWithOneDigit;
-
-    // A step of 4300 leads a little farther from the 0. If even that is too close, the 0 remains the only label.
-    const double stepWithTwoDigits = roundDownToTwoDigits (longerSide);
-    return isFarEnoughFromZero (scale, stepWithTwoDigits) ? stepWithTwoDigits : onlyZero;
+    const bool fitsIntoAxis = usualStep <= longerSide;
+    return fitsIntoAxis ? usualStep : chooseOnlyValueBesideZero (scale, longerSide);
 }
 
 // Puts ticks at even steps, from 0 up to the top of the axis, and from 0 down to its bottom.
@@ -128,21 +130,23 @@ TickValues computeTickValues (const ValueScale& scale, juce::Rectangle<int> area
     return isZeroInside (scale) ? computeAroundZero (scale, step) : computeFromTop (scale, step);
 }
 
-// On the axis beside a chart, large numbers are divided by a unit to keep them short. The label "X1000" names the unit,
-// and stands in place of the number 0. If the axis has no 0, this function adds the label at the bottom.
-void addLabelForUnit (TickValues& ticks, const ValueScale& scale)
+// Large numbers on an axis are divided by a unit, to keep them short. The label of this value names the unit instead of
+// a number, such as "X1000".
+constexpr double valueNamingUnit = 0;
+
+// Whether the numbers on an axis are so large that it must name a unit, but the value whose label does so isn't there.
+bool lacksLabelForUnit (const ValueScale& scale)
 {
     const bool areNumbersLarge = getUnitForShortLabels (scale, /*lotSize*/ 1) > 1;
-    const bool hasLabelForUnit = isZeroInside (scale);
-    if (! areNumbersLarge || hasLabelForUnit)
-        return;
+    return areNumbersLarge && ! isZeroInside (scale);
+}
 
-    // Remove the values whose labels would be too close to the new one.
+// Puts the label that names the unit at the bottom of an axis, and removes those that would be too close.
+void addLabelForUnit (TickValues& ticks, const ValueScale& scale)
+{
     const float bottom = scale.top + scale.height;
     std::erase_if (ticks, [bottom] (const TickValue& tick) { return bottom - tick.y <= leastPixelsToNextLabel; });
-
-    // The value 0 makes formatLabel() write the unit, and not a number.
-    ticks.insert (ticks.begin(), { .y = bottom, .value = 0 });
+    ticks.insert (ticks.begin(), { .y = bottom, .value = valueNamingUnit });
 }
 
 // How many decimals the numbers on an axis have. An axis of whole numbers only has decimals if two labels would read the same without them.
@@ -165,7 +169,7 @@ TickValues keepReadable (const TickValues& values)
 // Writes a number that was divided by the unit of its axis. An axis of large numbers names the unit in place of the 0, such as "X1000".
 juce::String formatLabel (double number, double unit, int decimals)
 {
-    if (number == 0 && unit > 1)
+    if (number == valueNamingUnit && unit > 1)
         return describeUnit (unit);
     return formatFixed (decimals == 0 ? std::trunc (number) : number, decimals); // whole numbers are cut off, not rounded
 }
@@ -174,19 +178,16 @@ juce::String formatLabel (double number, double unit, int decimals)
 // them short: 25 means 25000 if one of the labels is "X1000".
 std::vector<AxisTick> makePlainTicks (const ValueScale& scale, TickValues values, const AxisSettings& settings)
 {
-    // With large numbers, the label "X1000" takes the place of 0. If the axis has no 0, add the label at the bottom.
-    addLabelForUnit (values, scale);
+    if (lacksLabelForUnit (scale))
+        addLabelForUnit (values, scale);
     const double unit = getUnitForShortLabels (scale, settings.lotSize);
     const int decimals = unit > 1 ? 0 : chooseDecimals (values, settings);
 
-    // Numbers of traded shares are divided by the unit, and also by lotSize: the axis counts shares in lots of 100.
-    // For all other values, lotSize is 1.
+    // Traded shares are counted in lots of 100. For all other values, lotSize is 1.
+    const double divisor = unit * settings.lotSize;
     std::vector<AxisTick> ticks;
     for (const auto& tick : keepReadable (values))
-    {
-        const double number = tick.value / (unit * settings.lotSize);
-        ticks.push_back ({ .y = tick.y, .text = formatLabel (number, unit, decimals), .colourId = skin::kline::axisText });
-    }
+        ticks.push_back ({ .y = tick.y, .text = formatLabel (tick.value / divisor, unit, decimals), .colourId = skin::kline::axisText });
     return ticks;
 }
 

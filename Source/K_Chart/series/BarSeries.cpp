@@ -113,19 +113,19 @@ void CK_Data::addNewestBars (const norvek::GluedK& answer)
         startReloading (newest);
 }
 
-// When new bars (the prices of a day, for instance) don't fit to those in the chart, all bars are loaded again: first
-// the newest, then earlier and earlier ones. This function adds new bars that arrive in the meantime.
+// While the chart loads all its bars again (the prices of each day, for instance), this adds new ones that arrive.
 void CK_Data::continueReloading (const HeldBars::Bars& newest)
 {
-    // If the new bars don't fit to the reloaded ones either, the reloading is given up.
-    if (! reloadedBars.areContinuedBy (newest, period))
+    const bool fitToReloadedBars = reloadedBars.areContinuedBy (newest, period);
+    if (! fitToReloadedBars)
         return cancelReloading();
     reloadedBars.addNewest (newest, period);
-
-    // If the last request for earlier bars has failed, try again. While an answer is still awaited,
-    // requestEarlierBars() does nothing.
-    requestEarlierBars();
+    keepLoadingEarlierBars();
 }
+
+// Reloading goes back from the newest bars to earlier ones. If the last request for earlier bars has failed, this
+// repeats the request. While an answer is still on its way, nothing happens.
+void CK_Data::keepLoadingEarlierBars() { requestEarlierBars(); }
 
 // Adds earlier bars to the chart, or to the reloaded bars that it will show soon.
 void CK_Data::earlierBarsArrived (const norvek::GluedK& answer, dvex::getter_indicator status)

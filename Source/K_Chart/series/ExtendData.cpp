@@ -343,6 +343,23 @@ static std::vector<double> findIndustryRatiosOnSameDays (const FiguresByDay& pub
     return ratios;
 }
 
+// The ratios alone.
+static std::vector<double> withoutDays (std::span<const DayRatio> days)
+{
+    std::vector<double> ratios;
+    for (const auto& entry : days)
+        ratios.push_back (entry.ratio);
+    return ratios;
+}
+
+// Before an industry's ratio of today is published, the last one in the list is still that of an earlier day.
+// This changes it by as many percent as the industry's prices have changed today.
+static void estimateToday (std::vector<double>& industryRatios, double priceChangeToday)
+{
+    if (! industryRatios.empty())
+        industryRatios.back() = changeRatio (industryRatios.back(), priceChangeToday);
+}
+
 // Returns the price-earnings ratios of a share (its price, divided by what the company earns per share), and those of
 // its industry, for the newest `dayCount` days of trading. If today's ratios aren't published yet, they are estimated.
 CExtend_Valuation::Series CExtend_Valuation::align (const Bars& bars) const
@@ -350,23 +367,13 @@ CExtend_Valuation::Series CExtend_Valuation::align (const Bars& bars) const
     auto ratios = ratiosOfTradedDays (shareRatios, bars);
     if (ratios.empty())
         return {};
-
-    // Estimate the share's missing ratios from its prices, also that of today.
     addEstimatedRatios (ratios, bars);
 
-    // Take the newest ratios of the share, and those of the industry on the same days.
-    Series result;
-    const auto numRatios = std::min (ratios.size(), (size_t) dayCount);
-    const auto newestRatios = std::span (ratios).last (numRatios);
-    for (const auto& entry : newestRatios)
-        result.share.push_back (entry.ratio);
-    result.industry = findIndustryRatiosOnSameDays (industryRatios, newestRatios);
-
-    // Today's ratios of the share and the industry are published together. Until then, findIndustryRatiosOnSameDays()
-    // repeats the industry's last ratio for today. Change this copy by as many percent as the industry's prices today.
+    const auto newestRatios = std::span (ratios).last (std::min (ratios.size(), (size_t) dayCount));
+    Series result { .share = withoutDays (newestRatios), .industry = findIndustryRatiosOnSameDays (industryRatios, newestRatios) };
     const bool isTodayPublished = shareRatios.contains (dayOf (bars.back()));
-    if (! isTodayPublished && ! result.industry.empty())
-        result.industry.back() = changeRatio (result.industry.back(), industryChangeToday);
+    if (! isTodayPublished)
+        estimateToday (result.industry, industryChangeToday);
     return result;
 }
 

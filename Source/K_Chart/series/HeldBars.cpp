@@ -84,28 +84,19 @@ int HeldBars::indexOfTime (int64_t time) const
     return found != bars.end() && found->time == time ? static_cast<int> (found - bars.begin()) : -1;
 }
 
+// A bar of minutes has the time at which it ends, and covers the time since the bar before: 10:02 belongs to the bar of
+// 10:05. Longer bars, such as days, cover only their own period.
+static bool coversTimeSinceBarBefore (int period) { return period < dayBars; }
+
 // Returns the index of the bar to which a time belongs, or -1 if there is none.
 // A bar holds the prices of a period, such as a day or five minutes.
 int HeldBars::indexCovering (int64_t time, int period) const
 {
-    // Find the bar of the same period as the time, or else the next later one.
     const auto bar = findFirstNotBefore (bars, time, period);
     if (bar == bars.end())
         return -1;
-    const int index = static_cast<int> (bar - bars.begin());
 
-    // Periods are numbered, and all times in the same period have the same number.
     const bool isInPeriodOfBar = getPeriodNumber (period, bar->time) == getPeriodNumber (period, time);
-    if (isInPeriodOfBar)
-        return index;
-
-    // The found bar is a later one. A later day (or week, and so on) doesn't contain the time.
-    const bool isBarOfMinutes = period < dayBars;
-    if (! isBarOfMinutes)
-        return -1;
-
-    // A bar of minutes has the time at which it ends: 10:02 belongs to the bar of 10:05. But a time before the very
-    // first bar belongs to none.
-    const bool isFirstBar = index == 0;
-    return isFirstBar ? -1 : index;
+    const bool isSinceBarBefore = bar != bars.begin() && coversTimeSinceBarBefore (period);
+    return isInPeriodOfBar || isSinceBarBefore ? static_cast<int> (bar - bars.begin()) : -1;
 }
