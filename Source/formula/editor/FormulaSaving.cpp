@@ -41,6 +41,12 @@ void copySteps (const std::vector<FormulaParam>& paramsWithSteps, std::vector<Fo
     }
 }
 
+// Whether a formula's source declares parameters, but not as they are in the table.
+bool isSourceOutdated (const std::vector<FormulaParam>& paramsInSource, const std::vector<FormulaParam>& paramsInTable)
+{
+    return ! paramsInSource.empty() && ! std::ranges::equal (paramsInTable, paramsInSource, hasSameValuesAndStep);
+}
+
 // Renames an indicator in the saved settings of the chart.
 void renameInChartSettings (const juce::var& formerName, const juce::var& newName)
 {
@@ -103,8 +109,7 @@ void CFormulaEditorComponent::copyChangesToTable (const std::vector<FormulaParam
     hasSourceChanged = false;
 }
 
-// The user can set a formula's parameters, which are numbers, in a table. The formula's source may declare them, too.
-// After he has changed the table, this updates the declarations in the source, as soon as all rows are complete.
+// After the user has changed a formula's parameters in their table, this changes them in the formula's source, too.
 void CFormulaEditorComponent::copyChangesToSource (const std::vector<FormulaParam>& paramsInSource)
 {
     std::vector<ParamRow> rows;
@@ -112,15 +117,13 @@ void CFormulaEditorComponent::copyChangesToSource (const std::vector<FormulaPara
     if (! areRowsComplete)
         return;
 
-    // Tests of a formula vary each parameter by its step. If the table shows no steps, those in the source stay.
-    auto newParams = toParams (rows);
+    // The table of some formulas doesn't show the parameters' steps, by which tests vary them.
+    auto paramsInTable = toParams (rows);
     if (! paramTable.hasStepColumn)
-        copySteps (paramsInSource, newParams);
+        copySteps (/*from*/ paramsInSource, /*to*/ paramsInTable);
 
-    // If the source declares no parameters, it stays as it is.
-    const bool declaresParams = ! paramsInSource.empty();
-    if (declaresParams && ! std::ranges::equal (newParams, paramsInSource, hasSameValuesAndStep))
-        declareInSource (newParams);
+    if (isSourceOutdated (paramsInSource, paramsInTable))
+        declareInSource (paramsInTable);
     hasTableChanged = false;
 }
 

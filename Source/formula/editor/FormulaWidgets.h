@@ -126,6 +126,7 @@ public:
     };
 
     CModifiableTipDlg (const juce::String& questionTitle, const juce::String& title, CListener& content, int buttons);
+    CModifiableTipDlg (const juce::String& title, CListener& newContent, int buttons) : CModifiableTipDlg (title, title, newContent, buttons) {}
 
     void closeButtonPressed() override;
     void mouseDoubleClick (const juce::MouseEvent&) override;

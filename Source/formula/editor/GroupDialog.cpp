@@ -72,9 +72,6 @@ juce::String askGroupName (const GroupNameRequest& request)
 {
     CNewFormulaGroupComponent content (request);
     const auto title = request.isForNewGroup() ? "新建公式组"_s : "修改公式组"_s;
-
-    // If the user closes the dialog after typing a name, a second dialog asks whether to save the name.
-    const auto& titleOfSecondDialog = title;
-    CModifiableTipDlg dialog (titleOfSecondDialog, title, content, juce::DocumentWindow::closeButton);
+    CModifiableTipDlg dialog (title, content, juce::DocumentWindow::closeButton);
     return dialog.runModal() == dialogOk ? content.getName() : juce::String();
 }

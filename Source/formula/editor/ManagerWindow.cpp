@@ -65,8 +65,7 @@ CFormulaMainComponent::~CFormulaMainComponent()
         listener->managerClosed();
 }
 
-// Adds a button to the window with the tree of formulas. The user opens this window to manage his formulas, or only to
-// choose one. isChoosing() tells which.
+// Adds a button to the window in which the user manages his formulas, or chooses one.
 void CFormulaMainComponent::addButton (ButtonIndex button, const juce::String& text, std::function<void()> action)
 {
     constexpr int width = 100;
@@ -74,16 +73,21 @@ void CFormulaMainComponent::addButton (ButtonIndex button, const juce::String& t
     buttons[button] = std::make_unique<CFormulaDrawButton> (text, kind, width);
     buttons[button]->onClick = [this, button, action = std::move (action)]
     {
-        // The window may be closed during the action. Then `alive` becomes null.
-        const SafePointer<juce::Component> alive (this);
+        // The action may close the window. Then `window` becomes null.
+        const SafePointer<juce::Component> window (this);
         action();
-
-        // While the user manages formulas, an action may disable its own button, which then loses the keyboard. The
-        // tree gets the keyboard instead, so that he can go on with the arrow keys.
-        if (alive != nullptr && ! isChoosing() && ! buttons[button]->hasKeyboardFocus (false))
-            getTree().grabKeyboardFocus();
+        if (window != nullptr)
+            keepArrowKeysWorking (*buttons[button]);
     };
     addAndMakeVisible (*buttons[button]);
+}
+
+// A button that is disabled by its own action loses the keyboard. While the user manages his formulas, the tree of
+// formulas takes the keyboard then, so that he can go on with the arrow keys.
+void CFormulaMainComponent::keepArrowKeysWorking (const juce::Button& clickedButton)
+{
+    if (! isChoosing() && ! clickedButton.hasKeyboardFocus (false))
+        getTree().grabKeyboardFocus();
 }
 
 juce::Button* CFormulaMainComponent::findButton (const juce::String& text) const

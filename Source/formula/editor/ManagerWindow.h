@@ -46,6 +46,7 @@ private:
 
     bool isChoosing() const { return use != Use::manage; }
     void addButton (ButtonIndex button, const juce::String& text, std::function<void()> action);
+    void keepArrowKeysWorking (const juce::Button& clickedButton);
     void tabChanged();
     void reportChoice (const juce::String& formulaName);
     void refresh();                                      // the trees, after a change
