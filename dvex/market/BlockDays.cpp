@@ -765,7 +765,8 @@ void BlockDays::addShare (MemberSums& sums, const Share& share, int day, Progres
     addChange (sums, share.number, trade.last, company.bar.previousClose);
 }
 
-// Simulates the trade of many companies in several threads, which saves time later: `shareDays` keeps the trade.
+// If there are many companies, simulates their trade in several threads. `shareDays` keeps the trade, so that later
+// snapshots are made fast: those made here aren't needed.
 void BlockDays::simulateInAdvance (const std::vector<int>& companies, int day, Progress now, unsigned wantedFigures) const
 {
     constexpr size_t worthSeveralThreads = 500;

@@ -136,6 +136,8 @@ static std::vector<DayBar> barsOfEachDay (const DailyModel& model, const Share& 
     // A file may lack some days.
     if (model.isFromFile (share))
         return fillGaps (allBarsInFile (model, share, presentDay), first, last);
+
+    // A share has no bars before the day on which it was listed (could first be traded).
     const int listedDay = model.listedDay (share);
     if (listedDay > first)
         return barsFromBeforeListing (model, share, first, last, listedDay, content);
@@ -178,7 +180,7 @@ static void addTrades (DailySums& sums, const DailyModel& model, const Share& sh
 static void addCompany (DailySums& sums, const DailyModel& model, const Share& share, double dividendWeight, int presentDay,
                         DailyModel::Content content)
 {
-    // The dividends since the beginning of 2024: first the sum of those before `sums` begin, then each one on their days.
+    // The dividends since 2024 began: first the total of those before `sums` begin, then each one on the days of `sums`.
     const auto changeBefore = model.capitalChange (share, sums.firstDay - 1);
     const auto dividends = model.exRights (share, sums.firstDay, sums.lastDay);
     addDividends (sums, changeBefore.dividends, dividends, dividendWeight);
@@ -221,6 +223,7 @@ DailySums BlockDays::sumUpDays (int indexOrSector, int first, int last, int pres
 static int multiplied (int points, double factor) { return inHundredths (points * factor / 100); }
 
 // Makes up how high and how low an index or a sector went on each day: a little beyond its open and close.
+// The real highs and lows take long to find, so completeDays() only does so where they are needed.
 void BlockDays::makeUpHighsAndLows (std::vector<BlockDay>& days, int indexOrSector) const
 {
     const auto seed = model.seedFor (hashText (directory.block (indexOrSector).code));
@@ -440,6 +443,7 @@ static double averageDividendOf (const std::vector<CompanyDay>& companies)
 }
 
 // Finds exactly how high and how low the points of an index or a sector went on the day of `bar`.
+// Points are what all its companies are worth together, times a factor.
 void BlockDays::findExactHighAndLow (DayBar& bar, int indexOrSector, int presentDay) const
 {
     const auto companies = findCompanyDays (indexOrSector, bar.day, presentDay);
@@ -516,8 +520,7 @@ static std::vector<double> findShareCounts (const DailyModel& model, const Share
     return counts;
 }
 
-// Adds what a company was worth in each minute of some days to the sums of its index or sector.
-// `sumsOfDays` begins with `firstDay`.
+// Adds what a company was worth in each minute of some days, from `firstDay` on, to the sums of its index or sector.
 void BlockDays::addValuesByMinute (const Share& share, int firstDay, int presentDay, std::vector<MinuteValues>& sumsOfDays) const
 {
     const int lastDay = firstDay + static_cast<int> (sumsOfDays.size()) - 1;
@@ -650,6 +653,8 @@ std::vector<BlockDay> BlockDays::historyWithExactDays (State& state, int indexOr
 {
     // Exact points take long to find: if several threads need the same ones, one finds them, and the others wait.
     std::lock_guard lock (state.exactDaysMutex);
+
+    // The history is made anew when one of these two numbers changes.
     const State::HistoryVersion version { presentDay, shareDays.manualTradeCount() };
     auto days = historyFrom (state, indexOrSector, first, presentDay);
     completeDays (daysBetween (exactDays.first, exactDays.end(), days), indexOrSector, presentDay);

@@ -602,7 +602,7 @@ std::optional<Purchase> Buyers::purchaseOfExecutives (const Share& share, const 
     if (purchases.empty())
         return {};
 
-    // Only an executive who buys alone does so for several days. So it is enough to look at the first buyer.
+    // Executives who buy together do so on one day only. So it is enough to look at the first buyer, who may be alone.
     const bool hasBoughtTwoDaysInARow = hasExecutiveBoughtOnDay (purchases.front().name, model, share, bar.day - 1);
     const bool haveSeveralBought = purchases.size() > 1;
     return Purchase { .day = midnightOf (bar.day), .money = moneySpentOn (purchases),
@@ -708,14 +708,18 @@ int64_t Buyers::newestDayWithPurchases (Buyer kind, int64_t time) const
     return kind == Buyer::brokers ? newestDayWithSeats (time) : midnightOf (numberOfNewestDayWithTrade (time));
 }
 
+// The first of `dayCount` trading days in a row that end with `lastDay`.
+static int64_t firstOfDays (int dayCount, int64_t lastDay) { return midnightOf (std::max (0, tradingDayNumber (lastDay) - dayCount + 1)); }
+
 // The shares that one kind of buyer bought lately, each with the sum of its purchases. For large investors, this is the
 // newest day, and for others the newest 20 days.
 std::vector<Purchase> Buyers::latestPurchases (Buyer kind, int64_t time) const
 {
     const auto newestDay = newestDayWithPurchases (kind, time);
     const int dayCount = kind == Buyer::largeInvestors ? 1 : 20;
-    const auto firstDay = midnightOf (std::max (0, tradingDayNumber (newestDay) - dayCount + 1));
-    auto list = purchases (kind, firstDay, newestDay, time);
+    auto list = purchases (kind, firstOfDays (dayCount, newestDay), newestDay, time);
+
+    // Before the newest day, only purchases by successful brokers are worth telling.
     if (kind == Buyer::brokers)
     {
         removeOldPurchasesByUnsuccessfulBrokers (list, newestDay);
