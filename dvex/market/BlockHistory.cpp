@@ -180,7 +180,7 @@ static void addTrades (DailySums& sums, const DailyModel& model, const Share& sh
 static void addCompany (DailySums& sums, const DailyModel& model, const Share& share, double dividendWeight, int presentDay,
                         DailyModel::Content content)
 {
-    // The dividends since 2024 began: first the total of those before `sums` begin, then each one on the days of `sums`.
+    // The dividends since 2024 began: first the total of those before `sums` begin, then each single one after that.
     const auto changeBefore = model.capitalChange (share, sums.firstDay - 1);
     const auto dividends = model.exRights (share, sums.firstDay, sums.lastDay);
     addDividends (sums, changeBefore.dividends, dividends, dividendWeight);
