@@ -25,26 +25,26 @@ struct CParamBoxCharacterRestriction : juce::TextEditor::InputFilter
     // Called when the user types into a field for a number. The result replaces the marked text in the field.
     juce::String filterNewText (juce::TextEditor& editor, const juce::String& typedText) override
     {
-        const bool isBehindPoint = isBehindRefusedPoint (editor);
+        const bool goesOnWithDecimals = isBehindRefusedPoint (editor);
         forgetRefusedPoint();
         const bool deletesMarkedText = typedText.isEmpty();
         if (deletesMarkedText)
             return {};
 
-        // In a field for whole numbers, typing 1.55 gives 1, not 155: the digits are refused with the point.
-        if (isBehindPoint)
+        // A field for whole numbers refuses all decimals, not only the point: typing 1.55 gives 1, not 155.
+        if (goesOnWithDecimals)
             return refuseWithNextDigits (editor);
         const auto allowedText = findAllowedPart (typedText, editor);
         if (allowedText.isNotEmpty())
             return allowedText;
-        return isFirstPoint (typedText, editor) ? refuseWithNextDigits (editor) : refuse (editor);
+        return beginsDecimals (typedText, editor) ? refuseWithNextDigits (editor) : refuse (editor);
     }
 
 private:
     static bool isPoint (const juce::String& text) { return text == "." || text == "," || text == "。"_s; }
 
-    // Has the user typed a point that doesn't follow another point? A second one is only a slip: typing 1..5 gives 1.5.
-    static bool isFirstPoint (const juce::String& typedText, const juce::TextEditor& editor)
+    // Has the user typed the point before the decimals? A second point is only a slip: typing 1..5 gives 1.5.
+    static bool beginsDecimals (const juce::String& typedText, const juce::TextEditor& editor)
     {
         const auto textBefore = editor.getText().substring (0, editor.getHighlightedRegion().getStart());
         return isPoint (typedText) && ! textBefore.endsWithChar ('.');

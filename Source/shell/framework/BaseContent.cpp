@@ -253,8 +253,8 @@ static juce::String chooseFirstCode (const juce::var& layout, const juce::var& f
     return params.code;
 }
 
-// A page is opened for a share or for a web page. `params.code` is the code of the share, or else the address of the web
-// page, which the settings contain already. An address is removed from `params`, so that no panel takes it for a share.
+// A page is opened for a share or for a web page: `params.code` is the code of the share, or the address of the page.
+// Clears an address, which the settings already contain, so that no panel takes the address for a share.
 static void removeWebAddress (ComponentParams& params, const juce::var& settings)
 {
     const bool isWebAddress = params.code == settings["url"].toString();
