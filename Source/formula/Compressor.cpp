@@ -47,12 +47,15 @@ struct BitReader
     std::string_view bytes;
     size_t position = 0;                              // of the next bit
 
-    // The highest bit of a byte comes first. Behind the last byte, all bits are 0.
+    // Reads the next bit. The highest bit of a byte comes first. After the last byte, all bits are 0.
     bool readBit()
     {
-        const size_t byte = position / 8, bitsBehind = 7 - position % 8;
+        constexpr int highestBit = 0x80;
+        const size_t byte = position / 8, bitsBefore = position % 8;
         ++position;
-        return byte < bytes.size() && (static_cast<uint8_t> (bytes[byte]) >> bitsBehind & 1) != 0;
+        if (byte >= bytes.size())
+            return false;
+        return (static_cast<uint8_t> (bytes[byte]) << bitsBefore & highestBit) != 0;
     }
 
     size_t readBits (size_t count)
@@ -73,25 +76,33 @@ struct PrefixCodes
                                       7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8 };
     std::array<uint8_t, 256> numberOfByte {};         // for each byte, the number whose code it begins with
 
-    // Gives each number from 0 to 63 a code of 3 to 8 bits, which stands for the number in compressed texts. No code is
-    // the beginning of another one. So the next 8 bits of a text, a byte, tell which number comes: numberOfByte[byte].
+    // Gives each number from 0 to 63 a code of 3 to 8 bits. No code is the beginning of another one.
+    // So the first bits of a byte can only be one code, and numberOfByte tells which number this code stands for.
     constexpr PrefixCodes()
     {
-        // The bytes from 0 to 255 are divided among the numbers, in order. The number 0 has a code of 3 bits, and gets
-        // the 32 bytes from 0 to 31: they all begin with the bits 000, and differ in the 5 bits after the code.
-        size_t firstByte = 0;
-        for (uint8_t number = 0; number < codes.size(); ++number)
-        {
-            const int bitsAfterCode = 8 - lengths[number];
-            const size_t byteCount = size_t { 1 } << bitsAfterCode;
-            std::fill_n (&numberOfByte[firstByte], byteCount, number);
-
-            // The number 1 has a code of 4 bits, and gets the 16 bytes from 32 to 47, or 00100000 to 00101111. What
-            // they have in common, 0010, is the code. It's the beginning of the first byte.
-            codes[number] = static_cast<uint8_t> (firstByte >> bitsAfterCode);
-            firstByte += byteCount;
-        }
+        for (size_t number = 1; number < codes.size(); ++number)
+            codes[number] = getCodeAfter (number - 1);
+        for (size_t byte = 0; byte < numberOfByte.size(); ++byte)
+            numberOfByte[byte] = findNumberAtBeginOf (byte);
     }
+
+    // Codes are counted upwards: 0010, 0011, 0100. Where codes get longer, the next one also gets zeros at its end.
+    constexpr uint8_t getCodeAfter (size_t number) const
+    {
+        const int moreBits = lengths[number + 1] - lengths[number];
+        return static_cast<uint8_t> ((codes[number] + 1) << moreBits);
+    }
+
+    // Finds the number whose code stands at the beginning of a byte.
+    constexpr uint8_t findNumberAtBeginOf (size_t byte) const
+    {
+        uint8_t number = 0;
+        while (! beginsWithCodeOf (number, byte))
+            ++number;
+        return number;
+    }
+
+    constexpr bool beginsWithCodeOf (size_t number, size_t byte) const { return byte >> (8 - lengths[number]) == codes[number]; }
 };
 constexpr PrefixCodes prefixCodes;
 
@@ -210,19 +221,26 @@ private:
     // Halves how often each symbol was counted, so that later ones count more, and builds the Huffman tree anew.
     void halveFrequencies()
     {
-        std::erase_if (sortedNodes, [] (const Node& node) { return ! node.isLeaf(); });
+        removeAllButLeaves();
         for (auto& leaf : sortedNodes)
             leaf.frequency -= leaf.frequency / 2;
         buildTreeAboveLeaves();
     }
+
+    void removeAllButLeaves() { std::erase_if (sortedNodes, [] (const Node& node) { return ! node.isLeaf(); }); }
 
     // Builds a Huffman tree from its leaves: the two rarest nodes get a parent, then the next two, until the tree has all its nodes.
     void buildTreeAboveLeaves()
     {
         for (unsigned child = 0; sortedNodes.size() < nodeCount; child += 2)
             insertParentOf (child, child + 1);
+        updateAllLinks();
+    }
+
+    void updateAllLinks()
+    {
         for (unsigned node = 0; node < nodeCount; ++node)
-            updateLinksTo (node);                        // not earlier, as each inserted parent moves the nodes behind it
+            updateLinksTo (node);
     }
 
     // Adds a parent above two nodes of a Huffman tree, which compresses a text by giving frequent symbols short codes.
@@ -262,24 +280,13 @@ struct Match
 class MatchFinder
 {
 public:
-    // Prepares the compression of a text, which looks for matches: earlier bytes that the text repeats. They are
-    // searched in a ring buffer. It has blanks before the text, so that even the text's beginning can repeat something.
+    // Prepares the search for earlier bytes that a text repeats. Blanks stand before the text, so that even its first
+    // bytes can repeat something.
     explicit MatchFinder (std::string_view textToSearch) : text (textToSearch)
     {
-        // The ring buffer begins with blanks. From `beginOfText` on, it has the first bytes of the text. What the
-        // text doesn't fill stays unused.
-        std::ranges::fill (ringBuffer, unusedByte);
-        std::fill (ringBuffer, ringBuffer + beginOfText, ' ');
-        for (int i = 0; i < maxMatchLength; ++i)
-            loadNextByte();
-
-        // A search tree holds the places where a match can begin. Of the blanks, only the last 60 are added: a match
-        // has at most 60 bytes, so one that begins further back has nothing but the same blanks. The blank next to the
-        // text comes first, as the order can decide which of several equally long matches is found.
-        for (int distance = 1; distance <= maxMatchLength; ++distance)
-            addPlaceAndFindMatch (beginOfText - distance);
-
-        // Find the match for the first byte of the text. The matches that were found for the blanks are forgotten.
+        putBlanksBeforeText();
+        loadFirstBytes();
+        addBlanksToTree();
         addPlaceAndFindMatch (beginOfText);
     }
 
@@ -313,7 +320,27 @@ private:
 
     static int getPlaceInBuffer (size_t positionInText) { return static_cast<int> ((positionInText + beginOfText) % windowSize); }
 
-    // Removes the oldest place of the ring buffer from the tree in which matches are searched, and copies the text's next byte there, if any.
+    void putBlanksBeforeText()
+    {
+        std::ranges::fill (ringBuffer, unusedByte);
+        std::fill (ringBuffer, ringBuffer + beginOfText, ' ');
+    }
+
+    // Loads as many bytes of the text as a match can have.
+    void loadFirstBytes()
+    {
+        for (int i = 0; i < maxMatchLength; ++i)
+            loadNextByte();
+    }
+
+    // Lets a match begin at any of the last blanks before the text. Further back, it would only find the same blanks.
+    void addBlanksToTree()
+    {
+        for (int distance = 1; distance <= maxMatchLength; ++distance)
+            addPlaceAndFindMatch (beginOfText - distance);
+    }
+
+    // Loads the text's next byte, if any, in the place of the oldest one, at which no match can begin any more.
     void loadNextByte()
     {
         const int oldestPlace = getPlaceInBuffer (nextToLoad);

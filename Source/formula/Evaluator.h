@@ -141,7 +141,7 @@ private:
     std::optional<Value> computeLater (Calculation calculation);
     std::optional<Value> applyOperatorLazily (int opcode, const Value& left, const Value& right);
     std::optional<Value> prepareIf (Arguments arguments), prepareRef (Arguments arguments);
-    void finishComputing (Value& value), computeBlock (const Calculation& calculation, int firstBar, double* output);
+    void finishComputing (Value& value), computeInBlocks (const Calculation& calculation, double* output);
     Series computeNow (const Calculation& calculation);
 
     // Calls that stand in the formula more than once are computed once
@@ -167,10 +167,12 @@ private:
     Value runKernel (const KernelRow& kernel, const KernelCall& call), computeSeries (const KernelRow& kernel, KernelCall call);
     double getLongestWindow (const KernelRow& kernel, const KernelCall& call) const;
     static KernelInput toKernelInput (const Value& value);
+    KernelInput getSideOfIf (const Value& side, const KernelInput& condition) const;
+    bool prepareSeriesArguments (Shape shape, Arguments arguments);
     void countTowardsMemoryLimit (double bytes) { useUp (context->memoryLeft, bytes); }
     void countTowardsWorkLimit (double values) { useUp (context->workLeft, values); }
     static void useUp (double& allowance, double amount);
-    Series getBarField (int id);
+    Series getBarField (int id), makeBarField (int id);
     const double* getPrices (const char* function);
     struct Elements { std::span<double> values; int64_t firstNumber = 1; };      // of an array or series, counted from 1
     Elements getElementsToSort (Arguments arguments), getAllElements (Variable& variable);
@@ -186,6 +188,7 @@ private:
         bool readsBarBefore = false;                  // "MA##WEEK": each week has the value of the week before
     };
     Value getQuote (const std::string& code, int field), getQuoteOrCapital (const std::string& code, int field);
+    Reference makeReference (const Instruction& instruction) const;
     Value getFormulaOutput (const Reference& reference, std::span<const double> arguments);
     bool mayRead (const CFormula& other) const { return dataSource != nullptr && dataSource->mayRead (other.getName()); }
     std::shared_ptr<const CFormula> findReferencedFormula (const std::string& name) const;

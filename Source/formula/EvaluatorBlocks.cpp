@@ -11,6 +11,7 @@ namespace {
 constexpr int fewestBars = 4096;                      // shorter series stay in the processor's cache anyway
 constexpr int blockLength = 512;                      // bars
 constexpr size_t mostSteps = 32;
+constexpr auto mustComputeAtOnce = std::nullopt;      // the answer if an operator can't wait until somebody needs its result
 
 // Takes for each bar the value of `yes` if the condition holds, else that of `no`. Both are read for all bars: so the loop needs no branches.
 template <typename Yes, typename No> void choose (const double* condition, Yes yes, No no, double* out, int count)
@@ -29,13 +30,27 @@ struct RepeatedNumber { double number; double operator[] (int) const { return nu
 // Values of neighbouring bars, or one number for all of them.
 struct Operand { const double* values; double number; bool isNumber() const { return values == nullptr; } };
 
-struct OperandStack
+// The operands of the next operators. Each result takes the place of its own operands.
+class OperandStack
 {
+public:
+    OperandStack (double* output, double* roomsForResults) : roomOfLastResult (output), rooms (roomsForResults) {}
+
+    void push (Operand operand) { operands[size++] = operand; }
+    const Operand* getLast (size_t count) const { return &operands[size - count]; }
+    void replaceLast (size_t count, Operand result) { size -= count; push (result); }
+
+    // Where to write a result that replaces the last operands. The last result of all is alone on the stack.
+    double* getRoomForResult (size_t operandCount) const
+    {
+        const size_t place = size - operandCount;
+        return place == 0 ? roomOfLastResult : rooms + place * blockLength;
+    }
+
+private:
+    double *roomOfLastResult, *rooms;
     std::array<Operand, mostSteps> operands;
     size_t size = 0;
-    void push (Operand operand) { operands[size++] = operand; }
-    const Operand* pop (size_t count) { size -= count; return &operands[size]; }
-    double* getRoomForResult (std::vector<double>& rooms) const { return &rooms[size * blockLength]; }     // each place on the stack has its own
 };
 
 // Computes IF (condition, yes, no) for some neighbouring bars.
@@ -82,6 +97,14 @@ struct Calculation
         return result;
     }
 
+    // How to compute REF (source, barsBack), which only copies values. The first bars have nothing so far back.
+    static Calculation makeShiftedCopy (const Value::Series& source, int barsBack)
+    {
+        Calculation result { .firstBar = source->firstValid + barsBack };
+        result.steps.push_back ({ .kind = operand, .source = source, .barsBack = barsBack });
+        return result;
+    }
+
     // Adds an operand, such as one side of A + B, to the steps by which a series is computed later. A series has a
     // number for each bar, which is one step in time of a chart, such as a day.
     void addOperand (const Value& value)
@@ -104,7 +127,6 @@ struct Calculation
         return value.isSeries() ? value.series->firstValid : 0;
     }
 
-    bool isLast (const Step& step) const { return &step == &steps.back(); }
     bool isShiftedCopy() const { return steps.size() == 1; }         // of another series, as in REF (CLOSE, 1)
     void copyShiftedValues (CDataArray& series) const
     {
@@ -127,17 +149,38 @@ static void computeOperator (const Calculation::Step& step, const Operand* opera
     applyElements (step.opcode, left.values, left.number, right.values, right.number, results, firstIndex, count);
 }
 
+// Computes an operator for some neighbouring bars. The result replaces its operands, the last ones on the stack.
+static void computeOnStack (const Calculation::Step& step, OperandStack& stack, int barCount)
+{
+    const size_t operandCount = step.countOperands();
+    double* results = stack.getRoomForResult (operandCount);
+    computeOperator (step, stack.getLast (operandCount), results, barCount);
+    stack.replaceLast (operandCount, { .values = results, .number = 0 });
+}
+
+// Computes a series for some neighbouring bars. Operands come before their operator: A - B has the steps A, B and "-".
+static void computeBlock (const Calculation& calculation, int firstBar, int barCount, OperandStack& stack)
+{
+    for (const auto& step : calculation.steps)
+    {
+        if (step.kind == Calculation::operand)
+            stack.push (step.getOperand (firstBar));
+        else
+            computeOnStack (step, stack, barCount);
+    }
+}
+
 // Whether a series can be read as fast as if it were computed, because it's only another one, read some bars earlier.
 bool Evaluator::isFastToRead (const Value& value) { return value.calculation != nullptr && value.calculation->isShiftedCopy(); }
 
 // Whether there are so many bars that it's faster to compute several operators together.
 bool Evaluator::hasManyBars() const { return barCount >= fewestBars; }
 
-// Makes a series that is computed when somebody needs it. Gives nothing if that takes too many steps.
+// Makes a series that is computed when somebody needs it, unless that takes too many steps.
 std::optional<Value> Evaluator::computeLater (Calculation calculation)
 {
     if (calculation.steps.size() > mostSteps)
-        return {};
+        return mustComputeAtOnce;
     countTowardsWorkLimit (barCount);
     Value series;
     series.calculation = std::make_shared<const Calculation> (std::move (calculation));
@@ -162,11 +205,11 @@ std::optional<Value> Evaluator::applyOperatorLazily (int opcode, const Value& le
     // A OR B has a result even at bars where only A or only B has a value. Operators that are put off
     // have results only where both sides have values, so OR is computed at once.
     if (opcode == opOr)
-        return {};
+        return mustComputeAtOnce;
 
     // With few bars, or without a series, waiting saves no time.
     if (! hasManyBars() || ! combinesSeries (left, right))
-        return {};
+        return mustComputeAtOnce;
     return computeLater (Calculation::makeOperator ({ .kind = Calculation::operation, .opcode = opcode }, { &left, &right }));
 }
 
@@ -176,45 +219,33 @@ static bool coversBarsOf (const Value& value, const Value& series)
     return value.isNumber() || (hasSeries (value) && Calculation::getFirstBar (value) <= Calculation::getFirstBar (series));
 }
 
-// Prepares IF (condition, yes, no), to be computed when somebody needs the result. Gives nothing if waiting saves no time, or if values are missing.
+// Prepares IF (condition, yes, no), to be computed when somebody needs the result.
 std::optional<Value> Evaluator::prepareIf (Arguments arguments)
 {
     const Value &condition = arguments[0], &yes = arguments[1], &no = arguments[2];
     const bool hasAllValues = hasSeries (condition) && coversBarsOf (yes, condition) && coversBarsOf (no, condition);
     if (! hasManyBars() || ! hasAllValues)
-        return {};
+        return mustComputeAtOnce;
     return computeLater (Calculation::makeOperator ({ .kind = Calculation::ifThenElse }, { &condition, &yes, &no }));
 }
 
-// REF (source, barsBack) in a formula gives each bar of a chart, such as a day, the value that the source has
-// so many bars earlier. This only notes what to copy when somebody needs the values.
-// Returns nothing if the caller has to compute REF at once.
+// Prepares REF (source, barsBack), to be computed when somebody needs the result.
+// Each bar will get the value that the source has so many bars earlier.
 std::optional<Value> Evaluator::prepareRef (Arguments arguments)
 {
     Value &source = arguments[0], &barsBack = arguments[1];
-
-    // The source may have been left for later itself. Its values must be there before they can be copied.
     finishComputing (source);
-
-    // With few bars, waiting saves no time. And if barsBack isn't a number, it differs from bar to bar.
     if (! hasManyBars() || ! source.isValidSeries() || ! barsBack.isNumber())
-        return {};
+        return mustComputeAtOnce;
 
-    // A negative barsBack is no count of bars. The caller deals with this rare case.
-    const auto shift = toCount (barsBack.number);
-    if (! shift)
-        return {};
+    const auto wholeBarsBack = toCount (barsBack.number);
+    if (! wholeBarsBack)
+        return mustComputeAtOnce;
 
-    // REF (CLOSE, 3) has no result for the first 3 bars of CLOSE, as no value is so far back. If the chart has no
-    // further bars, the caller deals with that.
-    const int firstBarWithResult = source.series->firstValid + *shift;
-    if (firstBarWithResult >= barCount)
-        return {};
-
-    // The only step of the calculation is to copy: each bar gets the value that the source has `barsBack` bars earlier.
-    Calculation result { .firstBar = firstBarWithResult };
-    result.steps.push_back ({ .kind = Calculation::operand, .source = source.series, .barsBack = *shift });
-    return computeLater (std::move (result));
+    auto shiftedCopy = Calculation::makeShiftedCopy (source.series, *wholeBarsBack);
+    if (shiftedCopy.firstBar >= barCount)
+        return mustComputeAtOnce;
+    return computeLater (std::move (shiftedCopy));
 }
 
 // Computes the values of a series, if that was left for later.
@@ -226,57 +257,27 @@ void Evaluator::finishComputing (Value& value)
     value.calculation = nullptr;
 }
 
-// Computes a series: one value for each bar of a chart, such as each day.
-// Its calculation may have several operators, as for CLOSE - OPEN > 1 in a formula.
+// Computes a series that was left for later: one value for each bar of a chart, such as each day.
 Evaluator::Series Evaluator::computeNow (const Calculation& calculation)
 {
     auto series = makeSeries();
     series->firstValid = calculation.firstBar;
-
-    // REF (CLOSE, 1) has no operator: it only copies the values of another series, each to a later bar.
     if (calculation.isShiftedCopy())
-    {
         calculation.copyShiftedValues (*series);
-        return series;
-    }
-
-    // The bars are computed in blocks of a few hundred neighbours. In each block, every operator needs room for its
-    // results. `mostSteps` is the largest number of steps in a calculation, so there can't be more operators.
-    intermediateResults.resize (mostSteps * blockLength);
-
-    // Compute all operators for one block, then for the next. So the result of one operator is still in the processor's
-    // cache when the next operator reads it. computeBlock() stops at the last bar, even if the block isn't full.
-    for (int firstBarOfBlock = calculation.firstBar; firstBarOfBlock < barCount; firstBarOfBlock += blockLength)
-        computeBlock (calculation, firstBarOfBlock, series->values.data() + firstBarOfBlock);
+    else
+        computeInBlocks (calculation, series->values.data());
     return series;
 }
 
-// Computes the values of a series for one block: some neighbouring bars of a chart.
-// The steps of the calculation name the operands first: CLOSE - OPEN has the steps CLOSE, OPEN and "-".
-// So each operator finds its operands on a stack, and leaves its result there.
-void Evaluator::computeBlock (const Calculation& calculation, int firstBar, double* output)
+// Computes operators, such as those of CLOSE - OPEN > 1, for all bars of a chart. To be fast, all of them are computed
+// for one block of bars before the next: so their results are still in the processor's cache when they are read.
+void Evaluator::computeInBlocks (const Calculation& calculation, double* output)
 {
-    // The last block may be shorter than the others.
-    const int count = std::min (blockLength, barCount - firstBar);
-    OperandStack operandStack;
-    for (const auto& step : calculation.steps)
+    intermediateResults.resize (mostSteps * blockLength);
+    for (int firstBar = calculation.firstBar; firstBar < barCount; firstBar += blockLength)
     {
-        if (step.kind == Calculation::operand)
-        {
-            operandStack.push (step.getOperand (firstBar));
-            continue;
-        }
-
-        // The step is an operator. Its operands stay readable until the next push.
-        const Operand* operands = operandStack.pop (step.countOperands());
-
-        // The last result belongs in the output. Any other result goes back on the stack, where each place has its own
-        // room for values. The first operand had the same place, and its values may still stand in this room. They can
-        // be overwritten, as for each bar, the operands are read before the result is written.
-        double* result = calculation.isLast (step) ? output : operandStack.getRoomForResult (intermediateResults);
-        computeOperator (step, operands, result, count);
-
-        // The result is a series, for which the number isn't used.
-        operandStack.push ({ .values = result, .number = 0 });
+        const int barsInBlock = std::min (blockLength, barCount - firstBar);
+        OperandStack operands (output + firstBar, intermediateResults.data());
+        computeBlock (calculation, firstBar, barsInBlock, operands);
     }
 }

@@ -211,25 +211,26 @@ KernelInput Evaluator::toKernelInput (const Value& value)
     return { .number = value.number };
 }
 
-// Computes a function of a formula for all bars of a chart, such as MA (CLOSE, 5): the average of the last 5 values of
-// CLOSE. This is a series, which has a value for each bar. The kernel is the code that computes the function.
+// Computes a function of a formula, such as MA (CLOSE, 5), for all bars of a chart. Its code is the kernel.
 Value Evaluator::computeForAllBars (int id, Arguments arguments)
 {
     const auto* kernel = findKernelFor (id, arguments);
-    if (kernel == nullptr)
+    if (kernel == nullptr || ! prepareSeriesArguments (kernel->shape, arguments))
         return Value::makeInvalidSeries();
+    return runKernel (*kernel, makeKernelCall (arguments));
+}
 
-    // Some arguments have to be series, as the first one of MA. `seriesArguments` is a view of this part of
-    // `arguments`, not a copy. So the loop changes `arguments`: in MA (3, 5), a series with a 3 at each bar replaces
-    // the 3.
-    const Arguments seriesArguments = getSeriesArguments (kernel->shape, arguments);
-    for (auto& argument : seriesArguments)
+// Some arguments must have a value for each bar: in MA (3, 5), this replaces the 3 by a series of threes.
+// Returns false if such an argument has no values.
+bool Evaluator::prepareSeriesArguments (Shape shape, Arguments arguments)
+{
+    for (Value& argument : getSeriesArguments (shape, arguments))
     {
         convertToSeries (argument);
         if (! argument.isValidSeries())
-            return Value::makeInvalidSeries();
+            return false;
     }
-    return runKernel (*kernel, makeKernelCall (arguments));
+    return true;
 }
 
 KernelCall Evaluator::makeKernelCall (Arguments arguments)

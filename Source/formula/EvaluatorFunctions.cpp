@@ -58,22 +58,34 @@ OptionTerms getOptionTerms (std::span<const Value> arguments, size_t bar)
              .interest = arguments[4].number, .volatility = getAtBar (arguments[5]), .dividend = arguments[6].number };
 }
 
-// VALUEWHEN (condition, data) in a formula gives each bar of a chart the data of the latest bar that met the condition.
-// Until a bar meets the condition, the result is 0. This finds the first bar that has a result.
+// Whether a condition holds at any bar from `begin` to the one before `end`.
+bool holdsAtAnyBar (const KernelInput& condition, int begin, int end)
+{
+    for (int bar = begin; bar < end; ++bar)
+        if (isConditionTrue (condition.values[bar]))
+            return true;
+    return false;
+}
+
+// VALUEWHEN (condition, data) gives each bar the data of the latest bar that met the condition, or 0 if none has yet.
+// This finds the first bar with a result.
 int findStartOfValueWhen (const KernelInput& condition, const KernelInput& data)
 {
-    // Suppose that the condition is known from bar 2 on, and the data from bar 5 on. If bar 3 meets the condition, its
-    // result would be the data of bar 3, which is unknown. So the results only start at bar 5.
-    for (int bar = condition.firstValid; bar < data.firstValid; ++bar)
-        if (isConditionTrue (condition.values[bar]))
-            return data.firstValid;
-
-    // If none of the bars 2 to 4 meets the condition, they all have the result 0. So the results start at bar 2.
-    return condition.firstValid;
+    // The data may begin later than the condition. This only matters if a bar before meets the condition.
+    const bool needsMissingData = holdsAtAnyBar (condition, condition.firstValid, data.firstValid);
+    return needsMissingData ? data.firstValid : condition.firstValid;
 }
 
 // The arguments of OPTION (type, days, price, strike, interest, volatility, dividend) that may be series.
 std::array<const Value*, 4> getTermsThatMayBeSeries (std::span<Value> terms) { return { &terms[1], &terms[2], &terms[3], &terms[5] }; }
+
+// Whether a function accepts its smallest turn: PEAK (CLOSE, 5, 1), for example, ignores turns of less than 5%.
+// Only zigzag lines, which have two arguments, accept less than 1%.
+bool acceptsSmallestTurn (std::span<const Value> arguments)
+{
+    const bool isZigzag = arguments.size() == 2;
+    return isZigzag || toCount (arguments[1].number).value_or (0) >= 1;
+}
 
 // The first bar that has a value; -1 if none has.
 int findFirstValue (std::span<const double> valuesOfBars)
@@ -89,23 +101,23 @@ Value Evaluator::callNothing (int, Arguments) { return Value::makeInvalidSeries(
 Value Evaluator::callZero (int, Arguments) { return 0.0; }
 Value Evaluator::callEmptyText (int, Arguments) { return std::string(); }
 
-// Gives the values of a function without arguments, such as OPEN or DATE, for all bars of a chart.
-// For OPEN, this is the first price of each day, if a bar stands for a day.
+// The values of a function without arguments, such as OPEN or DATE, for all bars of a chart. They are only read once.
 Evaluator::Series Evaluator::getBarField (int id)
 {
-    // barFields keeps the series of each function, so that it's made only once for all formulas over these bars.
     Series& keptSeries = barFields[id];
-    if (keptSeries != nullptr)
-        return keptSeries;
+    if (keptSeries == nullptr)
+        keptSeries = makeBarField (id);
+    return keptSeries;
+}
 
-    // The new series has room for one value for each bar. `values` is a view of this room, which fillBarData() fills.
+// Reads the values of a function without arguments, such as OPEN or DATE, from all bars of a chart.
+Evaluator::Series Evaluator::makeBarField (int id)
+{
     auto series = makeSeries();
-    const std::span<double> values = getValuesOfBars (series);
-    fillBarData (id, period, *bars, values.data());
+    fillBarData (id, period, *bars, series->values.data());
 
-    // Old bars may lack a value, such as SUPERIN: the money that very large orders have brought in.
-    series->firstValid = findFirstValue (values);
-    keptSeries = series;
+    // Old bars may lack a value.
+    series->firstValid = findFirstValue (getValuesOfBars (series));
     return series;
 }
 
@@ -301,27 +313,29 @@ Value Evaluator::callIf (int id, Arguments arguments)
     return chooseForEachBar (id, arguments);
 }
 
-// Computes IF (condition, yes, no), a function of formulas, for each bar of a chart.
-// A bar gets the value of `yes` if the condition holds there, else that of `no`.
+// Computes IF (condition, yes, no) for each bar: the value of `yes` where the condition holds, else that of `no`.
 Value Evaluator::chooseForEachBar (int id, Arguments arguments)
 {
     // A number becomes a series that has this number at each bar.
     for (auto& argument : arguments)
         convertToSeries (argument);
-    const auto &condition = arguments[0], &yes = arguments[1], &no = arguments[2];
-    if (! condition.isValidSeries())
+    if (! arguments[0].isValidSeries())
         return Value::makeInvalidSeries();
-    const KernelInput conditionInput = toKernelInput (condition);
 
-    // The kernel is the loop that chooses. At each bar, it reads a number from both `yes` and `no`, even if it needs
-    // only one. If `yes` has no values, the kernel reads those of the condition instead. They count as valid only after
-    // the last bar, so none of them gets into the result.
-    const KernelInput inputWithoutValues { .values = conditionInput.values, .firstValid = barCount };
-    const KernelInput yesInput = yes.isValidSeries() ? toKernelInput (yes) : inputWithoutValues;
-    const KernelInput noInput = no.isValidSeries() ? toKernelInput (no) : inputWithoutValues;
+    const KernelInput condition = toKernelInput (arguments[0]);
+    const KernelInput yes = getSideOfIf (arguments[1], condition), no = getSideOfIf (arguments[2], condition);
+    return computeSeries (*findKernel (id, Shape::threeSeries), { .argument1 = condition, .argument2 = yes, .argument3 = no });
+}
 
-    const auto* kernel = findKernel (id, Shape::threeSeries);
-    return computeSeries (*kernel, { .argument1 = conditionInput, .argument2 = yesInput, .argument3 = noInput });
+// Prepares `yes` or `no` of IF (condition, yes, no) for the loop that chooses between them at each bar.
+KernelInput Evaluator::getSideOfIf (const Value& side, const KernelInput& condition) const
+{
+    if (side.isValidSeries())
+        return toKernelInput (side);
+
+    // The loop reads both sides even where it needs only one, so a side without values must have something to read.
+    const int noBar = barCount;
+    return { .values = condition.values, .firstValid = noBar };
 }
 
 // RANGE (X, A, B): 1 if X lies between A and B, else 0. BETWEEN (X, A, B): the same, but A may also be the larger one.
@@ -343,19 +357,14 @@ Value Evaluator::callColour (int, Arguments arguments)
     return static_cast<double> (colour);
 }
 
-// Computes functions of formulas that find where prices turn. ZIG (CLOSE, 5), for example, gives a zigzag line from one
-// turn of the price to the next, and ignores turns of less than 5%.
+// Computes functions that find where prices turn. ZIG (CLOSE, 5), for example, draws a line from each turn to the next,
+// and ignores turns of less than 5%.
 Value Evaluator::callTurning (int id, Arguments arguments)
 {
-    // The first argument may also be a number that stands for prices: ZIG (3, 5) means ZIG (CLOSE, 5).
+    // A number stands for prices: ZIG (3, 5) means ZIG (CLOSE, 5).
     if (arguments[0].isNumber())
         return findTurnsOfChosenPrices (id, arguments);
-
-    // Zigzag lines have two arguments. All other functions have three, as PEAK (CLOSE, 5, 1), and the second must be at
-    // least 1.
-    const bool isZigzag = arguments.size() == 2;
-    const bool isAtLeastOne = toCount (arguments[1].number).value_or (0) >= 1;
-    if (! isZigzag && ! isAtLeastOne)
+    if (! acceptsSmallestTurn (arguments))
         return Value::makeInvalidSeries();
     return computeForAllBars (id, arguments);
 }

@@ -21,18 +21,21 @@ constexpr bool isWithinDay (int period) { return period >= minuteBars && period 
 
 int64_t getWeekFromSunday (int64_t daysSince1970) { constexpr int firstSunday = 3; return divideDown (daysSince1970 - firstSunday, 7); }
 
-// Each bar of a chart stands for a period, such as a day or 30 minutes. This gives a bar a number, by the time when the
-// bar ends. Bars of two shares belong to the same time if they have the same number.
+int64_t getMinute (int64_t time) { return divideDown (time, 60); }
+
+// Numbers the five minutes in which a time lies. 10:30 still belongs to those that began at 10:25.
+int64_t getFiveMinutesUpTo (int64_t time) { return divideDown (time - 1, 300); }
+
+// Numbers the bars of a chart, which each last for a period such as a day.
+// Bars of two shares are from the same time if they have the same number.
 int64_t getPeriodNumber (int64_t endOfBar, int period)
 {
-    // Times are in seconds. Bars of one minute are only compared with each other, so the minute of their end will do.
     if (period == minuteBars)
-        return divideDown (endOfBar, 60);
+        return getMinute (endOfBar);
 
-    // Bars of 5 to 60 minutes are also compared with shorter ones. So all that end at 10:26 to 10:30 get the number of
-    // the five minutes from 10:25 to 10:30. Without the minus 1, 10:30 would belong to the next five minutes.
+    // Longer bars within a day are told apart by their last five minutes.
     if (isWithinDay (period))
-        return divideDown (endOfBar - 1, 300);
+        return getFiveMinutesUpTo (endOfBar);
 
     const MarketTime date (endOfBar);
     switch (period)
@@ -113,27 +116,43 @@ std::vector<double> readNumbers (std::string_view text)
     return numbers;
 }
 
-// Formulas for charts may compare two securities, such as a share and an index. Their prices come as bars: each bar
-// holds those of one `period`, such as a day. For each of `bars`, this finds the other security's bar from the same
-// time. If there is none, it takes the next later one, or at the end the last one.
+// Goes through the bars of a security in the order of time. It stays at the last one.
+struct BarReader
+{
+    const v1::HisQuote *current, *last;
+    int period;
+
+    int64_t getNumber() const { return getPeriodNumber (current->time, period); }
+
+    void skipBarsBefore (int64_t periodNumber)
+    {
+        while (current != last && getNumber() < periodNumber)
+            ++current;
+    }
+
+    void skipOneBarOf (int64_t periodNumber)
+    {
+        if (current != last && getNumber() == periodNumber)
+            ++current;
+    }
+};
+
+// Finds for each bar of a security, such as each day, the bar of another security from the same time.
+// If there is none, it takes the next later one, or at the end the last one.
 std::vector<const v1::HisQuote*> findBarsOfSameTime (const std::vector<v1::HisQuote>& bars, const std::vector<v1::HisQuote>& otherBars, int period)
 {
     if (otherBars.empty())
         return {};
     std::vector<const v1::HisQuote*> found;
-    const auto *other = &otherBars.front(), *lastOther = &otherBars.back();
+    BarReader other { .current = &otherBars.front(), .last = &otherBars.back(), .period = period };
     for (const auto& bar : bars)
     {
-        // Skip the other bars from earlier times. If bars last a day, the number is that of the day.
         const int64_t periodNumber = getPeriodNumber (bar.time, period);
-        while (other != lastOther && getPeriodNumber (other->time, period) < periodNumber)
-            ++other;
-        found.push_back (other);
+        other.skipBarsBefore (periodNumber);
+        found.push_back (other.current);
 
-        // If the other bar is from the same time, it is done with. A later one stays, as its own time is still to come.
-        // By mistake, the data may have two bars for one day: then the second bar gets the second other bar.
-        if (other != lastOther && getPeriodNumber (other->time, period) == periodNumber)
-            ++other;
+        // If both securities have two bars for the same day by mistake, the second ones belong together.
+        other.skipOneBarOf (periodNumber);
     }
     return found;
 }
@@ -145,28 +164,24 @@ int64_t getEndOfFirstPart (const v1::HisQuote& bar, int period, int otherPeriod)
     return bar.time - length + std::min (length, otherLength);
 }
 
-// A formula may use longer or shorter bars beside its own. A bar holds the prices of one period, such as a day or a
-// week. For each of `bars`, this gives the index of the latest other bar that has begun by then, or -1 if none has.
+// Numbers the time from which on a bar has begun, for bars of another period. An hour from 9:30 on, for example, has
+// begun for the five minutes that end at 9:35. The number is one of the longer period, so here of the hour.
+int64_t getNumberOfBegin (const v1::HisQuote& bar, int period, int otherPeriod)
+{
+    return getPeriodNumber (getEndOfFirstPart (bar, period, otherPeriod), std::max (period, otherPeriod));
+}
+
+// Finds for each bar the latest one of another period that has begun by then: for each day, for example, its week.
+// The result has the indices of these other bars, or -1 where none has begun.
 std::vector<int> findLatestBars (const std::vector<v1::HisQuote>& bars, int period, const std::vector<v1::HisQuote>& otherBars, int otherPeriod)
 {
-    // Times are compared by the numbers of the longer periods: with days and weeks, by the number of the week.
     const int longerPeriod = std::max (period, otherPeriod);
-
     std::vector<int> latestIndices;
     size_t begunCount = 0;
     for (const auto& bar : bars)
     {
-        // An hour from 9:30 to 10:30 has begun for a five-minute bar that ends at 9:35, because the first five minutes
-        // of the hour end at 9:35, too. If the other bar is the shorter one, its first part is the whole other bar.
-        const int64_t periodNumber = getPeriodNumber (bar.time, longerPeriod);
-        const auto hasBegun = [=] (const v1::HisQuote& otherBar)
-        {
-            const int64_t endOfFirstPart = getEndOfFirstPart (otherBar, otherPeriod, period);
-            return getPeriodNumber (endOfFirstPart, longerPeriod) <= periodNumber;
-        };
-
-        // Both lists are sorted by time, so the count goes on from the bar before.
-        while (begunCount < otherBars.size() && hasBegun (otherBars[begunCount]))
+        const int64_t now = getPeriodNumber (bar.time, longerPeriod);
+        while (begunCount < otherBars.size() && getNumberOfBegin (otherBars[begunCount], otherPeriod, period) <= now)
             ++begunCount;
         latestIndices.push_back (static_cast<int> (begunCount) - 1);
     }
@@ -199,35 +214,30 @@ std::string correctFormulaName (const std::string& typed, const CFormulaMgr* for
 
 }
 
-// Carries out an instruction of a formula that reads something from elsewhere: prices of another security (a share or
-// an index), or values that another formula computes. The result goes on the stack, where the next instruction finds
-// it.
+// Carries out an instruction that reads prices of another security, or values of another formula. They go on the stack.
 void Evaluator::loadReference (const Instruction& instruction)
 {
     // A damaged formula may ask for more than there is.
     if (stack.size() < instruction.argumentCount() || instruction.referenceIndex() >= formula->references.size())
         throw Failure { runFailed };
 
-    // Remove the instruction's parameters from the stack. Only another formula needs them, such as the 20 for an
-    // average of 20 days.
     const auto parameters = takeParameters (stack, instruction.argumentCount());
-
-    // A reference to anything else, such as a function from outside the program, never has values.
-    const auto& source = formula->references[instruction.referenceIndex()];
-    Value result = Value::makeInvalidSeries();
     if (instruction.readsSecurity())
-        result = getQuoteOrCapital (source.name, instruction.field());
+        push (getQuoteOrCapital (formula->references[instruction.referenceIndex()].name, instruction.field()));
     else if (instruction.readsFormula())
-    {
-        // The other formula runs for the same security, but perhaps for weeks instead of days.
-        Reference reference { .formula = source.name, .output = source.output, .code = code };
-        reference.period = getPeriodOfCode (instruction.periodCode(), period);
+        push (getFormulaOutput (makeReference (instruction), parameters));
+    else
+        push (Value::makeInvalidSeries());
+}
 
-        // Some instructions want each week, for example, to get the value of the week before.
-        reference.readsBarBefore = instruction.readsBarBefore();
-        result = getFormulaOutput (reference, parameters);
-    }
-    push (std::move (result));
+// Which values of another formula an instruction reads. This formula may run for weeks instead of days, for example.
+Evaluator::Reference Evaluator::makeReference (const Instruction& instruction) const
+{
+    const auto& source = formula->references[instruction.referenceIndex()];
+    Reference reference { .formula = source.name, .output = source.output, .code = code };
+    reference.period = getPeriodOfCode (instruction.periodCode(), period);
+    reference.readsBarBefore = instruction.readsBarBefore();
+    return reference;
 }
 
 // The prices of another security, or how many shares it has.

@@ -99,26 +99,32 @@ CFormulaMgr::Formulas CFormulaMgr::collectFormulasOfTypeAndGroup (int type, cons
     return collect ([&] (auto& formula) { return formula.formulaType == type && formula.getGroupText() == groupText; });
 }
 
-// Finds formulas by a part of their names, the shortest name first: among all formulas, or only among the common
-// ones, a list that the user makes of those that he uses often.
+// Keeps only the formulas whose names contain a keyword. Capital and small letters count as the same.
+static void keepNamesWith (const std::string& keyword, std::vector<std::shared_ptr<CFormula>>& formulas)
+{
+    const std::string keywordInCapitals = toUpperAscii (keyword);
+    std::erase_if (formulas, [&] (auto& formula) { return toUpperAscii (formula->getName()).find (keywordInCapitals) == std::string::npos; });
+}
+
+// Finds formulas by a part of their names, the shortest name first.
+// It searches all formulas, or only the common ones, a list that the user makes.
 CFormulaMgr::Formulas CFormulaMgr::searchFormulas (const std::string& keyword, bool amongAllFormulas) const
 {
     if (keyword.empty())
         return {};
-
-    // Capital and small letters count as the same.
-    const std::string keywordInCapitals = toUpperAscii (keyword);
     auto found = amongAllFormulas ? getAllFormulas() : collectCommonFormulas();
-    std::erase_if (found, [&] (auto& formula) { return toUpperAscii (formula->getName()).find (keywordInCapitals) == std::string::npos; });
-
-    // House indicators are the formulas of the program's own services, which hide some of them. Leave out the hidden
-    // ones. Despite its name, getListedFormulas() returns only house indicators, and only the visible ones.
-    const auto visibleHouseIndicators = getListedFormulas();
-    const auto isVisible = [&] (auto& formula) { return std::ranges::find (visibleHouseIndicators, formula) != visibleHouseIndicators.end(); };
-    std::erase_if (found, [&] (auto& formula) { return formula->isHouseIndicator() && ! isVisible (formula); });
-
+    keepNamesWith (keyword, found);
+    removeHiddenHouseIndicators (found);
     std::ranges::stable_sort (found, {}, [] (auto& formula) { return formula->getName().size(); });
     return found;
+}
+
+// Removes those formulas of the program's own services (house indicators) that the services hide.
+void CFormulaMgr::removeHiddenHouseIndicators (Formulas& formulasToShow) const
+{
+    const auto visibleHouseIndicators = getListedFormulas();
+    const auto isVisible = [&] (auto& formula) { return std::ranges::find (visibleHouseIndicators, formula) != visibleHouseIndicators.end(); };
+    std::erase_if (formulasToShow, [&] (auto& formula) { return formula->isHouseIndicator() && ! isVisible (formula); });
 }
 
 // The formulas of the program's own services, except for hidden ones.
@@ -300,16 +306,14 @@ bool CFormulaMgr::addTreeItem (const std::string& group, int categoryId)
     return true;
 }
 
-// Removes a group from those that the formula manager (a window) shows below a category of formulas, such as
-// indicators. Returns false if the window shows no such group.
+// Removes a group of formulas from a category, such as indicators. Returns false if the category has no such group.
 bool CFormulaMgr::removeTreeItem (const std::string& group, int categoryId)
 {
-    const auto shownGroups = getTreeItems (categoryId);
-    if (std::ranges::find (shownGroups, group) == shownGroups.end())
+    const auto groups = getTreeItems (categoryId);
+    if (std::ranges::find (groups, group) == groups.end())
         return false;
 
-    // The window also shows groups that are only named by a formula, and not stored in groupTree. Nothing is erased for
-    // such a group: the window shows it until no formula names it any more.
+    // Groups that aren't stored, but named by a formula, stay in the category as long as a formula names them.
     std::erase (groupTree[categoryId].items, group);
     return true;
 }

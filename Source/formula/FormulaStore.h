@@ -90,6 +90,7 @@ private:
     using Formulas = std::vector<std::shared_ptr<CFormula>>;
     using ParamsOfFormulas = std::map<std::string, std::vector<std::pair<std::string, float>>>;
 
+    void removeHiddenHouseIndicators (Formulas& formulasToShow) const;
     std::string pathOf (const char* file) const { return folder + "/" + file; }
     safe_file::Reading readArchive (const std::string& path, void (CFormulaMgr::*read) (ArchiveReader&));
     bool writeFile (const std::string& path, const std::string& bytes) const;

@@ -87,26 +87,32 @@ void Winner_Calc::addHoldings (const v1::HisQuote& bar, double newHoldings)
 }
 
 // WINNER (price) in formulas: estimates which part of all shares, from 0 to 1, was bought at this price or below.
-// `holdings` has the part that was bought in each bucket, a small range of prices.
 double Winner_Calc::getWinner (double price) const
 {
-    const double bucketOfPrice = (price - lowestPrice) / bucketWidth;
-
-    // If nothing was bought at a higher price, all shares were bought at this price or below. This also holds as long
-    // as no shares were traded at all.
-    if (wasNothingBoughtAbove (bucketOfPrice))
+    // Before the first trade, formulas expect 1.
+    if (wasNothingTraded())
         return 1;
 
-    // Nothing was bought below the lowest price, nor at a price that is no number (NaN).
+    // Each bucket holds what was bought in a small range of prices. If there is none above this price, all was bought below.
+    const double bucketOfPrice = (price - lowestPrice) / bucketWidth;
+    if (bucketOfPrice >= highestUsedBucket)
+        return 1;
+
+    // A price that is no number (NaN) counts like one below all others.
     if (std::isnan (price) || price < lowestPrice)
         return 0;
 
-    double boughtUpToPrice = 0;
-    for (int bucket = lowestUsedBucket; bucket <= static_cast<int> (bucketOfPrice); ++bucket)
-        boughtUpToPrice += holdings[static_cast<size_t> (bucket)];
+    // 1 is only for all shares, so the result stays a little below 1 here.
+    return std::min (addUpHoldings (static_cast<int> (bucketOfPrice)) / totalHoldings, nearlyAll);
+}
 
-    // 1 is only for all shares, so the result stays a little below it here.
-    return std::min (boughtUpToPrice / totalHoldings, nearlyAll);
+// Adds up what was bought in all buckets (small ranges of prices) up to this one.
+double Winner_Calc::addUpHoldings (int lastBucket) const
+{
+    double sum = 0;
+    for (int bucket = lowestUsedBucket; bucket <= lastBucket; ++bucket)
+        sum += holdings[static_cast<size_t> (bucket)];
+    return sum;
 }
 
 // COST: the price below which so many percent of all shares were bought. The search starts at the nearer end.
@@ -118,28 +124,24 @@ double Winner_Calc::getCost (double percent) const
     return findPriceDownwards (percentAbove / 100 * totalHoldings);
 }
 
-// For COST in formulas: finds the price below which (step 1) or above which (step -1) a part of all shares was bought.
-// This part is `wantedSum`. `holdings` has the part for each bucket, a small range of prices.
+// Finds the price at which a search has found `wantedSum`, a part of all shares. Each bucket holds the part that was
+// bought in a small range of prices. The search goes upwards if `step` is 1, and downwards if `step` is -1.
 double Winner_Calc::findPrice (double wantedSum, int firstBucket, int step) const
 {
-    // Add up the buckets from firstBucket on, upwards (step 1) or downwards (step -1), until they reach wantedSum.
     double sum = 0;
     int bucket = firstBucket;
-    for (; bucket >= lowestUsedBucket && bucket <= highestUsedBucket; bucket += step)
+    for (; isUsed (bucket); bucket += step)
     {
         const double holdingsHere = holdings[static_cast<size_t> (bucket)];
         sum += holdingsHere;
         if (sum > wantedSum)
         {
-            // If a quarter of bucket 10 is too much, go back by a quarter of a bucket: to 9.75 if the search goes
-            // upwards, and to 10.25 if it goes downwards. getPrice() also takes such fractions.
+            // If a quarter of this bucket was too much, the search went a quarter of a bucket too far.
             const double partTooMuch = (sum - wantedSum) / holdingsHere;
-            const double exactBucket = bucket - step * partTooMuch;
-            return getPrice (exactBucket);
+            return getPrice (bucket - step * partTooMuch);
         }
     }
 
-    // All buckets together don't reach wantedSum, for example if no shares were traded yet. `bucket` is now one
-    // step beyond the used buckets, and its price is the result.
+    // All buckets together aren't enough, so the search ends just beyond them.
     return getPrice (bucket);
 }

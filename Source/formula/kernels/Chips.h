@@ -22,7 +22,9 @@ private:
     double findPrice (double wantedSum, int firstBucket, int step) const;
     double findPriceUpwards (double wantedSum) const { return findPrice (wantedSum, lowestUsedBucket, 1); }
     double findPriceDownwards (double wantedSum) const { return findPrice (wantedSum, highestUsedBucket, -1); }
-    bool wasNothingBoughtAbove (double bucket) const { return totalHoldings < smallestNonZero || bucket >= highestUsedBucket; }
+    bool wasNothingTraded() const { return totalHoldings < smallestNonZero; }
+    bool isUsed (int bucket) const { return bucket >= lowestUsedBucket && bucket <= highestUsedBucket; }
+    double addUpHoldings (int lastBucket) const;
     double getWinner (double price) const;
     double getPrice (double bucket) const { return bucket * bucketWidth + lowestPrice; }
 

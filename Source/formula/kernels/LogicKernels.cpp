@@ -49,24 +49,27 @@ FirstResultBar filterAlternately (const KernelCall& call)
     return a.firstValid;
 }
 
-// IF (condition, A, B) in formulas chooses A or B at each bar (such as a day) of a chart. This finds the first bar with
-// a result. If A is chosen at bar 2, for example, but has values only from bar 5 on, the results begin at bar 5, even
-// if B is chosen at bars 3 and 4. The same is true for B.
+// Whether IF (condition, A, B) chooses a side at a bar where this side has no value yet.
+// A is chosen where the condition is true, and B where it is false.
+bool isChosenTooEarly (const KernelInput& side, bool conditionOfSide, const KernelCall& call)
+{
+    const KernelInput& condition = call.argument1;
+    const int firstBarOfSide = std::min (side.firstValid, call.barCount);
+    for (int bar = condition.firstValid; bar < firstBarOfSide; ++bar)
+        if (isConditionTrue (condition.values[bar]) == conditionOfSide)
+            return true;
+    return false;
+}
+
+// Finds the first result of IF (condition, A, B). If a side is chosen too early, all results wait for its first value.
 FirstResultBar findFirstResultOfIf (const KernelCall& call)
 {
     const KernelInput &condition = call.argument1, &a = call.argument2, &b = call.argument3;
-
-    // Only before this bar can a chosen value be missing: from here on, both A and B have values.
-    // If A or B has no values at all, this is the end of the chart.
-    const int firstBarOfBoth = std::min (std::max (a.firstValid, b.firstValid), call.barCount);
-
     int firstResult = condition.firstValid;
-    for (int bar = condition.firstValid; bar < firstBarOfBoth; ++bar)
-    {
-        // The results can't begin before the first value of the chosen series.
-        const KernelInput& chosen = isConditionTrue (condition.values[bar]) ? a : b;
-        firstResult = std::max (firstResult, chosen.firstValid);
-    }
+    if (isChosenTooEarly (a, true, call))
+        firstResult = std::max (firstResult, a.firstValid);
+    if (isChosenTooEarly (b, false, call))
+        firstResult = std::max (firstResult, b.firstValid);
     return firstResult;
 }
 
@@ -244,28 +247,25 @@ void copyAndSetBarsAfterSignals (const KernelCall& call, int firstResult)
     }
 }
 
-// SETVAL (signals, A, N, V) in formulas copies the series A, but sets some bars of the chart (days, for example) to V.
-// A signal is a bar where `signals` isn't 0. If its N is -3, the 3 bars before the signal get the signal's V. This sets
-// the bars for all signals with a negative N, after A was copied to call.out.
+// Whether there is a signal of SETVAL (signals, A, N, V) at a bar, and sets the bars before.
+bool setsBarsBefore (const KernelCall& call, int bar) { return isNonZero (call.argument1.values[bar]) && getN (call, bar) < 0; }
+
+// Sets bars for SETVAL (signals, A, N, V) in formulas: if a signal has the N -3, the 3 bars before it get its V.
 void setBarsBeforeSignals (const KernelCall& call, int firstResult)
 {
-    const double *signals = call.argument1.values, *v = call.argument4.values;
+    const double* v = call.argument4.values;
 
-    // Where several signals want to set the same bar, the latest signal counts. So go from the latest signal to the
-    // earliest, and remember the first bar that was set.
-    int64_t firstSetBar = call.barCount;
+    // Later signals count more. So begin with the latest, and leave only the bars before `endOfFreeBars` to the others.
+    int64_t endOfFreeBars = call.barCount;
     for (int signalBar = call.barCount - 1; signalBar >= firstResult; --signalBar)
     {
-        if (! isNonZero (signals[signalBar]) || getN (call, signalBar) >= 0)
+        if (! setsBarsBefore (call, signalBar))
             continue;
-
-        // Leave out bars that a later signal has set. If the signal at bar 10 has set bars 7 to 9, for example, and the
-        // signal at bar 8 wants to set bars 5 to 7, only bars 5 and 6 are left for it.
         const int64_t start = std::max<int64_t> (getFarthestBar (call, signalBar), firstResult);
-        const int64_t end = std::min<int64_t> (signalBar, firstSetBar);
+        const int64_t end = std::min<int64_t> (signalBar, endOfFreeBars);
         for (int64_t bar = start; bar < end; ++bar)
             call.out[bar] = v[signalBar];
-        firstSetBar = std::min (firstSetBar, start);
+        endOfFreeBars = std::min (endOfFreeBars, start);
     }
 }
 

@@ -18,50 +18,43 @@ double getProbabilityUpTo (double x)
 
 struct BlackScholes
 {
-    // An option is the right to buy an asset, such as a share, on a later day for a fixed price, the strike price (a
-    // "call"), or to sell the asset for that price (a "put"). This is what the right is worth today, by the formula of
-    // Black and Scholes, which computes two numbers d1 and d2 first.
+    // What an option is worth today: the right to buy an asset, such as a share, on a later day for a fixed price (a
+    // "call"), or to sell it for that price (a "put"). Nobody has to use this right, so it is never worth less than 0.
     double getPrice() const
     {
-        // What the asset and the strike price are worth today, allowing for the chance that the right is never used.
-        // The formula takes d1 and d2 for a call, but -d1 and -d2 for a put: `sign` is 1 or -1.
-        // yieldFactor takes off what the asset earns up to the later day, such as dividends: the option's owner doesn't
-        // get this.
-        const double assetValue = assetPrice * getProbabilityUpTo (sign * d1) * yieldFactor;
-        const double strikeValue = strikeToday * getProbabilityUpTo (sign * d2);
-
-        // With a put, one gives the asset and gets the strike price. With a call, it is the other way round.
-        // Nobody has to use the right, so it is never worth less than 0.
-        return std::max (isPut ? strikeValue - assetValue : assetValue - strikeValue, 0.0);
+        const double assetValue = getAssetValue(), strikeValue = getStrikeValue();
+        const double gain = isPut ? strikeValue - assetValue : assetValue - strikeValue;
+        return std::max (gain, 0.0);
     }
+
+    // What the asset and its fixed price (the strike price) are worth today, by the formula of Black and Scholes. Both
+    // allow for the chance that the option is never used.
+    double getAssetValue() const { return assetPrice * getProbabilityUpTo (sign * d1) * yieldFactor; }
+    double getStrikeValue() const { return strikeToday * getProbabilityUpTo (sign * d2); }
 
     double getDelta() const { return (getProbabilityUpTo (d1) - (isPut ? 1 : 0)) * yieldFactor; }
     double getGamma() const { return getDensity (d1) / (deviation * assetPrice) * yieldFactor; }
 
-    // For theta: what the asset earns in a year, such as dividends, for the one who has it until the option is used.
-    // For a future (a contract to buy later), `yield` is the interest, not a dividend. But formulas expect that
-    // even this interest only counts if they give a dividend.
-    double getEarningsOfAsset() const { return paysDividend ? yield * assetPrice * getProbabilityUpTo (sign * d1) * yieldFactor : 0; }
-
-    // An option is the right to buy an asset, such as a share, on a later day for a fixed price, the strike price (a
-    // "call"), or to sell the asset for that price (a "put"). Theta is by how much the price of this right changes when
-    // a day passes, by the formula of Black and Scholes, which computes two numbers d1 and d2 first.
+    // By how much the price of an option changes when a day passes, and nothing else happens.
     double getTheta() const
     {
-        // The less time is left, the less the asset's price can still move in favour of the option's owner.
-        const double lostTimeValue = getDensity (d1) * assetPrice * volatility / (2 * rootOfYears) * yieldFactor;
+        const double lostValue = getLostTimeValue(), interestOnStrike = getInterestOnStrike(), earningsOfAsset = getEarningsOfAsset();
 
-        // Until the later day, the strike price earns interest for the one who will pay it, and the asset earns
-        // dividends for the one who will give it. `sign` is 1 for a call and -1 for a put, as the formula wants.
-        const double interestOnStrike = interest * strikeToday * getProbabilityUpTo (sign * d2);
-        const double earningsOfAsset = getEarningsOfAsset();
-
-        // The owner of a call will pay the strike price. Each day, he has less interest left to earn, which lowers the
-        // option's price, and fewer dividends left to miss, which raises it. With a put, it is the other way round.
-        const double changePerYear = isPut ? -lostTimeValue + interestOnStrike - earningsOfAsset
-                                           : -lostTimeValue - interestOnStrike + earningsOfAsset;
+        // Less time is left to earn interest on the money for the asset. So a call, whose owner will pay, gets cheaper, and
+        // a put gets dearer. With the earnings of the asset, such as dividends, it is the other way round.
+        const double changePerYear = isPut ? -lostValue + interestOnStrike - earningsOfAsset : -lostValue - interestOnStrike + earningsOfAsset;
         return changePerYear / 365;
     }
+
+    // What an option loses in a year because less time is left, in which the price of the asset could still move.
+    double getLostTimeValue() const { return getDensity (d1) * assetPrice * volatility / (2 * rootOfYears) * yieldFactor; }
+
+    // The interest that the strike price earns in a year for the one who will pay it.
+    double getInterestOnStrike() const { return interest * strikeToday * getProbabilityUpTo (sign * d2); }
+
+    // What the asset earns in a year, such as dividends, for the one who will give it away. Formulas expect that this
+    // only counts if they name a dividend, even for a future (a contract to buy later), which earns interest instead.
+    double getEarningsOfAsset() const { return paysDividend ? yield * assetPrice * getProbabilityUpTo (sign * d1) * yieldFactor : 0; }
 
     double getVega() const { return rootOfYears * assetPrice * getDensity (d1) * yieldFactor / 90; }
     double getRho() const { return (isPut ? -getProbabilityUpTo (-d2) : getProbabilityUpTo (d2)) * years * strikeToday / 365; }

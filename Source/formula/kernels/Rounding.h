@@ -104,15 +104,17 @@ inline void removeRoundingErrors (double* sums, int count)
     multiplyAndRound (sums, count, 1, [] (int, double, double rounded) { return rounded; });
 }
 
-// Turns sums into averages: for sums of 5 values, the factor is 1.0 / 5. newestValues[i] is the newest of the values in
-// sums[i]. Formulas compare an average with this value. So if only a tiny error of calculation tells the two apart, the
-// average becomes exactly the newest value.
+// Gives the rounded form of an average. But if only a tiny error of calculation tells the average from the newest of
+// its values, this gives exactly the newest value, as formulas compare the two.
+inline double chooseAverage (double average, double roundedAverage, double newestValue)
+{
+    return isAlmostEqual (average, newestValue) ? newestValue : roundedAverage;
+}
+
+// Turns sums into rounded averages: for sums of 5 values, the factor is 1.0 / 5.
+// newestValues[i] is the newest of the values in sums[i].
 inline void makeAverages (double* sums, int count, double factor, const double* newestValues)
 {
-    // Chooses what takes the place of sums[i]. `average` is sums[i] times the factor.
-    const auto chooseResult = [newestValues] (int i, double average, double roundedAverage)
-    {
-        return isAlmostEqual (average, newestValues[i]) ? newestValues[i] : roundedAverage;
-    };
-    multiplyAndRound (sums, count, factor, chooseResult);
+    const auto getResult = [=] (int i, double average, double rounded) { return chooseAverage (average, rounded, newestValues[i]); };
+    multiplyAndRound (sums, count, factor, getResult);
 }

@@ -175,31 +175,33 @@ int findStartOfSum (double target, const double* values, int firstBar, int lastB
     return noResult;
 }
 
-// SUMBARS (X, A) in a formula tells at each bar of a chart, such as each day, how many of the
-// latest values of X must be added up to reach A. If X is the number of shares traded, for example,
-// it tells how many days it took to trade A shares.
-FirstResultBar barsOfSum (const KernelCall& call)
+// Writes the result of SUMBARS (X, A) at one bar: how many of the latest values of X must be added up to reach A.
+// Returns false if even all values don't reach A, or if too many bars have been read.
+bool writeBarsOfSum (const KernelCall& call, int bar, int64_t& barsLeftToRead)
 {
     const KernelInput &x = call.argument1, &a = call.argument2;
+    const int start = findStartOfSum (getValue (a, bar), x.values, x.firstValid, bar);
+    if (start == noResult)
+        return false;
 
-    // Each result may have to read many bars. This is the limit for all together, as more would take too long.
+    barsLeftToRead -= bar - start;
+    if (barsLeftToRead < 0)
+        return false;
+    call.out[bar] = bar - start + 1;
+    return true;
+}
+
+// SUMBARS (X, A) in a formula: at each bar, how many of the latest values of X must be added up to reach A. If X is the
+// number of shares traded each day, for example, this is how many days it took to trade A shares.
+FirstResultBar barsOfSum (const KernelCall& call)
+{
+    // All results together may read so many bars. More would take too long.
     int64_t barsLeftToRead = 300000000;
 
-    // Go backwards from the last bar, and stop at a bar without a result: there must be no gaps between results.
+    // There must be no gaps between results. So go back from the last bar, and end at the first failure.
     int firstResult = call.barCount;
-    for (int bar = call.barCount - 1; bar >= getFirstCommonBar (call); --bar)
-    {
-        // There is no result if even all values up to this bar don't reach A.
-        const int start = findStartOfSum (getValue (a, bar), x.values, x.firstValid, bar);
-        if (start == noResult)
-            break;
-
-        barsLeftToRead -= bar - start;
-        if (barsLeftToRead < 0)
-            break;
-        call.out[bar] = bar - start + 1;
-        firstResult = bar;
-    }
+    while (firstResult > getFirstCommonBar (call) && writeBarsOfSum (call, firstResult - 1, barsLeftToRead))
+        --firstResult;
     return firstResult;
 }
 

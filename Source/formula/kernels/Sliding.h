@@ -9,61 +9,54 @@
 #include <cmath>
 #include <vector>
 
-// Helps slideWindow to write at each bar the sum of the last `length` values, or what else `combine` makes of them.
-// Several sums contain the value at commonBar. This writes the first part of each: its values up to commonBar.
-// If length is 3 and commonBar is 2, out[4] gets value 2, out[3] values 1 and 2, and out[2] values 0 to 2.
-template <typename Combine, typename GetValue>
-void writeFirstParts (int commonBar, GetValue getValue, double* out, int count, int length, Combine combine)
+// A window is a row of `length` neighbouring bars. Its sum is written at its last bar, unless the series ends before.
+inline void writeSumOfWindow (int firstBar, int length, double sum, double* out, int count)
 {
-    // The latest of these sums begins at commonBar, so its first part is only the value there.
-    double firstPart = getValue (commonBar);
-    const int latestSumBar = commonBar + length - 1;
+    const int lastBar = firstBar + length - 1;
+    if (lastBar < count)
+        out[lastBar] = sum;
+}
 
-    // The series may end before the latest sums.
-    if (latestSumBar < count)
-        out[latestSumBar] = firstPart;
-
-    // The sum before begins one bar earlier, so its first part has one more value, and so on.
-    for (int sumBar = latestSumBar - 1; sumBar >= commonBar; --sumBar)
+// Begins the sums of all windows that contain a certain bar, the common bar: each gets its values up to there.
+// Instead of adding two values, `combine` may also choose the larger one, for example.
+template <typename Combine, typename GetValue>
+void addUpToCommonBar (int commonBar, GetValue getValue, double* out, int count, int length, Combine combine)
+{
+    // The last of these windows begins at the common bar, the one before begins a bar earlier, and so on.
+    double sum = getValue (commonBar);
+    writeSumOfWindow (commonBar, length, sum, out, count);
+    for (int firstBar = commonBar - 1; firstBar > commonBar - length; --firstBar)
     {
-        const int firstBarOfSum = sumBar - length + 1;
-        firstPart = combine (firstPart, getValue (firstBarOfSum));
-        if (sumBar < count)
-            out[sumBar] = firstPart;
+        sum = combine (sum, getValue (firstBar));
+        writeSumOfWindow (firstBar, length, sum, out, count);
     }
 }
 
-// Helps slideWindow to write at each bar the sum of the last few values, or what else `combine` makes of them. From the
-// bar `start` to the one before `end`, out[] has only the first part of each sum, without the values from `start` on.
-// This adds the missing values. If `start` is 3, out[3] gets value 3 added, and out[4] values 3 and 4.
-template <typename Combine, typename GetValue> void addSecondParts (int start, int end, GetValue getValue, double* out, Combine combine)
+// Completes sums that lack their values from the bar `start` on: out[start] gets one more value, out[start + 1] two,
+// and so on, up to the bar before `end`.
+template <typename Combine, typename GetValue> void addValuesFrom (int start, int end, GetValue getValue, double* out, Combine combine)
 {
     if (start >= end)
         return;
 
-    double secondPart = getValue (start);
-    out[start] = combine (out[start], secondPart);
+    double sum = getValue (start);
+    out[start] = combine (out[start], sum);
     for (int bar = start + 1; bar < end; ++bar)
     {
-        secondPart = combine (secondPart, getValue (bar));
-        out[bar] = combine (out[bar], secondPart);
+        sum = combine (sum, getValue (bar));
+        out[bar] = combine (out[bar], sum);
     }
 }
 
-// Writes at each bar of a chart, such as each day, the sum of the last `length` values, or what else `combine` makes of
-// them. To be fast, neighbouring sums share most of the work. A running sum, from which old values are subtracted,
-// would collect rounding errors.
+// Writes at each bar of a chart the sum of the last `length` values, or what else `combine` makes of them.
 template <typename Combine, typename GetValue> void slideWindow (GetValue getValue, double* out, int first, int count, int length, Combine combine)
 {
-    // Each turn of the loop writes `length` sums, which all contain the value at commonBar. If length is 3 and the
-    // values begin at bar 0, the first turn writes the sums at bars 2, 3 and 4, and commonBar is 2.
+    // To be fast, this computes `length` neighbouring sums together. They all contain the last value of the first sum.
     for (int commonBar = first + length - 1; commonBar < count; commonBar += length)
     {
-        // Begin each sum with its values up to commonBar: values 0 to 2 at bar 2, 1 and 2 at bar 3, and 2 at bar 4.
-        writeFirstParts (commonBar, getValue, out, count, length, combine);
-
-        // Add the values after commonBar: none at bar 2, value 3 at bar 3, and values 3 and 4 at bar 4.
-        addSecondParts (commonBar + 1, std::min (commonBar + length, count), getValue, out, combine);
+        const int endOfSums = std::min (commonBar + length, count);
+        addUpToCommonBar (commonBar, getValue, out, count, length, combine);
+        addValuesFrom (commonBar + 1, endOfSums, getValue, out, combine);
     }
 }
 
@@ -76,52 +69,40 @@ inline auto getDifferences (const double* series, int bar)
     return [values = series + bar, valueAtBar = zeroIfMissing (series[bar])] (int distance) { return values[distance] - valueAtBar; };
 }
 
-// Helps slideSums to compute the sums of the last `length` values at several neighbouring bars. If length is 3 and the
-// base bar is 10, these are the sums of bars 8 to 10, 9 to 11, and 10 to 12. Each is made of two parts, which meet at
-// bar 10: sumsUpToBase gets the parts 8 to 10, 9 to 10, and 10, and sumsFromBase the parts 10, 10 to 11, and 10 to 12.
+// Adds up values step by step on both sides of a base bar. sumsUpToBase gets `length` sums that end at the base bar,
+// the longest first. sumsFromBase gets `countFromBase` sums that begin there, the shortest first.
 template <typename Sums, typename... GetDifference>
-void addUpBothSides (Sums* sumsUpToBase, int length, Sums* sumsFromBase, int resultCount, GetDifference... getDifference)
+void addUpBothSides (Sums* sumsUpToBase, int length, Sums* sumsFromBase, int countFromBase, GetDifference... getDifference)
 {
-    // To keep rounding errors small, this doesn't add up the values themselves, but by how much they differ from the
-    // value at the base bar. There is one getDifference for each series, as a correlation needs two.
-    Sums upToBase, fromBase;
+    Sums backwards, forwards;
 
-    // The distance is `step` as a double, because some kinds of sums multiply values by it.
+    // This is `step` as a double, as some kinds of sums multiply values by their distance.
     double distance = 0;
     for (int step = 0; step < length; ++step, ++distance)
     {
-        // Go back from the base bar. With the numbers above, the steps make the parts 10, 9 to 10, and 8 to 10. The
-        // shortest part belongs to the last sum, so the array is filled from its end.
-        upToBase = upToBase + Sums::ofBar (-distance, getDifference (-step)...);
-        sumsUpToBase[length - 1 - step] = upToBase;
-
-        // Go forward from the base bar, unless the series ends before. The base bar itself is in both parts, but
-        // doesn't count twice, as its difference is 0.
-        if (step < resultCount)
-        {
-            fromBase = fromBase + Sums::ofBar (distance, getDifference (step)...);
-            sumsFromBase[step] = fromBase;
-        }
+        backwards = backwards + Sums::ofBar (-distance, getDifference (-step)...);
+        sumsUpToBase[length - 1 - step] = backwards;
+        if (step >= countFromBase)
+            continue;
+        forwards = forwards + Sums::ofBar (distance, getDifference (step)...);
+        sumsFromBase[step] = forwards;
     }
 }
 
 // Calls writeResult (bar, sums, baseBar) for each bar of a chart, with sums over the last `length` values of one or
-// more series. To keep rounding errors small, `sums` doesn't add up the values themselves, but by how much they differ
-// from the value at baseBar, which is one of them.
+// more series. To keep rounding errors small, the value at baseBar is subtracted from each value before.
 template <typename Sums, typename WriteResult, typename... Series>
 void slideSums (int start, int end, int length, WriteResult writeResult, const Series*... series)
 {
     std::vector<Sums> sumsUpToBase (static_cast<size_t> (length)), sumsFromBase (sumsUpToBase);
 
-    // Each turn of the loop computes the sums for `length` bars. If length is 3 and start is 10, the first turn
-    // computes those for bars 10, 11 and 12. All three contain bar 10, the base bar.
+    // To be fast, this computes `length` neighbouring sums together. They all contain the base bar.
     for (int baseBar = start; baseBar < end; baseBar += length)
     {
-        // Compute each sum in two parts. For bar 11, these are the sum of bars 9 to 10, and that of bars 10 to 11.
         const int resultCount = std::min (length, end - baseBar);
         addUpBothSides (sumsUpToBase.data(), length, sumsFromBase.data(), resultCount, getDifferences (series, baseBar)...);
 
-        // Put the two parts together. Bar 10 doesn't count twice, as its value differs from itself by 0.
+        // Each sum has two parts, which meet at the base bar. The base bar adds 0 to both, so it doesn't count twice.
         VECTORISE_LOOP
         for (int i = 0; i < resultCount; ++i)
             writeResult (baseBar + i, sumsUpToBase.data()[i] + sumsFromBase.data()[i], baseBar);
