@@ -93,9 +93,10 @@ double Winner_Calc::getWinner (double price) const
     if (wasNothingTraded())
         return 1;
 
-    // Each bucket holds what was bought in a small range of prices. If there is none above this price, all was bought below.
+    // Each bucket holds what was bought in a small range of prices.
     const double bucketOfPrice = (price - lowestPrice) / bucketWidth;
-    if (bucketOfPrice >= highestUsedBucket)
+    const bool wasNothingBoughtAbove = bucketOfPrice >= highestUsedBucket;
+    if (wasNothingBoughtAbove)
         return 1;
 
     // A price that is no number (NaN) counts like one below all others.

@@ -40,8 +40,8 @@ struct BlackScholes
     {
         const double lostValue = getLostTimeValue(), interestOnStrike = getInterestOnStrike(), earningsOfAsset = getEarningsOfAsset();
 
-        // Less time is left to earn interest on the money for the asset. So a call, whose owner will pay, gets cheaper, and
-        // a put gets dearer. With the earnings of the asset, such as dividends, it is the other way round.
+        // Less time is left to earn interest on the money for the asset. So a call, whose owner will pay, gets cheaper,
+        // and a put gets dearer. With the earnings of the asset, such as dividends, it is the other way round.
         const double changePerYear = isPut ? -lostValue + interestOnStrike - earningsOfAsset : -lostValue - interestOnStrike + earningsOfAsset;
         return changePerYear / 365;
     }
