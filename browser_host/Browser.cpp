@@ -527,19 +527,23 @@ bool Browser::loadFailed (WebKitLoadEvent, const char* address, GError* error)
     return true;
 }
 
-// A web page wants to open a dialog. With one kind of dialog, pages ask whether the user really wants to leave: this
-// function answers yes, and no dialog appears. For all other kinds, it returns false, and WebKit shows the dialog.
+// Whether a page wants to ask the user if he really wants to leave it.
+static bool asksWhetherToLeave (WebKitScriptDialog* dialog)
+{
+    return webkit_script_dialog_get_dialog_type (dialog) == WEBKIT_SCRIPT_DIALOG_BEFORE_UNLOAD_CONFIRM;
+}
+
+// A web page wants to open a dialog. Returns false if WebKit is to show the dialog.
 bool Browser::dialogOpened (WebKitScriptDialog* dialog)
 {
-    const bool asksWhetherToLeave = webkit_script_dialog_get_dialog_type (dialog) == WEBKIT_SCRIPT_DIALOG_BEFORE_UNLOAD_CONFIRM;
-    if (asksWhetherToLeave)
+    // The user may always leave a page, and isn't asked.
+    if (asksWhetherToLeave (dialog))
     {
         webkit_script_dialog_confirm_set_confirmed (dialog, TRUE);
         return true;
     }
 
-    // An open dialog keeps the next page from loading. If the user is waiting for a next page, the page with the dialog
-    // is ended, but only a moment later: WebKit opens the dialog after this function.
+    // WebKit opens the dialog after this function. Only then can the dialog keep the next page from loading.
     callLater<&Browser::endPageIfItBlocksNext> (this);
     return false;
 }

@@ -225,30 +225,24 @@ static bool wasFirstPressInMainProgram (const GdkEventButton& secondPress)
     return std::abs (secondPress.x_root - firstPress->x) < tolerance && std::abs (secondPress.y_root - firstPress->y) < tolerance;
 }
 
+// Finds the window in which the user began the click or double click to which this press of a mouse button belongs.
+const GtkWidget* FullScreenVideo::findWindowOfFirstPress (const GdkEventButton& press, const GtkWidget* presentWindow) const
+{
+    const bool isSecondPressInBrowser = isSoonAfter (lastPressTime, press.time);
+
+    // The main program is another process, so null stands for its windows.
+    if (wasFirstPressInMainProgram (press))
+        return nullptr;
+    return isSecondPressInBrowser ? windowOfFirstPress : presentWindow;
+}
+
 // Whether this press of a mouse button is the second one of a double click that began in another window. The page
 // mustn't get it: if the first click has let a video fill the screen, the second one would stop the video.
 bool FullScreenVideo::isRestOfDoubleClick (const GdkEventButton& press)
 {
-    // The page is in its usual window, or in a window that fills the screen with a video.
     const auto* presentWindow = gtk_widget_get_parent (GTK_WIDGET (webView));
-    const bool isSecondPressInBrowser = isSoonAfter (lastPressTime, press.time);
+    windowOfFirstPress = findWindowOfFirstPress (press, presentWindow);
     lastPressTime = press.time;
-
-    // The double click began in a window of the main program. That is another process, so null stands for its windows.
-    if (wasFirstPressInMainProgram (press))
-    {
-        windowOfFirstPress = nullptr;
-        return true;
-    }
-
-    // This press is a first one itself, so the page gets it.
-    if (! isSecondPressInBrowser)
-    {
-        windowOfFirstPress = presentWindow;
-        return false;
-    }
-
-    // This is a second press. Since the first one, the page may have moved to another window.
     return windowOfFirstPress != presentWindow;
 }
 }

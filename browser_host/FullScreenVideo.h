@@ -31,6 +31,7 @@ private:
     bool closeRequested (GdkEvent*) { leaveFullScreen(); return true; }
     void mouseReleased (GdkEventButton* release) { if (isOpen()) gtk_window_present_with_time (GTK_WINDOW (videoWindow), release->time); }
     void bringVideoToFrontAfterClickOn (GtkWidget* widget);
+    const GtkWidget* findWindowOfFirstPress (const GdkEventButton& press, const GtkWidget* presentWindow) const;
     void endAcceleratedPaintingSoon(), endAcceleratedPainting(), movePageTo (GtkWidget* newWindow);
 
     WebKitWebView* const webView;

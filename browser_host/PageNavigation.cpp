@@ -38,19 +38,18 @@ BrowserActions PageNavigation::open (const std::string& address, const std::stri
 
     // If the browser is still starting, it loads the wanted page as soon as it is ready.
     auto actions = state == State::browserStarts ? nothingToDo : loadWantedPage();
-
-    // The page may have to begin further down, for example at 700 pixels. This position is noted until the page has
-    // loaded. The main program is told as well, because it may still have the position in the page before.
-    actions.push_back (noteAndTellScrollPosition());
+    actions.push_back (setFirstScrollPosition());
     return actions;
 }
 
-// Has the opened page begin at startPosition, which the main program has set. Forgets how far the user has scrolled in earlier pages.
-BrowserAction PageNavigation::noteAndTellScrollPosition()
+// Sets how far down the opened page begins, as the main program has asked by setStartPosition(): mostly at its top.
+BrowserAction PageNavigation::setFirstScrollPosition()
 {
     const int pixels = std::exchange (startPosition, 0);
-    scrollPositions = { { withoutStyleParameter (openedAddress), pixels } };
     restoresScrollPosition = pixels > 0;
+
+    // The scroll positions of earlier pages are forgotten.
+    scrollPositions = { { withoutStyleParameter (openedAddress), pixels } };
     return tellScrollPosition (pixels);
 }
 
@@ -62,21 +61,22 @@ BrowserActions PageNavigation::loadAgain (const std::string& webKitAddress)
     if (state == State::browserStarts)
         return nothingToDo;
 
-    // Unless the user is waiting for another page, he wants the page on show, whose address is `webKitAddress`. If that
-    // is an error page, getPresentAddress() returns the address of the page that failed.
+    wantPresentPageUnlessWaiting (webKitAddress);
+    restoresScrollPosition = true;
+    return canReloadPageOnShow() ? reloadPageOnShow() : loadWantedPage();
+}
+
+// Makes the present page the wanted one, unless the user is waiting for another page.
+void PageNavigation::wantPresentPageUnlessWaiting (const std::string& webKitAddress)
+{
     if (! isUserWaitingForNextPage())
         wantedPage = { getPresentAddress (webKitAddress) };
-    restoresScrollPosition = true;
+}
 
-    // A complete page of the main program can simply be reloaded.
-    if (canReloadPageOnShow())
-    {
-        state = State::waitsForWantedPage;
-        return { { BrowserAction::reload } };
-    }
-
-    // In all other cases, the browser loads the wanted page by its address.
-    return loadWantedPage();
+BrowserActions PageNavigation::reloadPageOnShow()
+{
+    state = State::waitsForWantedPage;
+    return { { BrowserAction::reload } };
 }
 
 // A new trading day begins: the page that the main program opened gets new figures. An article to which the user has gone on stays.
@@ -193,8 +193,7 @@ BrowserActions PageNavigation::requestWantedPage()
 {
     state = State::waitsForWantedPage;
 
-    // The user wants to go back to a former page. goBackTo() makes the first attempt itself, and this function is only
-    // called for another one. The browser still knows which page it was.
+    // The browser has tried before to go back to this page, and tries again.
     if (wantedPage.isFormerPage)
         return { { BrowserAction::retryGoingBack } };
 
@@ -222,11 +221,15 @@ bool PageNavigation::isWantedPage (const std::string& address) const
 // Whether to request the wanted page again because another page has come instead. If that comes twice, another attempt is useless.
 bool PageNavigation::shouldRetryWantedPageAfter (const std::string& address)
 {
-    if (state != State::wantedPageLoads || isWantedPage (address))
-        return false;
-    const bool hasComeTwice = address == wantedPage.lastObstacle;
-    wantedPage.lastObstacle = address;
-    return ! hasComeTwice;
+    return state == State::wantedPageLoads && ! isWantedPage (address) && isNewObstacle (address);
+}
+
+// Notes what has kept the wanted page from loading. Returns false if it was the same the last time.
+bool PageNavigation::isNewObstacle (const std::string& obstacle)
+{
+    const bool isNew = obstacle != wantedPage.lastObstacle;
+    wantedPage.lastObstacle = obstacle;
+    return isNew;
 }
 
 // Tells the user that a page can't be loaded. That page stays the wanted one, so that he can try again.
@@ -248,24 +251,30 @@ void PageNavigation::serverSentFrame (const std::string& address)
 // or one to which the page on show leads, mostly because the user has chosen a link.
 BrowserActions PageNavigation::loadBegan()
 {
-    // Whether the page is trusted is mostly unknown until its server answers. Then serverSentPage() notes this. But a
-    // page that the main program has written itself has no server, so it is trusted from the beginning. The same is
-    // noted for a link in that page, until the server of the link answers.
-    const bool hasMainProgramSentContent = ! contentFromMainProgram.empty();
-    kindOfLoadingPage = hasMainProgramSentContent ? PageKind::trusted : PageKind::unknown;
-
-    if (state == State::waitsForWantedPage)
-        return wantedPageBegan();
-    return linkBegan();
+    kindOfLoadingPage = kindBeforeServerAnswers();
+    return state == State::waitsForWantedPage ? wantedPageBegan() : linkBegan();
 }
 
-// Notes that a link begins to load. If the page with the link is still loading itself, the main program knows already that it has to wait.
+// What a loading page counts as until its server answers. A page that the main program has written itself has no
+// server, and is trusted at once. So are the links in such a page, until their servers answer.
+PageNavigation::PageKind PageNavigation::kindBeforeServerAnswers() const
+{
+    return contentFromMainProgram.empty() ? PageKind::unknown : PageKind::trusted;
+}
+
+// Notes that a link in the page on show begins to load.
 BrowserActions PageNavigation::linkBegan()
 {
-    const bool wasPageComplete = state == State::complete;
-    if (wasPageComplete || state == State::partlyShown)
+    if (state == State::complete)
+    {
         state = State::linkLoads;
-    return wasPageComplete ? BrowserActions { tell ("OnLoadStart") } : nothingToDo;
+        return { tell ("OnLoadStart") };
+    }
+
+    // The page on show is still loading itself, so the main program knows already that it has to wait.
+    if (state == State::partlyShown)
+        state = State::linkLoads;
+    return nothingToDo;
 }
 
 // Tells the main program that the wanted page begins to load. An empty page isn't worth a message.
@@ -279,11 +288,10 @@ BrowserActions PageNavigation::wantedPageBegan()
 // user has asked for. Then the main program is told, and ends its spinner.
 BrowserActions PageNavigation::pageAppeared (const std::string& address)
 {
-    // The wanted page hasn't begun to load, so the page at `address` is one that was requested before it.
+    // The page was requested before the wanted one, which hasn't begun to load.
     if (! hasWantedPageBegun())
         return outdatedPageAppeared();
 
-    // Note whether the page at `address`, which is now on show, is blank, trusted or foreign.
     kindOnShow = address == blankPage ? PageKind::blank : kindOfLoadingPage;
 
     // Nobody waits for the blank page with which the browser starts, or for the page that reports an error.
@@ -294,8 +302,7 @@ BrowserActions PageNavigation::pageAppeared (const std::string& address)
     if (kindOnShow == PageKind::blank)
         return blankPageAppeared();
 
-    // The user wanted page B, but page A, which was still on show, has opened page C at the last moment. Now C has
-    // appeared, and B is requested again.
+    // Another page has come instead of the wanted one.
     if (shouldRetryWantedPageAfter (address))
         return loadWantedPage();
 
@@ -317,23 +324,13 @@ BrowserActions PageNavigation::blankPageAppeared()
     return nothingToDo;
 }
 
-// WebKit has stopped loading the wanted page, which the main program or the user has asked for. The reason may be the
-// page that is still on show: a script in it can open another address, and this stops the wanted page. So the wanted
-// page gets a second attempt, but no third one.
+// WebKit has stopped loading a page, mostly because a script in the page on show has opened another address. If this
+// has stopped the wanted page, that page gets a second attempt, but no third one.
 BrowserActions PageNavigation::loadInterrupted()
 {
-    // The page that has stopped loading isn't the wanted one.
-    if (state != State::wantedPageLoads)
+    if (! wasWantedPageStoppedByPageOnShow())
         return nothingToDo;
-
-    // A blank page has no script. So the browser itself has stopped the wanted page, for example because its server led
-    // on to an address that stands for a command, not for a page. loadEnded() is called next, and sets the state.
-    if (kindOnShow == PageKind::blank)
-        return nothingToDo;
-
-    const bool wasInterruptedBefore = wantedPage.lastObstacle == "interruption";
-    wantedPage.lastObstacle = "interruption";
-    if (! wasInterruptedBefore)
+    if (isNewObstacle ("interruption"))
         return loadWantedPage();
 
     // The page on show stays, and the main program needn't wait any longer.
@@ -344,26 +341,22 @@ BrowserActions PageNavigation::loadInterrupted()
 // The browser has stopped loading, with or without success. What follows depends on how far it had come.
 BrowserActions PageNavigation::loadEnded (const std::string& address)
 {
-    // The browser has started with a blank page, and is ready for the first real one.
     if (state == State::browserStarts)
         return loadFirstPage();
-
-    // The user went back to another heading of the same page, for which nothing had to load.
     if (hasGoneBackWithinPage())
         return stayOnSamePage();
 
-    // The wanted page hasn't appeared, or else pageAppeared() would have changed the state.
+    // If the wanted page had appeared, the state would be `partlyShown`.
     if (state == State::wantedPageLoads)
         return wantedPageDidNotAppear();
 
-    // The user has chosen a link, but its page hasn't appeared. So the page with the link stays on show.
-    const bool hasLinkLedNowhere = state == State::linkLoads;
-
-    // Part of the page on show could be seen already, and now the rest has loaded.
-    const bool hasRestLoaded = state == State::partlyShown;
-    if (hasLinkLedNowhere || hasRestLoaded)
+    // The link has led nowhere, so the page with the link stays on show.
+    if (state == State::linkLoads)
         return finishVisiblePage (address);
 
+    // The rest of the page on show has loaded.
+    if (state == State::partlyShown)
+        return finishVisiblePage (address);
     return nothingToDo;
 }
 
@@ -374,7 +367,7 @@ BrowserActions PageNavigation::loadFirstPage()
     return wantedPage.address.empty() ? nothingToDo : loadWantedPage();
 }
 
-// The user has gone back to another heading of the same page, for which nothing has to load or scroll.
+// The user has gone back to another heading of the same page. Nothing has to load for this.
 BrowserActions PageNavigation::stayOnSamePage()
 {
     state = State::complete;
@@ -382,7 +375,7 @@ BrowserActions PageNavigation::stayOnSamePage()
     return nothingToDo;
 }
 
-// Waits for the wanted page after an attempt to load it has failed. The user can go back instead.
+// The wanted page has stopped loading before it could be seen. The user still waits for it, but can go back instead.
 BrowserActions PageNavigation::wantedPageDidNotAppear()
 {
     state = State::waitsForWantedPage;
@@ -406,12 +399,11 @@ BrowserActions PageNavigation::finishVisiblePage (const std::string& address)
 // A page can't be loaded. If the user is waiting for it, he gets an error page instead.
 BrowserActions PageNavigation::loadFailed (const std::string& failedAddress)
 {
-    // The user isn't waiting for the page that failed.
-    if (isLoadingStartOrErrorPage() || hasUserLeft (failedAddress))
+    const bool isUserWaiting = ! isLoadingStartOrErrorPage() && ! hasUserLeft (failedAddress);
+    if (! isUserWaiting)
         return nothingToDo;
 
-    // The user wanted page B, but page A, which is still on show, has opened page C at the last moment. Now C has
-    // failed, and B is requested again.
+    // The page that failed had come instead of the wanted one.
     if (shouldRetryWantedPageAfter (failedAddress))
         return loadWantedPage();
 
@@ -428,8 +420,7 @@ BrowserActions PageNavigation::endPageThatBlocksNext()
 // Loads a crashed page again, or the next page if the user is waiting for one. After a second crash within a minute, he gets an error page.
 BrowserActions PageNavigation::pageCrashed (const std::string& webKitAddress, int64_t seconds)
 {
-    if (! isUserWaitingForNextPage())
-        wantedPage = { getPresentAddress (webKitAddress) };
+    wantPresentPageUnlessWaiting (webKitAddress);
     kindOnShow = PageKind::blank;
     if (wantedPage.address.empty() || wantedPage.address == blankPage)
     {

@@ -81,7 +81,14 @@ private:
     bool canReloadPageOnShow() const { return state == State::complete && kindOnShow == PageKind::trusted; }
     bool isOwnPage (const std::string& address) const { return trustedPages.isTrusted (address) || address == errorPage; }
     bool hasContentFromMainProgram() const { return wantedPage.address == openedAddress && ! contentFromMainProgram.empty(); }
-    BrowserAction noteAndTellScrollPosition();
+    BrowserAction setFirstScrollPosition();
+    void wantPresentPageUnlessWaiting (const std::string& webKitAddress);
+    PageKind kindBeforeServerAnswers() const;
+
+    // A script in the page on show can open another address, which stops the wanted page. A blank page has no script:
+    // then the browser itself has stopped the wanted page, and calls loadEnded() next.
+    bool wasWantedPageStoppedByPageOnShow() const { return state == State::wantedPageLoads && kindOnShow != PageKind::blank; }
+    bool isNewObstacle (const std::string& obstacle);
     void letUserGoBack() { addressToLeave.clear(); }
     BrowserActions goBackTo (size_t place, const std::vector<std::string>& history);
     bool isStillGoingBack (const std::vector<std::string>& history) const;
@@ -89,7 +96,7 @@ private:
     bool leadsBackTo (const std::string& address, const std::string& presentAddress) const;
     bool mayReturnTo (const std::string& address) const, isWantedPage (const std::string& address) const;
     std::string getPresentAddress (const std::string& webKitAddress) const;
-    BrowserActions endPageIfForeign(), endPage(), requestWantedPage(), loadWantedPage(), endPageAndLoadWanted();
+    BrowserActions endPageIfForeign(), endPage(), requestWantedPage(), loadWantedPage(), endPageAndLoadWanted(), reloadPageOnShow();
     bool hasLeftPageOpenedByMainProgram (const std::string& presentAddress) const, shouldRetryWantedPageAfter (const std::string& address);
     BrowserActions showErrorPage (const std::string& address), finishVisiblePage (const std::string& address);
     BrowserActions wantedPageBegan(), linkBegan(), outdatedPageAppeared(), blankPageAppeared();
