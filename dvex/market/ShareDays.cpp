@@ -14,13 +14,14 @@ constexpr uint64_t forTrades = 0x70, forFlows = 0x71, forWalkOfMarket = 0x5a9e; 
 
 static int latestMinute (Progress now) { return std::min (now.minute, tradingMinutesPerDay - 1); }        // the running one, or the last
 static int secondsIntoMinute (Progress now) { return 60 * now.threeSecondSlots / slotsPerMinute; }
+static int minuteBefore (int minute) { return std::max (0, minute - 1); }
 
 // Estimates the price of a share some minutes ago, from which users see how fast it moves.
 // Only the last price of each minute is looked at. In between, the price is taken to move evenly.
 static int priceMinutesAgo (int minutesAgo, const PathView& minutes, Progress now)
 {
-    const int minute = std::max (0, now.minute - minutesAgo), minuteBefore = std::max (0, minute - 1);
-    const int priceAtStart = minutes[minuteBefore].last, priceAtEnd = minutes[minute].last;
+    const int minute = std::max (0, now.minute - minutesAgo);
+    const int priceAtStart = minutes[minuteBefore (minute)].last, priceAtEnd = minutes[minute].last;
 
     // For example, the price three minutes before 10:05:20 is that of 10:02:20: a third of the way from the price at
     // 10:02 to the price at 10:03.
@@ -140,28 +141,34 @@ struct ShareDays::State
         ++snapshot.slotsWithTrade;
     }
 
-    // Adds to a snapshot what was traded in the running minute so far. The exchange is simulated: all trades of a
-    // minute are made up at once, also those that are still to come.
+    // Adds to a snapshot what was traded in the running minute so far.
     void addRunningMinute (const PathView& minutes, Progress now, ShareSnapshot& snapshot)
     {
-        // The first call in a minute makes up its trades, and keeps them for the next calls. There is one entry for
-        // each three seconds, which is empty if nothing is traded in them.
-        if (minuteOfKeptTrades != now.minute)
-            minutes.fillTrades (now.minute, keptTrades);
-        minuteOfKeptTrades = now.minute;
+        // The exchange is simulated, a minute at a time: the trades to come in this minute are known already.
+        simulateTrades (now.minute, minutes);
+        const auto slotsSoFar = static_cast<size_t> (now.threeSecondSlots);
+        const auto tradesSoFar = std::span (keptTrades).first (slotsSoFar), tradesToCome = std::span (keptTrades).subspan (slotsSoFar);
 
-        const auto tradesSoFar = std::span (keptTrades).first (static_cast<size_t> (now.threeSecondSlots));
         for (const auto& trade : tradesSoFar)
             if (trade.hasTrade())
                 addTrade (trade, snapshot);
+        setLatestTrade (findLatestTrade (now.minute, tradesSoFar), snapshot);
+        snapshot.priceOfNextTrade = findPriceOfNextTrade (tradesToCome, snapshot.last);
+    }
 
-        // The size and the time of the latest trade are 0 if nothing has been traded in this minute yet.
-        const auto latest = findLatestTrade (now.minute, tradesSoFar);
-        snapshot.lastLots = latest.lots;
-        snapshot.lastTime = latest.time;
+    // Makes up the trades of a minute, and keeps them for the next calls in this minute.
+    void simulateTrades (int minute, const PathView& minutes)
+    {
+        if (minuteOfKeptTrades == minute)
+            return;
+        minutes.fillTrades (minute, keptTrades);
+        minuteOfKeptTrades = minute;
+    }
 
-        // Users see an order waiting at the price at which the next trade will be made.
-        snapshot.priceOfNextTrade = findPriceOfNextTrade (now.threeSecondSlots, snapshot.last);
+    static void setLatestTrade (const LatestTrade& trade, ShareSnapshot& snapshot)
+    {
+        snapshot.lastLots = trade.lots;
+        snapshot.lastTime = trade.time;
     }
 
     // Finds the size and the time of the latest trade in a minute. If there was none, the size is 0.
@@ -178,48 +185,53 @@ struct ShareDays::State
         return {};
     }
 
-    // The price of the next trade in the running minute, or the last price if no trade is to come in this minute.
-    int findPriceOfNextTrade (int slotsSoFar, int lastPrice) const
+    // The price of the first of these trades, or the last price if nothing is to be traded.
+    static int findPriceOfNextTrade (std::span<const SlotTrade> tradesToCome, int lastPrice)
     {
-        const auto nextTrade = std::ranges::find_if (keptTrades.begin() + slotsSoFar, keptTrades.end(), &SlotTrade::hasTrade);
-        return nextTrade != keptTrades.end() ? nextTrade->lastPrice : lastPrice;
+        const auto nextTrade = std::ranges::find_if (tradesToCome, &SlotTrade::hasTrade);
+        return nextTrade != tradesToCome.end() ? nextTrade->lastPrice : lastPrice;
     }
 
-    // Makes up how much money large and small orders have moved today so far (flows), and how many lots were bought.
-    // A lot counts as bought if the buyer accepted the price of a waiting seller. Both figures are added to a snapshot.
+    // Adds to a snapshot how much money large and small orders have moved today (the flows), and how many lots (packets
+    // of shares) were bought.
     void addFlows (const PathView& minutes, Progress now, ShareSnapshot& snapshot)
     {
-        // Adds the minutes since the last call, and all of the running one: flows are only made up for whole minutes.
-        for (int minute = flowsWithRunningMinute.nextMinute(); minute <= latestMinute (now); ++minute)
-            flowsWithRunningMinute.addMinute (minutes[minute], minutes.firstPriceOf (minute), randomBits (seedOfFlows, static_cast<uint64_t> (minute)));
+        simulateFlows (latestMinute (now), minutes);
         snapshot.flows = flowsWithRunningMinute.soFar();
         snapshot.bought = flowsWithRunningMinute.lotsBoughtSoFar();
+        if (now >= wholeDay)
+            return;
 
-        // Takes off the part of the running minute that is still to come. How large this part is follows from
-        // `snapshot.amount`, the money that has been paid today until now.
-        if (now < wholeDay)
-            removeRestOfMinute (minutes[now.minute], snapshot);
+        // Flows are simulated for whole minutes, so the rest of the running minute doesn't count yet.
+        snapshot.flows -= flowsToCome (minutes[now.minute], snapshot.amount - finishedMinutes.sums.amount);
+        snapshot.bought -= purchasesToCome (minutes[now.minute], snapshot.lots - finishedMinutes.sums.lots);
     }
 
-    // The simulation knows the whole running minute in advance, and `snapshot` has got all flows of this minute (the
-    // money of purchases and sales). This function takes off the part that is still to come.
-    void removeRestOfMinute (const Minute& runningMinute, ShareSnapshot& snapshot) const
+    // Makes up the flows of all minutes up to `lastMinute` that have none yet.
+    void simulateFlows (int lastMinute, const PathView& minutes)
     {
-        // `snapshot.amount` is the money paid today until now, and `finishedMinutes` has the sum of all earlier
-        // minutes. The difference was paid in the running minute so far.
-        const auto amountOfMinuteSoFar = snapshot.amount - finishedMinutes.sums.amount;
+        for (int minute = flowsWithRunningMinute.nextMinute(); minute <= lastMinute; ++minute)
+        {
+            const auto random = randomBits (seedOfFlows, static_cast<uint64_t> (minute));
+            flowsWithRunningMinute.addMinute (minutes[minute], minutes.firstPriceOf (minute), random);
+        }
+    }
 
-        // If a third of the minute's money has been paid so far, a third of the minute's flows stays.
-        const auto& flowsOfWholeMinute = flowsWithRunningMinute.ofLatestMinute();
-        snapshot.flows -= flowsOfWholeMinute;
-        snapshot.flows += scaledFlows (flowsOfWholeMinute, amountOfMinuteSoFar, runningMinute.amount);
+    // The flows in the rest of the running minute. If a third of the minute's money has been paid, two thirds of its
+    // flows are still to come.
+    Flows flowsToCome (const Minute& runningMinute, int64_t amountSoFar) const
+    {
+        auto flows = flowsWithRunningMinute.ofLatestMinute();
+        flows -= scaledFlows (flows, amountSoFar, runningMinute.amount);
+        return flows;
+    }
 
-        // Does the same with the lots (packets of shares) that were bought.
-        const auto lotsOfMinuteSoFar = snapshot.lots - finishedMinutes.sums.lots;
-        const auto boughtInWholeMinute = flowsWithRunningMinute.lotsBoughtInLatestMinute();
-        snapshot.bought -= boughtInWholeMinute;
-        if (runningMinute.lots > 0)
-            snapshot.bought += boughtInWholeMinute * lotsOfMinuteSoFar / runningMinute.lots;
+    // How many lots will be bought in the rest of the running minute.
+    int64_t purchasesToCome (const Minute& runningMinute, int64_t lotsSoFar) const
+    {
+        const auto boughtInMinute = flowsWithRunningMinute.lotsBoughtInLatestMinute();
+        const auto boughtSoFar = runningMinute.lots > 0 ? boughtInMinute * lotsSoFar / runningMinute.lots : 0;
+        return boughtInMinute - boughtSoFar;
     }
 
     void forgetKeptMinutes() { firstKeptMinute = endOfKeptMinutes = 0; }
@@ -323,8 +335,7 @@ ShareDays::LoadedMinutes ShareDays::loadMinutes (State& state, const Share& shar
         return { .minutes = state.allMinutes->view() };
 
     // The minute before `first` is needed, too: its last price is the first price of the next minute.
-    const int minuteBefore = std::max (0, first - 1);
-    if (state.hasKept (minuteBefore, last))
+    if (state.hasKept (minuteBefore (first), last))
         return { .minutes = state.viewOfKeptMinutes() };
 
     // Simulates the day, and keeps copies of the minutes around `last`, which the next calls will mostly ask for.
@@ -335,8 +346,16 @@ ShareDays::LoadedMinutes ShareDays::loadMinutes (State& state, const Share& shar
     return { .minutes = newMinutes->view(), .owner = newMinutes };
 }
 
-// Copies the minutes of a share's present day from `first` to `last`. The caller needs a copy because other threads may
-// replace the originals.
+// Copies the minutes of a day from `first` to `last`, which can then be read through `out.view`.
+static void copyRange (const PathView& day, int first, int last, ShareDays::CopiedMinutes& out)
+{
+    out.copies.assign (&day[first], &day[last] + 1);
+    out.view = day;
+    out.view.minutes = out.copies.data();
+    out.view.firstMinute = first;
+}
+
+// Copies some minutes of a share's present day for a caller, as other threads may replace the originals.
 void ShareDays::copyMinutes (const Share& share, int presentDay, int first, int last, CopiedMinutes& out) const
 {
     auto& state = states[share.number];
@@ -344,26 +363,19 @@ void ShareDays::copyMinutes (const Share& share, int presentDay, int first, int 
     switchToDay (state, share, presentDay);
     const auto loaded = loadMinutes (state, share, first, last);
 
-    // The minute before `first` is copied, too: its last price is the first price of the next minute.
-    const int minuteBefore = std::max (0, first - 1);
-    out.copies.assign (&loaded.minutes[minuteBefore], &loaded.minutes[last] + 1);
+    // The last price of the minute before is the first price of minute `first`.
+    copyRange (loaded.minutes, minuteBefore (first), last, out);
 
-    // The caller reads the copies through `view`, which can also make up the single trades of a minute. These trades
-    // follow from `seedOfTrades`, so they are the same each time.
-    out.view = { .minutes = out.copies.data(), .firstMinute = minuteBefore, .seedOfTrades = loaded.minutes.seedOfTrades };
-
-    // Trades that a user has entered by hand aren't copied: `view` points to the originals, which belong to
-    // `allMinutes`. So `out` gets a shared pointer to `allMinutes`, which keeps the originals alive.
-    out.view.minutesWithManualTrade = loaded.minutes.minutesWithManualTrade;
+    // Trades that users have entered by hand aren't copied. The caller keeps the originals alive by this pointer.
     out.ownerOfManualTrades = state.allMinutes;
 }
 
-// A company pays its owners in money (dividends) or in new shares. `change` sums up all payments from early 2024 until
-// today. This function takes off those after `earlierDay`, and so returns the sum from early 2024 until that day.
-static DailyModel::CapitalChange withoutPaymentsAfter (int earlierDay, DailyModel::CapitalChange change, const std::vector<ExRights>& payments)
+// A company pays its owners in money (dividends) or in new shares. `change` sums up all payments until today. This
+// function takes off the payments after `day`, and so returns the sum until that day.
+static DailyModel::CapitalChange capitalChangeUntil (int day, DailyModel::CapitalChange change, const std::vector<ExRights>& latestPayments)
 {
-    for (const auto& payment : payments)
-        if (payment.day > earlierDay)
+    for (const auto& payment : latestPayments)
+        if (payment.day > day)
         {
             // Three new shares for every ten old ones had multiplied the number of shares by 1.3.
             change.shareFactor /= 1 + payment.newSharesPerTen / 10.0;
@@ -449,41 +461,39 @@ static void addInflows (DayFacts& facts, const DailyModel& model, const Share& s
     }
 }
 
-// Gets the latest days of a share, of which `day` is the last. The caller needs at least five earlier days on which the
-// share was traded.
+// Whether there was no trade in a share on at least five of these days.
+static bool wasSuspendedForLong (const std::vector<DayBar>& days) { return std::ranges::count (days, false, &DayBar::traded) >= 5; }
+
+// Gets the latest days of a share until `day`: enough for averages over five days of trade.
 static std::vector<DayBar> latestDays (const DailyModel& model, const Share& share, int day)
 {
-    // The prices of some shares come from a file, which may end years before `day`. So all days of the file are taken.
+    // Prices from a file may end years before `day`, so all of them are taken.
     if (model.isFromFile (share))
         return model.days (share, 0, day);
 
-    // Mostly, `day` and the nine days before are enough: if at most four of these ten are without trade, at least five
-    // of the nine earlier days have trade.
     auto tenDays = model.days (share, day - 9, day);
-    const auto daysWithoutTrade = std::ranges::count (tenDays, false, &DayBar::traded);
-    if (daysWithoutTrade <= 4)
-        return tenDays;
-
-    // Trade in the share was suspended for a while, so more days are needed.
-    return model.days (share, day - 40, day);
+    if (wasSuspendedForLong (tenDays))
+        return model.days (share, day - 40, day);
+    return tenDays;
 }
 
-// Adds what a company's circulating shares (those that can be traded) were worth one, three and five days ago, and
-// which dividends it had paid by then, since early 2024. The points of an index on these days are computed from this.
-void ShareDays::addPastValues (DayFacts& facts, const Share& share, int day, DailyModel::CapitalChange changeSince2024,
+// What all shares of a company that can be traded were worth at the end of a day, and its dividends until then.
+static DayFacts::Past pastValue (const Share& share, int day, const DailyModel::CapitalChange& changeUntilThen, const std::vector<DayBar>& days)
+{
+    const double circulatingShares = share.circulatingShares * changeUntilThen.shareFactor;
+    return { .value = circulatingShares * priceAtEndOf (day, days), .dividends = changeUntilThen.dividends };
+}
+
+// Adds what a company was worth one, three and five days ago. The points of an index on these days follow from this.
+void ShareDays::addPastValues (DayFacts& facts, const Share& share, int today, DailyModel::CapitalChange changeUntilToday,
     const std::vector<DayBar>& days) const
 {
-    // `changeSince2024` sums up what the company has paid its owners from early 2024 until `day`, in money or in new
-    // shares. For the sum until an earlier day, withoutPaymentsAfter() takes off the payments made after it.
-    const auto latestPayments = model.exRights (share, day - std::ranges::max (DayFacts::daysAgo), day);
+    const auto latestPayments = model.exRights (share, today - std::ranges::max (DayFacts::daysAgo), today);
     for (size_t i = 0; i < facts.past.size(); ++i)
     {
-        const int earlierDay = day - DayFacts::daysAgo[i];
-        const auto changeUntilThen = withoutPaymentsAfter (earlierDay, changeSince2024, latestPayments);
-
-        // `share.circulatingShares` is the number in early 2024, which new shares have multiplied by `shareFactor`.
-        const double circulatingShares = share.circulatingShares * changeUntilThen.shareFactor;
-        facts.past[i] = { .value = circulatingShares * priceAtEndOf (earlierDay, days), .dividends = changeUntilThen.dividends };
+        const int earlierDay = today - DayFacts::daysAgo[i];
+        const auto changeUntilThen = capitalChangeUntil (earlierDay, changeUntilToday, latestPayments);
+        facts.past[i] = pastValue (share, earlierDay, changeUntilThen, days);
     }
 }
 
@@ -532,8 +542,7 @@ DayFacts ShareDays::findFacts (const Share& share, int day) const
     return facts;
 }
 
-// Prepares `state`, which is what is kept of a share, for a trading day, unless this has been done. All sums of the
-// day's trade then begin anew at the opening.
+// Prepares what is kept of a share for a trading day, unless this has been done.
 void ShareDays::switchToDay (State& state, const Share& share, int day) const
 {
     if (state.day == day)
@@ -542,19 +551,18 @@ void ShareDays::switchToDay (State& state, const Share& share, int day) const
     state.forgetKeptMinutes();
     state.facts = findFacts (share, day);
 
-    // Users mostly see `day`. But if the prices of the share come from a file that ends before `day`, users see the
-    // last day of the file instead. `shownBar` sums up the day that users see.
-    const auto& shownBar = state.facts.bar;
-    const int shownDay = shownBar.day;
-    state.allMinutes = findStoredMinutes (share, shownDay);
-
-    // All random numbers follow from seeds, so the day is the same whenever it is made up.
-    state.seedOfFlows = seedOfFlows (share, shownDay);
-    state.seedOfTrades = seedOfTrades (share, shownDay);
-
-    // Flows are the money of purchases and sales. Their counter goes from minute to minute, and begins at the opening.
-    state.flowsAtOpening = flowCounterAtOpening (share, shownBar);
+    // The bar sums up `day`, or the last day of the share's file if its prices come from a file that ends earlier.
+    prepareSimulation (state, share, state.facts.bar);
     state.resetSums();
+}
+
+// Prepares the simulation of a share's day. Its minutes are only made up when they are needed.
+void ShareDays::prepareSimulation (State& state, const Share& share, const DayBar& bar) const
+{
+    state.allMinutes = findStoredMinutes (share, bar.day);
+    state.seedOfFlows = seedOfFlows (share, bar.day);
+    state.seedOfTrades = seedOfTrades (share, bar.day);
+    state.flowsAtOpening = flowCounterAtOpening (share, bar);
 }
 
 // What stays the same of a share all day.
@@ -626,20 +634,18 @@ void ShareDays::addTradeOfEarlierMinute (State& state, const Share& share, Share
     // Looks for the trade, unless an earlier call has found it.
     if (state.latestTrade.minute != minute)
         state.latestTrade = state.findLatestTrade (minute, tradesOf (state, share, minute));
-    snapshot.lastLots = state.latestTrade.lots;
-    snapshot.lastTime = state.latestTrade.time;
+    State::setLatestTrade (state.latestTrade, snapshot);
 }
 
-// Gets a share's trades in one minute of the present day: at most one for every three seconds. `state` is the share's.
+// Gets a share's trades in one minute of the present day.
 SlotTrades ShareDays::tradesOf (State& state, const Share& share, int minute) const
 {
-    // addRunningMinute() keeps the trades of one minute. If this is the wanted minute, no others must be loaded.
     if (state.minuteOfKeptTrades == minute)
         return state.keptTrades;
 
+    const auto loaded = loadMinutes (state, share, minute, minute);
     SlotTrades trades;
-    const int first = minute, last = minute;
-    loadMinutes (state, share, first, last).minutes.fillTrades (minute, trades);
+    loaded.minutes.fillTrades (minute, trades);
     return trades;
 }
 
@@ -661,30 +667,26 @@ static bool canTrade (const DayFacts& today, double yuan, int64_t volume)
     return ! today.isAtRest() && isWithinLimits && volume > 0 && volume / bar.units.sharesPerLot <= mostLots;
 }
 
-// Makes a copy of a simulated day to which a user's trade is added. If its price is above or below the simulated one,
-// all later prices of the day go up or down with it, and so does the money that is paid in later trades.
+// Adds a trade of a user to the flows of a day: the money of purchases and sales by large and small orders.
+static Flows flowsWithTrade (const StoredDay& oldDay, const DayBar& newBar, int64_t amountOfTrade, bool isPurchase)
+{
+    // The user's trade has changed the prices of later trades, and so the money that all other trades move.
+    const int64_t amountOfOtherTrades = newBar.amount - amountOfTrade;
+    auto flows = scaledFlows (oldDay.flows, amountOfOtherTrades, oldDay.bar.amount);
+
+    flowOfOrder (newBar.units.amountToYuan (amountOfTrade), isPurchase, flows) += amountOfTrade;
+    return flows;
+}
+
+// Makes a copy of a simulated day to which a user's trade is added. Later prices of the day go up or down with it.
 static StoredDay dayWithTrade (const StoredDay& oldDay, Progress now, int price, int64_t lots)
 {
-    // addTradeAndUpdateBar() returns the day's minutes with the user's trade. It also adds the trade to `newBar`,
-    // which sums up the whole day.
     auto newBar = oldDay.bar;
     auto newMinutes = oldDay.minutes->addTradeAndUpdateBar (now, price, lots, newBar);
 
-    // An amount is the money that was paid, counted in price steps (mostly 0.01 yuan) times lots (mostly 100 shares).
-    // `newBar.amount` includes the user's trade.
-    const int64_t amountOfTrade = price * lots;
-    const int64_t amountOfOtherTrades = newBar.amount - amountOfTrade;
-
     // The trade counts as a purchase, unless its price is below the simulated one.
     const bool isPurchase = price >= (*oldDay.minutes)[now.minute].last;
-
-    // Flows divide the day's amount into purchases and sales by large and small orders. As the prices of other trades
-    // have changed, too, the old flows are scaled to the new amount of these trades.
-    auto newFlows = scaledFlows (oldDay.flows, amountOfOtherTrades, oldDay.bar.amount);
-
-    // The user's trade is added to the one flow to which an order of its size belongs.
-    auto& flowOfTrade = flowOfOrder (newBar.units.amountToYuan (amountOfTrade), isPurchase, newFlows);
-    flowOfTrade += amountOfTrade;
+    const auto newFlows = flowsWithTrade (oldDay, newBar, price * lots, isPurchase);
     return { .bar = newBar, .flows = newFlows, .minutes = std::make_shared<const DayPath> (std::move (newMinutes)) };
 }
 

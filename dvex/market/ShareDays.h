@@ -77,9 +77,10 @@ private:
     LoadedMinutes loadMinutes (State& state, const Share& share, int first, int last) const;
     SlotTrades tradesOf (State& state, const Share& share, int minute) const;
     void   switchToDay (State& state, const Share& share, int day) const;
+    void   prepareSimulation (State& state, const Share& share, const DayBar& bar) const;
     DayFacts findFacts (const Share& share, int day) const;
     void   addCompany (DayFacts& facts, const Share& share, int day, const DailyModel::CapitalChange& changeSince2024) const;
-    void   addPastValues (DayFacts& facts, const Share& share, int day, DailyModel::CapitalChange since2024, const std::vector<DayBar>& days) const;
+    void   addPastValues (DayFacts& facts, const Share& share, int today, DailyModel::CapitalChange change, const std::vector<DayBar>& days) const;
     void   addTradeOfEarlierMinute (State& state, const Share& share, ShareSnapshot& snapshot) const;
     ShareSnapshot tradedSoFar (State& state, const Share& share, Progress now, unsigned figures) const;
 

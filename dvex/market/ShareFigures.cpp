@@ -39,28 +39,31 @@ int64_t usualDayOfForecast (Occasion occasion, int64_t reportDay, uint64_t rando
     return timeOfDate (year, 11, 5 + randomBelow (8, random));
 }
 
-// Makes up on which trading day analysts write what they expect a company to earn in a year. They do so on up to four
-// occasions: right after the company's annual report (on `reportDay`), weeks later, in summer and in autumn. Each day
-// is given as the time at which it begins, in seconds.
+int64_t tradingDayFrom (int64_t time) { return midnightOf (firstTradingDayFrom (time)); }
+
+// Analysts are careful with a company that may lose money: they wait for its report on the first quarter. Tells when
+// they write a forecast that is usually written on `usualDay`.
+int64_t dayOfCarefulForecast (Occasion occasion, const Share& share, int year, int64_t usualDay)
+{
+    constexpr int firstQuarter = 1;
+    const auto dayAfterReport = Company::publishedOn (share, year, firstQuarter) + secondsPerDay;
+    if (usualDay >= dayAfterReport)
+        return usualDay;
+
+    const bool isPostponed = occasion == weeksLater;
+    return isPostponed ? tradingDayFrom (dayAfterReport) : never;
+}
+
+// Makes up on which trading day analysts write what they expect a company to earn. They do so on up to four occasions
+// in a year, which begin with the company's annual report.
 int64_t dayOfForecast (Occasion occasion, const Share& share, int64_t reportDay, uint64_t random)
 {
     // Only half of the forecasts in autumn are written.
     if (occasion == autumn && random % 2 != 0)
         return never;
 
-    // Analysts write on the first trading day from the usual day on.
-    const auto usualDay = midnightOf (firstTradingDayFrom (usualDayOfForecast (occasion, reportDay, random)));
-    if (! share.mayLoseSomeYears)
-        return usualDay;
-
-    // If the company may lose money, analysts first wait for its report on the first quarter.
-    constexpr int firstQuarter = 1;
-    const auto earliestDay = Company::publishedOn (share, yearOf (reportDay), firstQuarter) + secondsPerDay;
-    if (usualDay >= earliestDay)
-        return usualDay;
-
-    // A forecast that would come too early is dropped. Only the one of `weeksLater` is postponed instead.
-    return occasion == weeksLater ? midnightOf (firstTradingDayFrom (earliestDay)) : never;
+    const auto usualDay = tradingDayFrom (usualDayOfForecast (occasion, reportDay, random));
+    return share.mayLoseSomeYears ? dayOfCarefulForecast (occasion, share, yearOf (reportDay), usualDay) : usualDay;
 }
 
 // By what part a profit or loss has grown. Between a profit and a loss, only the sizes are compared.
@@ -108,21 +111,25 @@ void ShareFigures::addPriceEarnings (const Share& share, const DayBar& bar, int6
 // over. The ratio is the price of all shares as a multiple of what the company earned in four quarters.
 std::vector<DayFigure> ShareFigures::priceEarningsOf (const Share& share, int first, int lastFinished) const
 {
-    // Today is needed, too, even if its trade isn't over yet.
-    const int today = clock.present().day;
-    const auto daysUntilToday = model.days (share, first, today);
+    const auto daysUntilToday = model.days (share, first, clock.present().day);
     std::vector<DayFigure> ratios;
-    for (const auto& bar : daysUntilToday)
-        if (bar.day <= lastFinished)
-            addPriceEarnings (share, bar, midnightOf (bar.day), ratios);
+    for (const auto& day : daysUntilToday)
+        if (day.day <= lastFinished)
+            addPriceEarnings (share, day, midnightOf (day.day), ratios);
 
-    // Until today's trade is over, the list ends with yesterday, and charts estimate today's ratio from yesterday's.
-    // So if the company has published a new profit since then, yesterday's last price is compared with this profit.
     const bool endsWithYesterday = ! ratios.empty() && daysUntilToday.back().day > lastFinished;
     if (endsWithYesterday)
-        if (const double ratioWithNewProfit = ratioBeforeOpening (share, daysUntilToday.back()); ratioWithNewProfit != 0)
-            ratios.back().value = ratioWithNewProfit;
+        useProfitOfThisMorning (share, daysUntilToday.back(), ratios.back());
     return ratios;
+}
+
+// Charts estimate today's ratio from yesterday's. So if the company has published a new profit since yesterday, the
+// ratio of yesterday is computed from the new profit.
+void ShareFigures::useProfitOfThisMorning (const Share& share, const DayBar& today, DayFigure& yesterday) const
+{
+    const double ratio = ratioBeforeOpening (share, today);
+    if (ratio != 0)
+        yesterday.value = ratio;
 }
 
 // The price-earnings ratio of a share before a day's opening: the close of the day before, compared with the profit published by midnight.
@@ -386,21 +393,22 @@ MarginFigures& MarginFigures::operator+= (const MarginFigures& other)
     return *this;
 }
 
-// Gets the latest 60 days of a share up to `last`, from which the program makes up the debts of investors who trade the
-// share with borrowed money. The list begins with the first of these days on which the share was traded.
+// A day on which a share isn't traded. It repeats the day before, so that the debts made up from it stay the same.
+static DayBar dayWithoutTrade (DayBar dayBefore)
+{
+    dayBefore.lots = dayBefore.amount = 0;
+    return dayBefore;
+}
+
+// Gets the latest 60 days of a share up to `last`, without those before its first trade.
 static std::vector<DayBar> latestDays (const DailyModel& model, const Share& share, int last)
 {
-    auto bars = model.days (share, firstDayOf (60, last), last);
-    bars.erase (bars.begin(), std::ranges::find_if (bars, &DayBar::traded));
-    for (size_t i = 1; i < bars.size(); ++i)
-        if (! bars[i].traded)
-        {
-            // On a day without trade, debts stay as they were. They are made up from the date and the price of a day,
-            // so the day becomes a copy of the day before, with the same date and price, but with nothing traded.
-            bars[i] = bars[i - 1];
-            bars[i].lots = bars[i].amount = 0;
-        }
-    return bars;
+    auto days = model.days (share, firstDayOf (60, last), last);
+    days.erase (days.begin(), std::ranges::find_if (days, &DayBar::traded));
+    for (size_t i = 1; i < days.size(); ++i)
+        if (! days[i].traded)
+            days[i] = dayWithoutTrade (days[i - 1]);
+    return days;
 }
 
 // Makes up how much investors traded of a share yesterday with borrowed money and with borrowed shares, and what they
@@ -455,26 +463,27 @@ static double sharesOwed (int day, double circulatingShares, uint64_t seed)
     return sharesPerLot * std::floor (circulatingShares * mostLotsOwedPerShare * slowlyChangingFraction (seed, forShortSales, day));
 }
 
-// Whoever expects a price to fall can borrow shares, sell them, and return them after buying them back for less. Makes
-// up how many borrowed shares were sold and how many returned on the last of `days`, and the value of all still owed.
+// Makes up how many borrowed shares are both sold and returned on a day: up to 20 lots for each million traded shares.
+static double sharesSoldAndReturned (double tradedShares, uint64_t random)
+{
+    constexpr double mostLotsPerTradedShare = 20.0 / 1000000;
+    return std::floor (tradedShares * mostLotsPerTradedShare * randomFraction (random)) * sharesPerLot;
+}
+
+// Whoever expects a price to fall can borrow shares, sell them, and buy others later to return them. Makes up how many
+// borrowed shares were sold and how many returned on the last of `days`, and the value of all that are still owed.
 MarginFigures ShareFigures::borrowedShares (const Share& share, const std::vector<DayBar>& days, uint64_t random) const
 {
-    // Circulating shares are those that can be traded. Investors owe a small part of all circulating shares.
     const auto &lastDay = days.back(), &dayBefore = barDaysAgo (1, days);
     const double circulatingShares = model.circulatingShares (share, lastDay.day);
     const double owed = sharesOwed (lastDay.day, circulatingShares, model.seedOf (share));
     const double owedBefore = sharesOwed (dayBefore.day, circulatingShares, model.seedOf (share));
 
-    // If the number of owed shares grows from 300 to 500, 200 more were sold than returned. If it falls from 500 to
-    // 300, 200 more were returned than sold.
+    // If more shares are owed than the day before, more were sold than returned.
     const double moreSold = std::max (owed - owedBefore, 0.0), moreReturned = std::max (owedBefore - owed, 0.0);
 
-    // Some other shares are both sold and returned on this day: up to 20 lots of 100 shares for each million traded.
     const double tradedShares = static_cast<double> (lastDay.units.lotsToShares (lastDay.lots));
-    constexpr double mostLotsPerTradedShare = 20.0 / 1000000;
-    const double soldAndReturned = std::floor (tradedShares * mostLotsPerTradedShare * randomFraction (random)) * sharesPerLot;
-
-    // "Covered" are the shares that were returned.
+    const double soldAndReturned = sharesSoldAndReturned (tradedShares, random);
     return { .shortBalance = std::floor (owed * lastDay.units.priceToYuan (lastDay.close)),
              .sold = soldAndReturned + moreSold, .covered = soldAndReturned + moreReturned, .volume = tradedShares };
 }

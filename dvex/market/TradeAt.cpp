@@ -119,31 +119,34 @@ Trend::Trend (const Exchange& exchange, const v1::ObjInfo& subject, const TradeA
 // The close before a day, found from that of the day itself: comparable with it in spite of dividends.
 static double closeBefore (const v1::HisQuote& day, double close) { return close * day.previousClose / day.close; }
 
-// Collects the last price (the close) of up to 60 days, the oldest first. If the newest day isn't over, its latest
-// price stands for its close. When a dividend lowers the price of a share, the earlier closes are lowered, too.
+// Collects the last price (the close) of up to 60 days, the oldest first.
 void Trend::findCloses (const std::vector<v1::HisQuote>& finishedDays, const TradeAt& latestTrade)
 {
-    if (! latestTrade.isDayOver())
-        closes.push_back (latestTrade.price);
     firstDay = latestTrade.day;
 
-    // Go back day by day, from the newest finished day. `closeToAdd` is the close of the day whose turn it is.
-    double closeToAdd = latestTrade.closeOfLastFinishedDay();
-    for (const auto& day : finishedDays | std::views::reverse | std::views::take (mostDays - closes.size()))
-    {
-        closes.push_back (closeToAdd);
-        firstDay = day.time;
+    // If the newest day isn't over, its latest price stands for its close.
+    if (! latestTrade.isDayOver())
+        closes.push_back (latestTrade.price);
 
-        // The record of a day also tells the change since the day before, and thus the close of the day before.
-        closeToAdd = closeBefore (day, closeToAdd);
+    addClosesBackwards (finishedDays, latestTrade.closeOfLastFinishedDay());
+    std::ranges::reverse (closes);
+}
+
+// Adds the closes of finished days, the newest first. Each is found from the close of the next day and the change on
+// that day, so that dividends make no difference.
+void Trend::addClosesBackwards (const std::vector<v1::HisQuote>& finishedDays, double newestClose)
+{
+    const size_t daysWanted = mostDays - closes.size();
+    closes.push_back (newestClose);
+    for (const auto& day : finishedDays | std::views::reverse | std::views::take (daysWanted))
+    {
+        firstDay = day.time;
+        closes.push_back (closeBefore (day, closes.back()));
     }
 
-    // The oldest record also gave the close of the day before `firstDay`. Add this close if there are fewer than 60.
-    if (closes.size() < mostDays)
-        closes.push_back (closeToAdd);
-
-    // Put the oldest close first.
-    std::ranges::reverse (closes);
+    // The close before `firstDay` only counts if there are fewer than 60 others.
+    if (closes.size() > mostDays)
+        closes.pop_back();
 }
 
 // Counts for how many days in a row, up to the latest one, a price has risen or fallen. After three days of rises,

@@ -43,6 +43,7 @@ struct Trend
 
 private:
     void findCloses (const std::vector<v1::HisQuote>& finishedDays, const TradeAt& trade);
+    void addClosesBackwards (const std::vector<v1::HisQuote>& finishedDays, double newestClose);
     void findStreak (double latestChange);
     void countDaysAtLimit (const std::vector<v1::HisQuote>& finishedDays, const v1::ObjInfo& about, const TradeAt& trade);
     void compareLatestCloseWithOthers();
