@@ -169,20 +169,24 @@ struct Adviser::UserScreen
 Adviser::Adviser() = default;
 Adviser::~Adviser() { leave(); }
 
+// Starts the server to which the user's program connects. In a demonstration, the server sends pictures of the
+// adviser's screen.
+static std::unique_ptr<platform::ScreenServer> startServer (Adviser::RoomPurpose purpose, const Adviser::Room& room, const std::string& adviserScreen)
+{
+    // The server listens on a socket in this folder. Other users of the computer can't open the folder.
+    runtime::makeFolder (roomFolder, 0700);
+    return platform::ScreenServer::start ({ .socketPath = std::string (roomFolder) + "/" + room.id, .password = room.token,
+                                            .screen = openScreenForUser (purpose, adviserScreen) });
+}
+
 // Opens a "room": a connection on which an adviser of customer service waits for a user. There are two purposes. In a
 // demonstration, the user watches the adviser's screen. In remote control, the adviser controls the user's computer.
-bool Adviser::openRoom (RoomPurpose purpose, const Room& room, const std::string& displayOfAdviser)
+bool Adviser::openRoom (RoomPurpose purpose, const Room& room, const std::string& adviserScreen)
 {
-    // Close the former room for the same purpose and the same user, who is known by his phone number.
+    // The new room replaces an earlier one for the same user, who is known by his phone number.
     closeRooms (purpose, room.phone);
 
-    // The user's program connects to a socket in this folder. Other users of the computer can't open the folder.
-    runtime::makeFolder (roomFolder, 0700);
-
-    // Wait for the user's program. In a demonstration, the server sends the program a picture of the adviser's screen,
-    // `displayOfAdviser`. In remote control, the user has nothing to watch, and the picture is empty.
-    auto server = platform::ScreenServer::start ({ .socketPath = std::string (roomFolder) + "/" + room.id, .password = room.token,
-                                                   .screen = openScreenForUser (purpose, displayOfAdviser) });
+    auto server = startServer (purpose, room, adviserScreen);
     if (server == nullptr)
         return false;
     const std::lock_guard lock (mutex);

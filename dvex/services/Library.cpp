@@ -169,6 +169,28 @@ std::string AddGMonitor (std::function<void (bool)> monitor)
     return library ? library->connection.addMonitor (std::move (monitor)) : "ended";
 }
 
+// How long all attempts to connect may take. Senseless numbers are limited: to an hour for each attempt, and to 100
+// attempts.
+static std::chrono::seconds timeForAllAttempts (int secondsForEach, int attempts)
+{
+    return std::chrono::seconds { std::clamp (secondsForEach, 0, 3600) * std::clamp (attempts, 1, 100) };
+}
+
+// Connects a user to the simulated market, after a random delay like that of a real network.
+static void connectLater (Library& library, const std::string& useridOrToken, service::Clock::time_point deadline,
+                          std::function<void (bool)> callback)
+{
+    // The delays differ, so a later call can come first. By the numbers of the calls, the user of the latest one stays.
+    const int callNumber = ++library.latestCallNumber;
+
+    // The library still exists when this task runs: a library that ends drops all waiting tasks.
+    library.executor.postAfter (library.simulatedDelay(), [=, &library]
+    {
+        library.accounts.setUserOfLatestCall (useridOrToken, callNumber);
+        library.connection.waitUntilConnected (deadline, callback);
+    });
+}
+
 // Connects the program to the simulated market in the name of a user. The callback is told later whether this
 // succeeded. With `timeoutSeconds` = 5 and `retries` = 3, the connection may take 15 seconds.
 void WaitForConnected (const std::string& useridOrToken, std::function<void (bool)> callback, int timeoutSeconds, int retries, bool backupNetwork)
@@ -178,28 +200,14 @@ void WaitForConnected (const std::string& useridOrToken, std::function<void (boo
     if (! library)
         return;
 
-    // Testers can list the latest calls. The list hides the secret token. `backupNetwork` is only listed: both networks
-    // lead to the same market.
-    const std::string network = backupNetwork ? "backup" : "main";
-    library->calls.record ("WaitForConnected",
-                           { service::masked (useridOrToken), std::to_string (timeoutSeconds), std::to_string (retries), network });
+    // Testers can list the latest calls. The list hides the secret token.
+    library->calls.record ("WaitForConnected", { service::masked (useridOrToken), std::to_string (timeoutSeconds), std::to_string (retries),
+                                                 backupNetwork ? "backup" : "main" });
 
-    // Senseless numbers are limited: to an hour for each attempt, and to 100 attempts.
-    const std::chrono::seconds timeForAllAttempts { std::clamp (timeoutSeconds, 0, 3600) * std::clamp (retries, 1, 100) };
-    const auto deadline = service::Clock::now() + timeForAllAttempts;
+    const auto deadline = service::Clock::now() + timeForAllAttempts (timeoutSeconds, retries);
     if (! callback)
         callback = [] (bool) {};
-
-    // Calls are numbered, as each takes effect after a random delay. If call 2 has already set its user when it is the
-    // turn of call 1, setUserOfLatestCall() keeps the user of call 2.
-    const int numberOfCall = ++library->latestCallNumber;
-
-    // References to parts of the library are safe in this task: when the library ends, it drops all waiting tasks.
-    library->executor.postAfter (library->simulatedDelay(), [=, &accounts = library->accounts, &connection = library->connection]
-    {
-        accounts.setUserOfLatestCall (useridOrToken, numberOfCall);
-        connection.waitUntilConnected (deadline, callback);
-    });
+    connectLater (*library, useridOrToken, deadline, std::move (callback));
 }
 
 // Drops the connection to the market. The next request connects anew.

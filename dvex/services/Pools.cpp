@@ -56,24 +56,23 @@ int64_t Pool::updateTimeInMilliseconds (Library& library)
     return wasCommandForThisLibrary ? std::max (timeOfLastCommand, scheduledUpdate) : scheduledUpdate;
 }
 
-// Updates a pool at once, on command. A pool is a list of shares that are picked by a rule. It is enough to note a new
-// time of its last update: the next request then picks the shares anew.
+// Updates a pool (a list of shares that are picked by a rule) on command. It is enough to note a new time of the last
+// update: the next request then picks the shares anew.
 void Pool::updateNow (Library& library)
 {
     const auto lastUpdate = updateTimeInMilliseconds (library), now = 1000 * library.exchange.now();
 
-    // These braces release the mutex before announceAll(), which locks it again.
-    {
-        std::lock_guard lock (mutex);
-
-        // Two updates within the same second need different times, too.
-        timeOfLastCommand = std::max (lastUpdate + 1, now);
-
-        // Each start of the simulated exchange makes a new Library, for which this command no longer counts. So note
-        // for which Library the command was given.
-        libraryOfLastCommand = library.weak_from_this();
-    }
+    // Two updates within the same second need different times, too.
+    noteCommand (library, std::max (lastUpdate + 1, now));
     PoolUpdates::announceAll (library);
+}
+
+// Notes when a pool was updated on command. This counts until the simulated exchange ends, and its Library with it.
+void Pool::noteCommand (Library& library, int64_t milliseconds)
+{
+    std::lock_guard lock (mutex);
+    timeOfLastCommand = milliseconds;
+    libraryOfLastCommand = library.weak_from_this();
 }
 
 // The shares in the pool, as they were found for its last update.

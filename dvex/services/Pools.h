@@ -40,6 +40,8 @@ public:
     static PoolItems findNothing (Library&, int64_t) { return {}; }
 
 private:
+    void noteCommand (Library& library, int64_t milliseconds);
+
     const FindItems findItems;
     const Schedule schedule;
     KeptResults<int64_t, std::shared_ptr<const PoolItems>> itemsByUpdate;

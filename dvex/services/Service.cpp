@@ -246,17 +246,24 @@ void Feed::unsubscribe (const Arguments& arguments)
     }
 }
 
-// Sends news to a subscriber of this feed. The `arguments` say what the news is about, such as a certain user. Only the
-// callback that subscribed with the same arguments gets the news, if there is one.
+// The simulated exchange (the library), if the program can get news from it. As from a real server, there are none
+// without a connection.
+static std::shared_ptr<Library> findConnectedLibrary()
+{
+    auto library = Library::running();
+    if (library && ! library->connection.isConnected())
+        return nullptr;
+    return library;
+}
+
+// Sends news to the callback that has subscribed to this feed with the same arguments, such as a user's id.
 void Feed::pushToSubscribers (const Arguments& arguments, const std::string& text)
 {
-    // As from a real server, the program hears of nothing without a connection.
-    const auto library = Library::running();
-    if (! library || ! library->connection.isConnected())
+    const auto library = findConnectedLibrary();
+    if (! library)
         return;
 
-    // The program hears of a change now, so it mustn't get older data afterwards. If an answer is just being computed
-    // from the old data, a higher `changeCount` tells that the answer must be computed again.
+    // Answers that are just being computed from older data see by this number that they must be computed again.
     ++changeCount;
 
     const auto registration = library->registrations.find (keyOf (*this, arguments));
@@ -268,13 +275,11 @@ void Feed::pushToSubscribers (const Arguments& arguments, const std::string& tex
 // `isWanted` can leave some out: it is given the arguments with which each subscribed, such as a user's id.
 void Feed::pushToAllSubscribers (const std::string& text, const std::function<bool (const Arguments&)>& isWanted)
 {
-    // As from a real server, the program hears of nothing without a connection.
-    const auto library = Library::running();
-    if (! library || ! library->connection.isConnected())
+    const auto library = findConnectedLibrary();
+    if (! library)
         return;
 
-    // The program hears of a change now, so it mustn't get older data afterwards. If an answer is just being computed
-    // from the old data, a higher `changeCount` tells that the answer must be computed again.
+    // Answers that are just being computed from older data see by this number that they must be computed again.
     ++changeCount;
 
     // The list also holds subscriptions to other feeds, and to other kinds of data.

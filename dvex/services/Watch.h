@@ -153,19 +153,18 @@ template <typename Interface, typename Label> struct Object : Interface { Label 
 // The code of the security whose data an object brings.
 template <typename Interface> const std::string& labelOf (Interface& object) { return static_cast<Object<Interface, std::string>&> (object).label; }
 
-// Makes the object through which the program subscribes to live data of one security, such as a share. The object
-// remembers the code of the security.
-// Null: there is no security with this code, or the simulated exchange (the library) isn't running.
+// Makes the object through which the program subscribes to live data of one security, such as a share. Null: there is
+// no security with this code, or the simulated exchange (the library) isn't running.
 template <typename Interface> std::shared_ptr<Interface> makeObject (const std::string& code)
 {
     const auto library = Library::running();
     if (! library || library->exchange.find (code) == nullptr)
         return nullptr;
 
-    // `Interface` has the functions with which the program subscribes, but no data. `Object` is derived from
-    // `Interface`, and adds a member for the code, `label`.
-    using ObjectWithCode = Object<Interface, std::string>;
-    return std::make_shared<ObjectWithCode> (ObjectWithCode { .label = code });
+    // The object remembers whose data the program wants.
+    auto object = std::make_shared<Object<Interface, std::string>>();
+    object->label = code;
+    return object;
 }
 
 // Subscribes a callback to live data from the simulated exchange (the library): it gets all data first, then what

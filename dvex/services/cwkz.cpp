@@ -10,25 +10,29 @@ using service::Library;
 
 json::Object writeWeight (const market::PositionWeight& weight) { return { { "modifyTime", weight.time }, { "weightScore", weight.tenths } }; }
 
-// Advises users which part of their money they should hold in shares now (the weight), and gives the reasons: scores of
-// the market, which are high if much speaks for shares. Each entry of the list is a name and its value.
+// Scores of the money on the market: how much more large investors have bought than sold, in five days and on the
+// latest day, and how much is traded in Shanghai and in Shenzhen.
+json::Object writeMoneyScores (const market::PositionScores& scores)
+{
+    return { { "balanceScores", scores.netOfFiveDays }, { "purchaseScores", scores.netOfDay },
+             { "shMeasuringVolScores", scores.shanghaiVolume }, { "szMeasuringVolScores", scores.shenzhenVolume } };
+}
+
+// The names under which the program gets the scores: Chinese words in Latin letters.
+constexpr auto trendOfMarket = "dapanzoushi", fundamentals = "jibenmian", sentiment = "qingxumian", money = "zijinmian";
+
+// Lists the scores of the market, which are high if much speaks for shares. The last entry is the weight: which part of
+// their money users should hold in shares now. Each entry is a name and its value.
 std::vector<std::pair<std::string, json::Value>> listAdvice (Library& library)
 {
     const auto scores = library.positionAdvice.scores();
-    const json::Object trend { { "score", scores.trend } }, fundamentals { { "score", scores.fundamentals } };
-    const json::Object sentiment { { "emotionalFinalScores", scores.sentiment } };
-
-    // `netOfFiveDays` and `netOfDay` judge how much more large investors have bought than sold, in five days and on the
-    // latest day. The two volumes judge how much is traded in Shanghai and in Shenzhen.
-    const json::Object money { { "balanceScores", scores.netOfFiveDays }, { "purchaseScores", scores.netOfDay },
-                               { "shMeasuringVolScores", scores.shanghaiVolume }, { "szMeasuringVolScores", scores.shenzhenVolume } };
-
-    // The names are Chinese words in Latin letters: "dapanzoushi" is the trend of the market, "jibenmian" the
-    // fundamentals, "qingxumian" the sentiment and "zijinmian" the money.
     std::vector<std::pair<std::string, json::Value>> list {
-        { "dapanzoushi", trend }, { "jibenmian", fundamentals }, { "qingxumian", sentiment }, { "zijinmian", money } };
+        { trendOfMarket, json::Object { { "score", scores.trend } } },
+        { fundamentals, json::Object { { "score", scores.fundamentals } } },
+        { sentiment, json::Object { { "emotionalFinalScores", scores.sentiment } } },
+        { money, writeMoneyScores (scores) } };
 
-    // Add the weight of the latest day. The weight is unknown if the exchange knows too few trading days.
+    // The weight is unknown if the exchange knows too few trading days.
     const auto latestWeights = library.positionAdvice.weights (1);
     if (! latestWeights.empty())
         list.emplace_back ("weightScores", writeWeight (latestWeights.front()));

@@ -220,6 +220,16 @@ std::vector<std::string> readCodes (const rapidjson::Document& list)
                 codes.emplace_back (code.GetString(), code.GetStringLength());
     return codes;
 }
+
+// Gives the codes in an answer to the program's callback. `id` is the program's name for its request.
+void giveCodes (const std::string& answer, dvex::getter_indicator status, const std::string& id, const filter::Callback& callback)
+{
+    // Testers can replace an answer by a text that isn't a list. The request then counts as failed.
+    const auto codes = json::parse (answer);
+    const bool isDamaged = ! answer.empty() && ! codes.IsArray();
+    if (callback)
+        callback (id, readCodes (codes), isDamaged ? dvex::getter_indicator::failed : status);
+}
 }
 
 // Finds the shares that fulfil a condition, among single stocks and the members of blocks, which are groups of shares.
@@ -227,25 +237,17 @@ std::vector<std::string> readCodes (const rapidjson::Document& list)
 void filter::QZdata_f10Filter (std::string id, std::vector<std::string> blocks, Condi condition, std::vector<std::string> stocks,
                                const Callback& callback)
 {
-    // service::answer() does the work in two steps, later and on another thread. First, findCodesAsJson() finds the
-    // shares. Every answer has to be a text, so the codes of the shares are written as JSON.
-    const auto findCodesAsJson = [=] (Library& library)
+    const auto findCodes = [=] (Library& library)
     {
         const auto shares = sharesOf (library.exchange, blocks, stocks);
         return json::Array (Filter (library.exchange, shares, condition).chooseShares()).text();
     };
-
-    // Then giveCodesToCallback() reads the codes from this text (`codesAsJson`), and gives the codes to the callback.
-    const service::TextCallback giveCodesToCallback = [callback, id] (const std::string& codesAsJson, dvex::getter_indicator status)
+    const service::TextCallback useAnswer = [=] (const std::string& answer, dvex::getter_indicator status)
     {
-        const auto codes = json::parse (codesAsJson);
-
-        // Testers can replace the text by one that isn't a list: the request then counts as failed. For an empty text,
-        // `status` already tells whether the request has failed.
-        const bool isDamaged = ! codesAsJson.empty() && ! codes.IsArray();
-        if (callback)
-            callback (id, readCodes (codes), isDamaged ? dvex::getter_indicator::failed : status);
+        giveCodes (answer, status, id, callback);
     };
+
+    // service::answer() calls findCodes() later, and then useAnswer() with the text that findCodes() has returned.
     const service::Arguments argumentsForLog { runtime::joined (blocks, ","), condition.conditionText, std::to_string (stocks.size()) + " stocks" };
-    service::answer ("filter::QZdata_f10Filter", argumentsForLog, giveCodesToCallback, findCodesAsJson);
+    service::answer ("filter::QZdata_f10Filter", argumentsForLog, useAnswer, findCodes);
 }

@@ -177,25 +177,28 @@ static std::string answerGet (Library& library, const std::string& host, const s
 }
 }
 
+// Whether this library answers in place of a website. It doesn't if the path is wrong and has no "/" at its beginning:
+// sendToWebServer() reports such a failure.
+static bool isSimulatedAddress (const std::string& base, const std::string& path)
+{
+    return path.starts_with ('/') && service::isSimulatedHost (base);
+}
+
 // Fetches what a website has under an address, and gives it to the callback. Websites whose names end in ".test" are
 // simulated: this library answers in their place. `base` is the beginning of the address, such as "https://a.test".
 void dvex::QZdata_get (const std::string& base, unsigned port, const std::string& path, JsonCallback callback)
 {
     const std::string name = "dvex::QZdata_get";
 
-    // Testers can list the latest calls with their arguments. The query (what follows a question mark in the path) may
-    // hold secrets, so it is left out.
+    // The query (what follows a question mark in the path) may hold secrets, so it isn't logged.
     const service::Arguments argumentsForLog { base, runtime::withoutQuery (path) };
 
-    // sendToWebServer() asks a real website, and reports a failure if the path doesn't begin with "/".
-    const bool isValidPath = path.starts_with ('/');
-    const bool canLibraryAnswer = isValidPath && service::isSimulatedHost (base);
-    if (! canLibraryAnswer)
+    if (! isSimulatedAddress (base, path))
         return service::sendToWebServer (name, argumentsForLog, { .url = runtime::httpAddress (base, port, path) },
                                          service::toTextCallback (std::move (callback)));
 
-    // Answer in place of a simulated website. `Server::account` stands for all servers that answer even while the
-    // connection to the market is lost. Websites do, too.
+    // Like the account server, websites answer even while the connection to the market is lost.
+    constexpr auto server = service::Library::Server::account;
     const auto findAnswer = [=] (service::Library& library) { return service::answerGet (library, runtime::hostOf (base), path); };
-    service::answer (name, argumentsForLog, std::move (callback), findAnswer, service::Library::Server::account);
+    service::answer (name, argumentsForLog, std::move (callback), findAnswer, server);
 }

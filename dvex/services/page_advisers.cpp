@@ -150,26 +150,38 @@ std::vector<double> leadsAfter (const std::vector<Paper>& papers, size_t days)
     return leads;
 }
 
+// How many research papers an average must cover: half of those with a result, and at least 4. An average of fewer
+// would only show chance.
+int64_t fewestPapersForAverage (const std::vector<Paper>& papers)
+{
+    const auto papersWithResult = std::ranges::count_if (papers, &Paper::hasResult);
+    return std::max<int64_t> (4, papersWithResult / 2);
+}
+
+// Lists the leads after 0, 1, 2 and more trading days. The list ends when too few papers are old enough for an average.
+std::vector<std::vector<double>> leadsByDay (const std::vector<Paper>& papers)
+{
+    const auto fewestPapers = fewestPapersForAverage (papers);
+    std::vector<std::vector<double>> days;
+    auto leads = leadsAfter (papers, 0);
+    while (std::ssize (leads) >= fewestPapers)
+    {
+        days.push_back (std::move (leads));
+        leads = leadsAfter (papers, days.size());
+    }
+    return days;
+}
+
 // Each research paper is about one share. Computes how far these shares were ahead of the index on average (their
 // "lead"), 0, 1, 2 and more trading days after their papers. The index shows how the whole market did.
 json::Object averageLeadsOverIndex (const std::vector<Paper>& papers)
 {
-    // A paper has a result as soon as its share was traded again. Each average must cover at least half of the papers
-    // with a result, and at least 4 papers: an average of fewer would only show chance.
-    const auto papersWithResult = std::ranges::count_if (papers, &Paper::hasResult);
-    const auto fewestPapers = std::max<int64_t> (4, papersWithResult / 2);
-
-    // Find the average for 0 days, then for 1 day, and so on. The average for 20 days only counts papers that are at
-    // least 20 days old. End when fewer than `fewestPapers` are old enough.
     json::Array averages, counts;
-    size_t days = 0;
-    auto leads = leadsAfter (papers, days);
-    while (std::ssize (leads) >= fewestPapers)
+    for (const auto& leads : leadsByDay (papers))
     {
         const double sum = std::accumulate (leads.begin(), leads.end(), 0.0);
         averages.add (sum / static_cast<double> (leads.size()));
         counts.add (leads.size());
-        leads = leadsAfter (papers, ++days);
     }
     return { { "leads", averages }, { "counts", counts } };
 }

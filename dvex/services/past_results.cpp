@@ -103,31 +103,29 @@ Picks purchasesOf (Buyer buyer, const Library& library, const Days& days, const 
     return picks;
 }
 
+// Each purchase has two marks, which tell something else of each kind of buyer.
+constexpr auto firstMark = &market::Purchase::meetsFirstSearchCondition, secondMark = &market::Purchase::meetsSecondSearchCondition;
+constexpr auto anyMark = &market::Purchase::meetsAnyCondition;
+constexpr auto executiveBoughtTwoDaysInARow = firstMark, severalExecutivesBought = secondMark;
+constexpr auto brokerHasShortTermSuccess = firstMark, brokerHasMediumTermSuccess = secondMark;
+constexpr auto boughtFarMoreThanSold = firstMark, boughtMuchOfAllTrade = secondMark;
+
 // The program lists shares that executives of companies, brokers or large investors have bought. Users choose among
 // several such lists, called pools. This finds the condition that a purchase must meet to bring its share into a pool.
 PurchaseCondition conditionOfPool (const std::string& pool)
 {
-    // Each purchase has two marks, `first` and `second`. Their meaning depends on the buyer. For example, `first` tells
-    // of an executive that he bought on two days in a row, but of a broker that he is known for success in the short
-    // term.
-    constexpr auto first = &market::Purchase::meetsFirstSearchCondition, second = &market::Purchase::meetsSecondSearchCondition;
-    constexpr auto firstOrSecond = &market::Purchase::meetsAnyCondition;
     static const std::map<std::string, PurchaseCondition> conditions {
-        // Each kind of buyer has a pool "基础" with all purchases, and a pool "综合优选" with the best: those that have
-        // one of the two marks while large investors buy the share, too.
+        // Every kind of buyer has a pool with all purchases, and one with the best.
         { "基础", everyPurchase }, { "综合优选", &market::Purchase::isBestChoice },
 
-        // Pools of what executives buy. `first`: one executive buys on two days in a row. `second`: several executives
-        // buy on the same day.
-        { "连续增持", first }, { "集中增持", second }, { "连续+集中", firstOrSecond },
+        // Executives
+        { "连续增持", executiveBoughtTwoDaysInARow }, { "集中增持", severalExecutivesBought }, { "连续+集中", anyMark },
 
-        // Pools of what brokers buy. `first`: the broker is known for success in the short term. `second`: the broker
-        // is known for success in the medium term.
-        { "短期", first }, { "中期", second }, { "短期+中期", firstOrSecond },
+        // Brokers
+        { "短期", brokerHasShortTermSuccess }, { "中期", brokerHasMediumTermSuccess }, { "短期+中期", anyMark },
 
-        // Pools of what large investors buy. `first`: they buy far more than they sell. `second`: much of all that is
-        // bought goes to them.
-        { "火速增持", first }, { "主导增持", second }, { "火速+主导", firstOrSecond } };
+        // Large investors
+        { "火速增持", boughtFarMoreThanSold }, { "主导增持", boughtMuchOfAllTrade }, { "火速+主导", anyMark } };
 
     // A pool with an unknown name stays empty.
     const auto found = conditions.find (pool);

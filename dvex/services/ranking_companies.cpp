@@ -170,6 +170,18 @@ void listCheapShares (const Exchange& exchange, const std::vector<CheapShare>& s
         table.rows.push_back (rowOf (exchange, share.code, cells));
     }
 }
+
+// Facts above the table of forecasts: how many companies are to grow, and how many forecasts were raised or lowered.
+std::vector<FigureTable::Fact> countForecasts (const std::vector<Forecast>& forecasts)
+{
+    const auto raisedCount = std::ranges::count_if (forecasts, &Forecast::isRaised);
+    const auto loweredCount = std::ranges::count_if (forecasts, [] (const Forecast& forecast) { return forecast.revision() < 0; });
+    return { { "预期利润增长", std::to_string (forecasts.size()) + "只" },
+             { "比上次上调", std::to_string (raisedCount) + "只", "下调" + std::to_string (loweredCount) + "只" } };
+}
+
+// By how much the forecast for a company was raised, in percentage points.
+std::string raiseText (const Forecast& forecast) { return "上调" + fixedText (forecast.revision(), 2) + "个百分点"; }
 }
 
 // Fills a table of a web page with companies whose profit is expected to grow. Forecasts change with time: the table of
@@ -178,31 +190,21 @@ void rankForecasts (Library& library, const std::string& kind, FigureTable& tabl
 {
     const auto& exchange = library.exchange;
     const auto forecasts = readForecasts (library);
-
-    // The first facts above the table: how many companies are to grow, and how many forecasts were raised or lowered.
-    const auto raisedCount = std::ranges::count_if (forecasts, &Forecast::isRaised);
-    const auto loweredCount = std::ranges::count_if (forecasts, [] (const Forecast& forecast) { return forecast.revision() < 0; });
-    table.facts = { { "预期利润增长", std::to_string (forecasts.size()) + "只" },
-                    { "比上次上调", std::to_string (raisedCount) + "只", "下调" + std::to_string (loweredCount) + "只" } };
-
     const bool listsOnlyRaised = kind == "yq_up";
     const auto listed = listsOnlyRaised ? mostRaised (forecasts) : fastestGrowing (forecasts);
 
-    // The median growth is that of all forecasts, listed or not. An empty table needs none.
+    // Above the table stand the numbers of forecasts, and the median growth of all of them, listed or not.
+    table.facts = countForecasts (forecasts);
     if (! listed.empty())
         table.facts.push_back (percentFact ("预期增速中位数", medianFigure (forecasts, &Forecast::growth)));
 
-    // The last fact names the first company of the list, as "raised most" or "growing fastest", and by how much.
-    // If the list is empty, the code of this company is empty, too, and shareFact() writes "--" in place of its name.
+    // The last fact names the first company of the list, or "--" if the list is empty.
     const auto first = listed.empty() ? Forecast() : listed.front();
-    const auto* superlative = listsOnlyRaised ? "上调最多" : "增速最高";
-    const auto raiseOrGrowth = listsOnlyRaised ? "上调" + fixedText (first.revision(), 2) + "个百分点" : market::signedPercent (first.growth);
-    table.facts.push_back (shareFact (exchange, superlative, first.code, raiseOrGrowth));
+    const auto* order = listsOnlyRaised ? "上调最多" : "增速最高";
+    table.facts.push_back (shareFact (exchange, order, first.code, listsOnlyRaised ? raiseText (first) : market::signedPercent (first.growth)));
 
-    // The note tells users that the forecasts are for the next yearly report. It also names the companies that
-    // readForecasts() has left out: those with a growth of 200% or more, and those that made a loss before. If the
-    // list is too long for the table, noteIfTooMany() adds which companies are shown, such as "those growing fastest".
-    table.note = "按下一份年报的预期净利润，扭亏和增速200%以上的除外" + noteIfTooMany (listed.size(), superlative);
+    // The note says which forecasts readForecasts() has left out, and whether the list is too long for the table.
+    table.note = "按下一份年报的预期净利润，扭亏和增速200%以上的除外" + noteIfTooMany (listed.size(), order);
     listForecasts (exchange, listed, table);
 }
 

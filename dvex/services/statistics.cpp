@@ -46,44 +46,56 @@ std::vector<Stage> stagesOf (const std::vector<v1::HisQuote>& days)
 // What somebody gained who held a share in some stages, in percent.
 struct Gains
 {
-    int count = 0, successes = 0;
+    int count = 0, countAboveZero = 0;
     double best = 0, sum = 0, capital = 1;
 
     void add (double gain)
     {
         ++count;
         if (gain > 0)
-            ++successes;
+            ++countAboveZero;
         best = std::max (best, gain);
         sum += gain;
         capital *= 1 + gain / 100;
     }
     double total() const { return (capital - 1) * 100; }
     double average() const { return count > 0 ? sum / count : 0; }
-    std::string successPercent() const { return json::numberText (count > 0 ? rounded (100.0 * successes / count) : 0); }
+    std::string percentAboveZero() const { return json::numberText (count > 0 ? rounded (100.0 * countAboveZero / count) : 0); }
 };
 
 std::string timeText (int64_t time) { return market::dateText (time) + " 00:00:00"; }
+
+// What somebody gained who held a share while it was rising. Average prices decide what counts as rising, so the price
+// itself may be lower at the end: such a gain is below 0.
+Gains gainsWhileRising (const std::vector<Stage>& stages)
+{
+    Gains gains;
+    for (const auto& stage : stages)
+        if (stage.rising)
+            gains.add (stage.change);
+    return gains;
+}
+
+// Which losses somebody avoided who didn't hold a share while it was falling. A fall by 5% is an avoided loss of 5.
+Gains lossesAvoidedWhileFalling (const std::vector<Stage>& stages)
+{
+    Gains avoidedLosses;
+    for (const auto& stage : stages)
+        if (! stage.rising)
+            avoidedLosses.add (-stage.change);
+    return avoidedLosses;
+}
 
 // Tells what somebody would have gained who held a share only while it was rising, and which losses he would have
 // avoided while it was falling. Both are in percent.
 json::Object resultOf (const std::string& code, const std::vector<v1::HisQuote>& days)
 {
-    // stagesOf() divides the days into rising and falling stages. A fall by 5% is an avoided loss of 5. Average prices
-    // decide what counts as rising. So a rising stage can end with a lower price, and then the gain is below 0.
-    Gains gains, avoidedLosses;
-    for (const auto& stage : stagesOf (days))
-        if (stage.rising)
-            gains.add (stage.change);
-        else
-            avoidedLosses.add (-stage.change);
-
-    // In these names, "attack" and "win" are about rising stages, and "avoid" is about falling ones. successPercent()
-    // tells in how many percent of the stages the gain, or the avoided loss, was above 0.
+    const auto stages = stagesOf (days);
+    const auto gains = gainsWhileRising (stages), avoidedLosses = lossesAvoidedWhileFalling (stages);
     return { { "secCode", code }, { "firstDate", timeText (days.front().time) }, { "latestDate", timeText (days.back().time) },
              { "days", days.size() }, { "totalEarning", rounded (gains.total()) }, { "attackTimes", gains.count },
-             { "winRatio", gains.successPercent() }, { "maxEarning", rounded (gains.best) }, { "avgEarningRatio", rounded (gains.average()) },
-             { "avoidTimes", avoidedLosses.count }, { "avoidRatio", avoidedLosses.successPercent() },
+             { "winRatio", gains.percentAboveZero() }, { "maxEarning", rounded (gains.best) }, { "avgEarningRatio", rounded (gains.average()) },
+             { "avoidTimes", avoidedLosses.count }, { "avoidRatio", avoidedLosses.percentAboveZero() },
              { "maxAvoidLoss", rounded (avoidedLosses.best) }, { "avgAvoidLoss", rounded (avoidedLosses.average()) } };
 }
 }
