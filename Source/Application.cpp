@@ -159,7 +159,9 @@ bool TarnwickApplication::moreThanOneInstanceAllowed()
     desktopWindows = std::make_unique<platform::DesktopWindows>();
     platform::setScaleOfWindows (MainWindow::smallestWidth, MainWindow::smallestHeight);         // before the question opens the first window
     mustQuit = platform::isAnotherInstanceRunning() && ! askToEndOtherCopy();
-    return true;                                         // With false, the toolkit might end this copy without asking the user.
+
+    // With false, the toolkit would also take another installation for a copy of this program, and end this one.
+    return true;
 }
 
 void TarnwickApplication::initialise (const juce::String& commandLine)

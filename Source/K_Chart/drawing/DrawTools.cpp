@@ -146,7 +146,6 @@ CDrawLineTools::CDrawLineTools()
     constexpr int allPixels = 0xffff;
     constrainer.setMinimumOnscreenAmounts (allPixels, allPixels, allPixels, allPixels);
 
-    // Give the palette its look and its size.
     lookAndFeelChanged();
     setSize (getPreferredWidth(), getPreferredHeight());
 }
@@ -383,7 +382,7 @@ void CDrawLineTools::parentSizeChanged()
 {
     placeOnPage (getPosition());                         // keeps the palette within the page
     if (brush != nullptr)
-        brush->setBounds (getParentComponent()->getLocalBounds());               // the user can draw anywhere on the page
+        brush->setBounds (getParentComponent()->getLocalBounds());
     placeBrushPanel();
 }
 

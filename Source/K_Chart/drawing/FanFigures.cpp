@@ -93,8 +93,7 @@ static void addProngs (Figure& figure, Point direction, Point b, Point c, const 
 }
 
 // Draws a figure like a fork on the chart, from three points that the user places. Its handle runs from the first point
-// through the middle between the other two. Its eight prongs are parallels of the handle, four on each side. Andrews,
-// who invented the fork, expected prices to return to the handle.
+// through the middle between the other two. Its eight prongs are parallels of the handle, four on each side.
 Figure andrewsFork (const FigureInput& input)
 {
     // Until the third point is placed, there is only a line between the first two. It stays afterwards.
@@ -153,7 +152,7 @@ Figure fence (const FigureInput& input)
 }
 
 // Fills the chart with a grid of diamonds. The user places the left or right corner of one diamond, and then its upper
-// or lower corner. Gann was a trader who expected prices to follow such lines.
+// or lower corner.
 Figure gannGrid (const FigureInput& input)
 {
     // A diamond without width or height is only a line.

@@ -61,8 +61,8 @@ Figure shortLevelsOfPoints (const FigureInput& input)
 }
 }
 
-// Draws horizontal lines over the whole chart, at prices where traders expect the price to turn. Two lines are at the
-// prices that the user has chosen by two points. The others are at golden ratios of the way between these prices.
+// Draws horizontal lines over the whole chart. Two lines are at the prices that the user has chosen by two points. The
+// others are at golden ratios of the way from the first price to the second, some of them beyond it.
 Figure goldenLevels (const FigureInput& input)
 {
     // These are the lines at both chosen prices.
@@ -133,7 +133,7 @@ static juce::String describeLevel (const FigureInput& input, double price)
 }
 
 // Draws horizontal lines on the chart at two prices that the user has chosen, and dashed ones at prices calculated from
-// these: at 10%, 20% and other parts of the way from the first to the second.
+// these: at 10% to 40% of the way from the first to the second, and at 110% to 150%, beyond the second.
 Figure percentLevels (const FigureInput& input)
 {
     // These are the lines at the two chosen prices.
@@ -234,7 +234,7 @@ namespace
 {
 struct Circle { juce::Point<double> centre; double radius; };
 
-// A line that falls by `slope` for each pixel to the right.
+// A line whose y becomes less by `slope` for each pixel to the right. On the screen, it rises, as y grows downwards.
 struct FallingLine
 {
     double heightAtZero, slope;
@@ -286,7 +286,6 @@ static Point findThirdCorner (Point left, Point right)
     const double leftToThird = leftToRight * sineAtRight / sineAtThird, rightToThird = leftToRight * sineAtLeft / sineAtThird;
     const auto corner = findCrossingFartherRight (Circle { left.toDouble(), leftToThird }, Circle { right.toDouble(), rightToThird });
 
-    // The corner stands on a whole pixel, as the places of the mouse do.
     return { static_cast<float> (std::trunc (corner.x)), static_cast<float> (std::trunc (corner.y)) };
 }
 

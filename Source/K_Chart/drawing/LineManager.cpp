@@ -134,7 +134,7 @@ void CLine_Manager::setRecoveryRight (int adjustMode) { showDrawingsFor (period,
 // which prices are now adjusted for dividends.
 void CLine_Manager::showDrawingsFor (int newPeriod, int adjustMode)
 {
-    // If one of the two changes, other drawings appear. So the selection ends, and an unfinished drawing is given up.
+    // If one of the two changes, other drawings may appear. So the selection ends, and an unfinished drawing is given up.
     if (newPeriod != period || adjustMode != priceAdjustment)
         deselect();
     period = newPeriod;
@@ -772,8 +772,8 @@ void CLine_Manager::onPaletteAction (int id)
         showLineSettings (*this);
 }
 
-// Gives the style of one drawing (`model`), such as its colour, to all others of the same tool. These may be on several
-// charts of the same share or index. With `copiesVisibility`, they are also hidden or shown like `model`.
+// Gives the style of one drawing (`model`), such as its colour, to all others of the same tool on this share or index,
+// also to those for other periods. With `copiesVisibility`, they are also hidden or shown like `model`.
 void CLine_Manager::restyleAllOfTool (const Line_Data& model, bool copiesVisibility)
 {
     // The chart is still empty.

@@ -377,7 +377,7 @@ private:
         if (edited.id != textNote)                       // the id of the tool
             return std::make_unique<LineStylePanel> (edited);
         auto panel = std::make_unique<Set_TextDialog> (edited);
-        panel->setExplicitFocusOrder (1);                // The user can type the text of the note at once.
+        panel->setExplicitFocusOrder (1);                // The keyboard goes to the text of the note, not to the list.
         return panel;
     }
 

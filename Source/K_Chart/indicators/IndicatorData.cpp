@@ -150,7 +150,7 @@ double findMostTradedAfterClose (const CFormula_Data& indicator)
 // on show, for the axis beside the lines. Returns nothing if there are no values.
 OptionalRange findRangeOnShow (const CFormula_Data& indicator)
 {
-    // A notice takes the place of the lines if the indicator can't be used for this share.
+    // A notice takes the place of the lines if the indicator doesn't suit the chart, or has no figures for it.
     if (getIndicatorNotice (indicator).isNotEmpty())
         return {};
     auto range = findRangeOfOutputs (indicator.getResults(), indicator.getFirstIndex(), indicator.getLastIndex());

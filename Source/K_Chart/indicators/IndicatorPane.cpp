@@ -211,7 +211,7 @@ void CFormulaBlock::setUpBadges()
 }
 
 // Sets how the axis beside an indicator writes its numbers. Volumes (how many shares were traded) and amounts of money
-// are large, so they are written as whole numbers, and the axis begins and ends at a round one.
+// are large, so they are written as whole numbers if these can be told apart, and the axis begins and ends at a round one.
 void CFormulaBlock::setUpAxis()
 {
     const NumberKind kindOfNumbers = getKindOfNumbers (*data);
@@ -284,7 +284,7 @@ void CFormulaBlock::setLineSelected (bool shouldBeSelected)
     lines->repaint();
 }
 
-// Selects or deselects the pane. Deselecting it deselects its lines, too.
+// The next indicator that the user chooses goes into the selected pane. Deselecting a pane deselects its lines, too.
 void CFormulaBlock::setSelected (bool shouldBeSelected)
 {
     if (! shouldBeSelected)

@@ -96,7 +96,7 @@ void CQZ_ReticleView::update()
     const int number = series.getBarUnderCrossHair();
     const auto bar = series.getBar (number);
 
-    // The user may have scrolled the bar out of the chart.
+    // Where there is no bar, the last figures stay until the chart shows another security.
     const int lastBarOnShow = series.getLastIndex();
     const bool isBarOnShow = bar && number <= lastBarOnShow;
     if (isBarOnShow)

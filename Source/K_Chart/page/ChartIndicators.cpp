@@ -287,7 +287,7 @@ bool ChartIndicators::showGroup (const juce::String& group)
             addPane (formula);
     }
 
-    // The program records how long each indicator is on show, and also each group.
+    // A group has a usage record, too, like each indicator.
     indicatorChanged (group, /*isShownNow*/ true);
     saveShownIndicators();
     return true;
@@ -309,8 +309,6 @@ void ChartIndicators::updateFormulas()
     // An indicator lies over the candles, which show the prices, or in a pane below. If a changed formula now needs a
     // pane, move its indicator there in the saved list.
     moveSavedToSuitablePanes();
-
-    // Arrange the chart as the list says.
     showSavedIndicators();
 }
 
