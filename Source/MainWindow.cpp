@@ -55,7 +55,8 @@ void TaskbarComponent::mouseDoubleClick (const juce::MouseEvent& event)
         listener.onTrayDoubleClick();
 }
 
-// Adds the border by which the user resizes a window, in front of all else. A DocumentWindow accepts it only through its base class Component.
+// Adds the border by which the user resizes a window, in front of all else. A DocumentWindow would accept only its content,
+// but its base class Component accepts all.
 static void addBorder (juce::Component& window, juce::ResizableBorderComponent& border)
 {
     border.setBorderThickness (juce::BorderSize<int> (4));
@@ -159,7 +160,8 @@ static bool closeFormulaDialog (CModifiableTipDlg& dialog)
         return false;
     }
 
-    // Asks the user whether to save his changes, and waits for the answer. As long as a dialog is open, it is modal.
+    // If there are unsaved changes, this asks the user whether to save them, and waits for the answer. As long as a dialog
+    // is open, it is modal.
     dialog.closeButtonPressed();
     const bool isStillOpen = dialog.isCurrentlyModal (false);
 

@@ -7,8 +7,7 @@
 
 JUCE_IMPLEMENT_SINGLETON (QZEvent_Mgr)
 
-// Follows the activities for users, such as promotions. The server has a list of them, and announces when one of them
-// begins or ends.
+// Follows the activities for users. The server has a list of them, and announces when one of them begins or ends.
 QZEvent_Mgr::QZEvent_Mgr() : feed (userActivities::subscribe, userActivities::unsubscribe)
 {
     feed.addCallback ([this] (const std::string& json, const std::string&)
@@ -36,8 +35,8 @@ void QZEvent_Mgr::reload()
     question.ask ([] (JsonCallback callback) { userActivities::get (CUserMgr::getInstance()->getUserId().toStdString(), std::move (callback)); });
 }
 
-// Takes the list of activities for users, such as promotions, from the server's answer. Then tells the listeners which
-// activities are new or have another state, because they have begun or ended.
+// Takes the list of activities from the server's answer. Then tells the listeners which activities are new or have another
+// state, because they have begun or ended.
 void QZEvent_Mgr::readActivities (const juce::var& answer)
 {
     // There always are some activities, so an empty list is a failure, too.

@@ -103,8 +103,7 @@ private:
         return oldest;
     }
 
-    // The program reports to a server what its users do. Events that couldn't be sent return to the front of the queue,
-    // in their old order.
+    // Events that couldn't be sent return to the front of the queue, in their old order.
     void putBack (const juce::StringArray& unsentEvents)
     {
         const std::lock_guard lock (mutex);

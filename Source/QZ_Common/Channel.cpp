@@ -6,7 +6,7 @@
 
 namespace
 {
-// Whether the end of the file is missing. A whole file has the section "run" at its end.
+// Whether the end of the file is missing. A whole file has the section "run" after the id.
 bool isCutOff (const boost::property_tree::ptree& file) { return file.count ("run") == 0; }
 
 // Reads from channel.ini where the user downloaded the program. Without this file, the usual channel is meant.

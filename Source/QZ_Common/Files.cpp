@@ -197,7 +197,6 @@ bool saveUnsavedFiles()
         return writeOrDelete (juce::File (path), unsaved.content, unsaved.options);
     };
 
-    // What is saved now no longer has to wait.
     const std::lock_guard lock (unsavedFilesMutex);
     std::erase_if (unsavedFiles, trySaving);
     return unsavedFiles.empty();

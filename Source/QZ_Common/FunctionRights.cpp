@@ -78,7 +78,7 @@ void Function_Mgr::requestPermission()
     });
 }
 
-// Takes the user's rights from the server's answer: the functions of the program that are meant for him.
+// Takes the user's rights from the server's answer: a list of functions, which says of each whether he may use it.
 void Function_Mgr::readRights (const juce::var& answer)
 {
     // Everybody has some rights, even a visitor without an account. So an empty list is a failure, too.

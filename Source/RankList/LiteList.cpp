@@ -278,7 +278,7 @@ void CLiteQuotationComponent::backgroundClicked (const juce::MouseEvent& event)
         openFullList();
 }
 
-// The arrow keys show the security above or below. If the present one was deleted, the one below has moved up into its row.
+// The arrow keys show the security above or below.
 bool CLiteQuotationComponent::keyPressed (const juce::KeyPress& key)
 {
     const bool isUp = key == juce::KeyPress (juce::KeyPress::upKey), isDown = key == juce::KeyPress (juce::KeyPress::downKey);
@@ -328,7 +328,6 @@ void CLiteQuotationComponent::paintListBoxItem (int row, juce::Graphics& g, int 
     drawText (g, codeWithoutMarket, lowerHalf, juce::Justification::centredLeft);
     paintPrice (g, code.toStdString(), rightPart.withTrimmedRight (10));
 
-    // A thin line separates the row from the next one.
     g.setColour (findColour (skin::narrowList::line));
     g.fillRect (1, height - 1, width - 2, 1);
 }

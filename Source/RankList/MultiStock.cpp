@@ -110,7 +110,7 @@ std::unique_ptr<InnerPanel> MultiStockComponent::makeChart (int index)
     // The first part of the name, up to the "_", decides which kind of chart is made.
     const auto name = (isMinuteChart ? "MinuteView_cell" : "KChart_cell") + juce::String (index + 1);
 
-    // A chart with "isCell" leaves the mouse wheel to this panel.
+    // "isCell" makes a chart of bars leave the mouse wheel to this panel.
     const auto settings = cellSettings.clone();
     settings.getDynamicObject()->setProperty ("isCell", true);
     if (! isMinuteChart)

@@ -39,7 +39,6 @@ void CRecentBrowseDataMgr::addRecentBrowse (const v1::ObjInfo& security)
     if (isListed && formerEntry - list.begin() < numKeepingTheirPlace)
         return;
 
-    // Move the security to the beginning, or add it there.
     if (isListed)
         list.erase (formerEntry);
     list.insert (list.begin(), security);

@@ -102,13 +102,12 @@ juce::var CRelationBlockComponent::getPageState() const
         return {};
     const auto selectedSector = getSectorList().getListState()["Code"];
 
-    // The state of the list of members says how the list is sorted, which member is selected ("Code"), and how far the
-    // list is scrolled ("Row").
+    // The state of the list of members says, among other things, how the list is sorted, which member is selected ("Code"),
+    // and how far the list is scrolled ("Row").
     const auto memberListState = getMemberList().getListState();
     const auto selectedMember = memberListState["Code"];
 
-    // Remove "Code" and "Row", so that only the order is left. "Row" isn't needed: when the user comes back, the list
-    // scrolls to the selected member.
+    // The selected member is kept apart. When the user comes back, the list scrolls to this member, and not to the former row.
     memberListState.getDynamicObject()->removeProperty ("Code");
     memberListState.getDynamicObject()->removeProperty ("Row");
     const auto& orderOfMembers = memberListState;

@@ -53,7 +53,8 @@ void CRecentBrowseComponent::applyLayoutParams (const juce::var& settings)
     model->sortRows (formerOrder.sortField, formerOrder.descending);
 }
 
-// Keeps the list's order and its selected share.
+// Keeps the list's order and its selected share, also one that the list has selected by itself: when the user comes back,
+// another share may be the first.
 juce::var CRecentBrowseComponent::getPageState() const
 {
     const auto listState = getListState();

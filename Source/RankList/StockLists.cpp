@@ -126,8 +126,8 @@ void StockListComponent::undoTabClick()
     tabBar->setListener (this);
 }
 
-// The user has chosen a security or a sector in another panel of the page, and this list follows. "SourceLinkage" names
-// the list in which he found the security.
+// A security or a sector was chosen in another panel of the page, or the page opens with a security. "SourceLinkage" names
+// the list in which the security was found.
 void StockListComponent::commandArrived (const ComponentCommand& command)
 {
     if (command.is (HubCommand::stockChosen))
@@ -140,8 +140,7 @@ void StockListComponent::commandArrived (const ComponentCommand& command)
 // which are the shares that it consists of.
 void StockListComponent::showLinkedStock (const juce::String& code, const juce::String&)
 {
-    // While a page is opening, its panels choose a security without the user. If this list has shares already, it keeps
-    // them then.
+    // When the page opens, it names a security itself. If this list has shares already, it keeps them then.
     const bool hasList = ! model->getRequest().blockId.empty();
     if (hasList && isPageOpening())
         return;
@@ -157,12 +156,12 @@ void StockListComponent::showMembers (const juce::String& code)
         setBlock (code);
 }
 
-// Another panel of the page shows an index, such as that of a whole market: this list selects the same index.
-// `sourceList` names the list in which the other panel found the index. It may be empty.
+// An index, such as that of a whole market, was chosen elsewhere on the page: this list selects the same index.
+// `sourceList` names the list in which the index was found. It may be empty.
 void HuShenIndexComponent::showLinkedStock (const juce::String& code, const juce::String& sourceList)
 {
-    // When the user comes back to the page, this list selects the index that he had selected here last time. While the
-    // page is opening, other panels don't change that.
+    // When the user comes back to the page, this list selects the index that he had selected here last time. The security
+    // that the page names on opening doesn't change that.
     if (keepsFormerSelection())
         return;
 

@@ -47,7 +47,7 @@ void CTopCountComponent::applyLayoutParams (const juce::var& settings)
     // The list shows so many of the highest members, and as many of the lowest.
     topCount = juce::jmax (0, static_cast<int> (settings.getProperty ("topCount", 10)));
 
-    // Each tab stands for a sector, and has its id as a name.
+    // Each tab has the id of its sector or market as a name.
     const auto sector = model->getRequest().blockId;
     if (tabBar != nullptr)
         tabBar->selectTabByName (sector);
@@ -166,8 +166,7 @@ void BlockTopListComponnet::tabChanged (const TabEvent& tab)
 {
     CTopCountComponent::tabChanged (tab);
 
-    // On the home page, the usage records count the click. They know this page by two names.
-    // A click beside the tabs has no id, and doesn't count.
+    // On the home page, the usage records count the click. A click beside the tabs has no id, and doesn't count.
     if (getPageTitle() == homePage && tab.id.isNotEmpty())
         reportElementClick ({ .page = "pc首页"_s, .element = homePage, .firstModule = "功能点击"_s, .secondModule = tab.text });
 }

@@ -150,8 +150,8 @@ void CFundFlowView::showFound (const std::vector<std::string>& codes, const juce
 // exchange has now sent the amounts of these days. A list that is ranked by these amounts is now filled or sorted.
 void CFundFlowView::answerArrived()
 {
-    // The answer has no amounts if nothing was traded on these days. Then a list that has rows keeps their order. But a
-    // list that was left empty until the answer came must be filled now, even without amounts.
+    // The answer may have no amounts, for example if nothing was traded on these days. Then a list that has rows keeps their
+    // order. But a list that was left empty until the answer came must be filled now, even without amounts.
     const bool hasAmounts = periodAmounts.hasAny();
     const bool isListEmpty = model->getRow (0) == nullptr;
     if (isRankedByPeriod() && (hasAmounts || isListEmpty))

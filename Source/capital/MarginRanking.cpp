@@ -17,8 +17,8 @@ bool isAboutMarginTrading (const std::string& message) { return parsePush (messa
 // sectors of one kind (such as all industries). This makes the request for figures about the members.
 stMarginTradingType makeRequest (const juce::String& block)
 {
-    // The exchange finds a sector only within the block of all sectors of its kind. So for the shares of the banks,
-    // blockId stands for all industries, and memberBlock for the banks.
+    // For a sector, the request also names the block of all sectors of its kind. For the shares of the banks, blockId stands
+    // for all industries, and memberBlock for the banks.
     const auto allSectorsOfItsKind = sectorListOfBlock (block);
     const bool isSector = allSectorsOfItsKind.isNotEmpty();
     if (isSector)
