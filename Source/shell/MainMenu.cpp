@@ -402,7 +402,6 @@ void MainMenuComponent::placeMarketingLink (int left, int right)
     marketingLink.setBounds (left + gap, 2, fits ? width : 0, getHeight() - 4);
 }
 
-// Paints the background of the menu bar, and a thin upright line beside the user's name.
 void MainMenuComponent::paint (juce::Graphics& g)
 {
     constexpr int lineTop = 5, lineWidth = 1, lineHeight = 18;

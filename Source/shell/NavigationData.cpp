@@ -177,7 +177,7 @@ CNavigationData::CNavigationData()
 {
     rightsCallback = Function_Mgr::getInstance()->subscribeToNewRights ([this]
     {
-        loadMenus (accountLevel);                        // also reads from a file how the user has arranged the entries
+        loadMenus (accountLevel);                        // The user's file tells where he had put the entries that come back.
         if (onChanged)
             onChanged();
     });
@@ -300,7 +300,7 @@ void CNavigationData::removeRepeatedEntries()
 // Adds to the navigation bar what it lacks: an entry for each function of the program that the user has a right to.
 void CNavigationData::addMissingEntries (const Functions& functions)
 {
-    // The entries stand in groups. Only the growth page (成长) has its place beside the groups.
+    // The growth page (成长) stands beside the groups of entries, and not in one of them.
     if (functions.contains (growthFunction))
         addGrowthPageIfMissing();
 

@@ -98,8 +98,7 @@ public:
     // entries stand in a list at the left, and the visible ones in a list at the right.
     void resized() override
     {
-        // The dialog has a border, and each list an outline. At the right edge, both would look like a double line. So
-        // the list at the right is moved until its right outline lies outside the dialog, where it isn't seen.
+        // The right outline of the list at the right lies outside the dialog, and so isn't seen.
         hidden.box.setBounds (0, 0, listWidth, listHeight);
         shown.box.setBounds (getWidth() - listWidth + listOutline, 0, listWidth, listHeight);
 
@@ -112,7 +111,6 @@ public:
             y += buttonHeight + gap;
         }
 
-        // The other buttons stand in a row at the bottom.
         const int bottomRow = getHeight() - buttonHeight - gap;
         restoreButton.setBounds (gap, bottomRow, buttonWidth, buttonHeight);
         cancelButton.setBounds (getWidth() - gap - buttonWidth, bottomRow, buttonWidth, buttonHeight);

@@ -38,7 +38,7 @@ void PageHost::openPage (const PageOpening& wanted)
     if (! tabs.canOpen (wanted.file))
         return;
 
-    // The home page always needs a `code`, which names the stock or index to show.
+    // If no security is given for the home page, it opens with its usual one.
     auto page = wanted;
     if (isHomePage (page.file) && page.params.code.isEmpty())
         page.params.code = defaultPageInfo().params.code;
@@ -160,7 +160,8 @@ static juce::var chooseStateToRestore (const PageRecord& earlierVisit)
     const auto latestVisit = CPageMgr::getInstance()->getPage (earlierVisit.pageFile);
     const auto& earlierState = earlierVisit.params.extend;
 
-    // Usually, he finds the page as he left it last. But if it had another list then, a row of that list doesn't fit.
+    // Usually, he finds the page as he left it last. But if it had another list then, a row of that list doesn't fit. The
+    // stock page and web pages have no list, and always return to the state of the earlier visit, if that is known.
     const bool hasEarlierState = ! earlierState.isVoid();
     if (hasEarlierState && ! haveSameList (earlierVisit, latestVisit))
         return earlierState;

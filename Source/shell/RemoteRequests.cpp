@@ -73,7 +73,6 @@ void RemoteRequests::followUser()
         controlFeed->addCallback ([this, phone] (const auto& json, const auto&) { controlRequested (phone, readRequest (json)); });
     }
 
-    // The same for demonstrations.
     if (getRemoteSessions().showDemonstration != nullptr)
     {
         demonstrationFeed = std::make_unique<JsonFeed> ([key] (JsonFeed::Callback callback) { remoteDemo::subscribe (key, std::move (callback)); },
@@ -140,8 +139,6 @@ void RemoteRequests::askAboutNextRequest()
     if (self == nullptr)
         return;
     isQuestionOpen = false;
-
-    // Call this function again, for the next request.
     askUserSoon();
 }
 

@@ -34,7 +34,7 @@ Rows getContactRows()
     if (hasServiceNumber && service.isNotEmpty())
         rows.push_back ({ "客服电话："_s + service });
 
-    // The hotline stands beside its caption. If the service number is missing, there is room to put the hotline below.
+    // The hotline stands beside its caption. For users who don't get the service number, there is room to put it below.
     const auto caption = "咨询热线："_s;
     if (hotline.isNotEmpty())
         rows.push_back (hasServiceNumber ? juce::StringArray { caption + hotline } : juce::StringArray { caption, hotline });
@@ -119,7 +119,7 @@ private:
         if (key.empty())
             return;
 
-        // Handles the server's answer, which names the user's room. If no room is open for him, the answer is empty.
+        // Handles the server's answer. It counts only if it has all that the user needs to enter a room.
         const auto openRoomInAnswer = [] (ServiceComponent& self, const std::string& json, const auto&...)
         {
             const auto answer = parseJson (json);

@@ -188,7 +188,6 @@ void FrameActions::switchMinuteAndKLine()
         openStockMinute ({ .sender = mainContentName, .params = pages.getParamsOfShownPage() });
 }
 
-// Shows data about the company whose stock is on show in this panel.
 void FrameActions::showCompanyData (BaseComponent& panel)
 {
     // An index sums up many stocks, and so has no company.

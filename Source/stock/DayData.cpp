@@ -46,8 +46,8 @@ void ShownRows::setRowsPerPage (int numRowsThatFit)
     firstRow = std::max (0, endOfShownRows - rowsPerPage);
 }
 
-// The list has changed, and the first row on show has another place in it. The panel goes on showing the same rows,
-// unless there is a reason to show the end of the list.
+// The list has changed, and the first row on show may have another place in it. If the panel shows the last page, it
+// moves on to the new end of the list. Otherwise, it keeps the same rows, unless there is a reason to show the end.
 void ShownRows::listChanged (int newLength, int newPlaceOfFirstRow)
 {
     const bool hasNewRows = newLength > listLength;
@@ -123,7 +123,7 @@ void CTick_Data::arrived (const norvek::Ticks& message)
     messageArrived (ITick::to_tickhead (message), [&] { mergeTicks (ITick::to_tick (message)); });
 }
 
-// Takes over the trades that the exchange has sent for a period. The panel goes on showing the same trades as before.
+// Takes over the trades that the exchange has sent for a period. The panel goes on showing the same trades, or the latest ones.
 void CTick_Data::mergeTicks (const std::vector<v1::Tick>& batch)
 {
     if (batch.empty())

@@ -53,8 +53,8 @@ void SingleVarietyInformation::selectTabChosenLast()
     tabBar->selectTabByName (UserSettings::getInstance()->getValue (chosenTabSetting).toString());
 }
 
-// The user has chosen another security in a list or chart, and all panels are told so by a command. This column beside
-// the chart now shows the figures of the security.
+// The user has chosen another security in a list or chart. This column beside the chart now shows the figures of the
+// security. The panel of the open tab gets the same command by itself.
 void SingleVarietyInformation::commandArrived (const ComponentCommand& command)
 {
     if (! command.is (HubCommand::stockChosen))
@@ -123,7 +123,6 @@ void SingleVarietyInformation::showPanelOfTab (int tab)
     if (tab == shownTab)
         return;
 
-    // The settings of each tab name its panel.
     const auto settings = settingsOfTabPanels[tab].clone();
     const auto name = readText (settings, "ContentName");
 

@@ -216,7 +216,7 @@ void Stock_Detail::loadView (const juce::String& name, const std::function<void 
 }
 
 // The page of one share has several views, such as charts. A view that opens gets these options: how the user left the
-// charts ("Panels"), and what another part of the program has asked for, if it has opened the page.
+// charts ("Panels"), and what is wanted of the view (openingRequest).
 juce::var Stock_Detail::makeOptionsWith (const juce::var& chartStates) const
 {
     // The options may name an article for the analysis panel beside the view. withoutAnalysisOptions() leaves out the

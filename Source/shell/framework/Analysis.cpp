@@ -41,8 +41,8 @@ void AnalysisComponent::applyLayoutParams (const juce::var& settings)
         showWebPage();
 }
 
-// Chooses the web page of this panel: an article that the user has just chosen elsewhere in the program, or else the
-// usual page. The page will look as he left it.
+// Chooses the web page of this panel: the article for which the user has opened the page around it, or else the usual
+// web page. It will look as he left it.
 void AnalysisComponent::prepareWebPage (const juce::String& usualAddress, const juce::var& initialState)
 {
     const auto chosenArticle = initialState["ex_URL"].toString();
@@ -86,8 +86,7 @@ void AnalysisComponent::showList (const PanelContext& list)
     replacePanel ("LiteQuotationComponent", list, {});
 }
 
-// Shows the web page with the analyses of experts, as the user left it when he went to another tab. If it is on show
-// already, it opens anew.
+// Shows the web page with the analyses of experts, as the user left it. If it is on show already, it opens anew.
 void AnalysisComponent::showWebPage()
 {
     const auto stateToRestore = showsWebPage() ? juce::var() : webPageStateWhenLeft;
@@ -123,7 +122,6 @@ void AnalysisComponent::showPanel (const juce::String& name)
         showWebPage();
 }
 
-// Shows a group of the user's watch list.
 void AnalysisComponent::showWatchList (const juce::String& group)
 {
     showList ({ .componentName = panelsOfTabs[watchListTab], .pageTitle = "自选股"_s,

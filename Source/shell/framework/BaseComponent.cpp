@@ -75,8 +75,8 @@ struct ClicksMoveKeyboard : juce::MouseListener
             event.eventComponent->setWantsKeyboardFocus (false);
     }
 
-    // Called for each click in a panel of the main window. If the keyboard is now with a component that has no use for
-    // keys, such as a clicked button, the list or chart in the clicked panel gets the keyboard.
+    // Called for each click in a panel of the main window. The list or chart in the clicked panel gets the keyboard, unless
+    // the component that has the keyboard now keeps it.
     void mouseDown (const juce::MouseEvent& event) override
     {
         auto* clickedPanel = event.eventComponent->findParentComponentOfClass<BaseComponent>();
@@ -234,7 +234,7 @@ void BaseComponent::setVisible (bool shouldBeVisible)
     isShownByPage = shouldBeVisible;
     Component::setVisible (isShownByPage && ! isHiddenWithoutStock);
 
-    // The panels inside needn't be hidden when only the stock is missing: they are out of sight anyway.
+    // The panels inside come last, as web pages load only where they can be seen.
     forEachPanelInside ([shouldBeVisible] (auto& panel) { panel.setVisible (shouldBeVisible); });
 }
 
@@ -261,7 +261,6 @@ void BaseComponent::applyLayoutParams (const juce::var& settings)
     if (! settings.isObject())
         return;
 
-    // The list of shares to which this panel belongs.
     readSourceList (settings);
 
     // The main panel gives the page its title, and the share or other security that the page is about.
@@ -344,7 +343,6 @@ void BaseComponent::countHomePageClick (const juce::String& module, const juce::
     if (getPageTitle() != titleOfHomePage)
         return;
 
-    // In the records, the main window is called "pc首页".
     reportElementClick ({ .page = "pc首页"_s, .element = titleOfHomePage, .firstModule = module, .secondModule = clicked });
 
     // The click also counts as a view of what was clicked.

@@ -179,7 +179,7 @@ void BaseContent::buildFromLayout (const juce::var& layout, const ComponentParam
 // Builds the two parts into which a page is divided, as the page file (`layout`) describes them.
 void BaseContent::buildParts (const juce::var& layout, const ComponentParams& params, const juce::var& openingOptions)
 {
-    // A button may fold one part away. It comes first, as it knows whether that part begins folded.
+    // A button may fold one part away. This comes first, as it finds out whether that part begins folded.
     createFoldButton (layout["EXTENDBUTTONTYPE"], layout["Archive"]);
     firstContent = buildPart (Part::first, layout["FIRSTCOMPONENT"], params, openingOptions);
     secondContent = buildPart (Part::second, layout["SECONDCOMPONENT"], params, openingOptions);
@@ -199,7 +199,7 @@ std::unique_ptr<BaseContent> BaseContent::buildPart (Part part, const juce::var&
     content->setGroupName (groupName);
     content->urlFilter = urlFilter;
 
-    // The user may have folded this part away, by the button between the two.
+    // The part may begin folded away. The button between the two parts opens it.
     const bool isPartFolded = isFolded && foldablePart == part;
     content->setVisible (! isPartFolded);
     addChildComponent (*content);
@@ -234,8 +234,8 @@ juce::var BaseContent::makePanelSettings (const juce::var& layout, const Compone
     return settings;
 }
 
-// Tells a panel which web page to load. The address in the page file may have gaps. Whoever opened the page has given
-// what fills them: either the function `urlFilter`, or a value in the options.
+// Tells a panel which web page to load. Whoever opened the page can change the address in the page file: by the function
+// `urlFilter`, or by the option "switch", which fills a gap in the address.
 void BaseContent::setWebAddress (const juce::var& settings, const ComponentParams& params, const juce::var& openingOptions) const
 {
     const auto addressInPageFile = settings["url"].toString();
@@ -414,7 +414,7 @@ static bool isUserTypingText()
     return field != nullptr && ! field->isEmpty();
 }
 
-// A page is divided into parts. From now on, the user's keys are offered to this part first (`keyboardContainer`).
+// A page is divided into parts. This makes the present one the part that gets the user's keys (`keyboardContainer`).
 void BaseContent::takeKeyboard()
 {
     keyboardContainer = this;
@@ -436,7 +436,6 @@ void BaseContent::takeKeyboard()
 // the key. Returns whether one did. A page has either a single panel, or two parts that are pages themselves.
 bool BaseContent::dispatchToActive (const juce::KeyPress& key)
 {
-    // A page with a single panel.
     if (panel != nullptr)
         return panel->keyPressed (key);
 
@@ -445,7 +444,7 @@ bool BaseContent::dispatchToActive (const juce::KeyPress& key)
     if (listWithShownStock != nullptr && listWithShownStock->keyPressed (key))
         return true;
 
-    // Then each visible part offers the key to its own panels. The list from above is among them, and is asked again.
+    // Then each visible part offers the key to its own panels. The list from above may be among them, and is asked again.
     for (auto* part : { firstContent.get(), secondContent.get() })
         if (part != nullptr && part->isVisible() && part->dispatchToActive (key))
             return true;

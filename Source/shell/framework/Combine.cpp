@@ -143,7 +143,7 @@ static juce::String getTitleForUsageRecords (const juce::String& panelKind, cons
 static std::unique_ptr<BaseComponent> makePanelWithPlainTabs (const PanelContext& context) { return std::make_unique<CombineComponent> (context); }
 
 // Returns the function that makes a panel inside this one. An empty function stands for the usual way. A panel that has
-// tabs itself gets none for the user's own lists of stocks, because the panel around it can have such tabs.
+// tabs itself gets none for the user's own lists of stocks.
 static PanelFactory::Maker chooseMaker (const juce::String& panelName)
 {
     const bool hasTabs = PanelFactory::kindOf (panelName) == "CombineComponent";
@@ -323,7 +323,6 @@ void CombineComponent::resized()
     content.setBounds (isMinimized() ? juce::Rectangle<int>() : area);
 }
 
-// Makes the tab bar, and opens one of its tabs.
 void CombineComponentEx::showInitialTab (const juce::var& settings)
 {
     // The user can add stocks to his own lists by a button. The list of recently browsed stocks fills itself.

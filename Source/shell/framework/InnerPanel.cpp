@@ -25,7 +25,8 @@ bool InnerPanel::replacePanel (PanelContext context, const PanelFactory::Maker& 
 {
     context.componentName = avoidNamesOfOuterPanels (outerPanel, context.componentName);
 
-    // Two panels must not have the same name at once, so the former one is taken out before the new one is made.
+    // The former panel is taken out first, as both may have the same name. The hub would warn of two panels with one name
+    // if the former one were still in sight.
     outerPanel.removeChildComponent (panel.get());
     auto newPanel = make ? make (context) : PanelFactory::getInstance()->create (context);
     const bool isMade = newPanel != nullptr;

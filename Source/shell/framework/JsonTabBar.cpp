@@ -128,7 +128,6 @@ std::unique_ptr<juce::Component> makeEntry (const juce::var& description, bool i
     if (! childEntries.isEmpty() && isBarUpright)
         return std::make_unique<GroupItem> (text, fontStyle, childEntries);
 
-    // All other entries are plain buttons.
     return std::make_unique<EntryButton> (text, id, fontStyle);
 }
 }

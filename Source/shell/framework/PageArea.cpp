@@ -41,7 +41,6 @@ bool PageArea::showPage (const PageFile& page)
     if (auto* settings = layout["Archive"].getDynamicObject(); settings != nullptr && page.chosenEntry.isNotEmpty())
         settings->setProperty ("realName", page.chosenEntry);
 
-    // Make the parts of the page, and give them their places.
     content->buildFromLayout (layout, page.params, page.openingOptions);
     content->resized();
     return true;

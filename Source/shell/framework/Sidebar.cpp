@@ -209,7 +209,7 @@ void SidebarComponent::select (const juce::String& id, bool notifyAgain)
         tellOwner (id);
 }
 
-// Chooses the first entry while the page is opening. Unlike any later choice, this never opens another page.
+// Chooses an entry while none is chosen, as when the page opens. Unlike later choices, this never opens another page.
 void SidebarComponent::beginWithEntry (const juce::String& id)
 {
     markSelected (id);
