@@ -156,7 +156,7 @@ void MainContentComponent::showRequestedLogin (const ComponentCommand& request)
     const auto source = request.getText ("Source");
     const bool showsFirstPageAfterwards = request.getInt ("BackToHome", 1) != 0;
 
-    // The window can sign the current user in again at once, without waiting for a click.
+    // The window can sign a visitor in again at once, without waiting for a click. For any other user, it is filled in.
     const bool signsInAtOnce = request.getInt ("DirectlyLogin") != 0;
     const auto* userToSignIn = signsInAtOnce ? CUserMgr::getInstance()->getCurrentUser() : nullptr;
     showLoginWindow ({ .source = source.isNotEmpty() ? source : "登录对话框"_s, .showHomePage = showsFirstPageAfterwards,

@@ -374,7 +374,7 @@ void MainContentComponent::refreshAfterLogin (bool closeOtherTabs)
     navigation.reloadMenus();
     if (closeOtherTabs)
         pages.closeOtherPages();
-    postCommand (toMainContent (HubCommand::userChanged));                       // runs tellPanelsOfUser when earlier commands are done
+    postCommand (toMainContent (HubCommand::userChanged));                       // the panels follow after the commands that they have got already
 }
 
 void MainContentComponent::onRightsChanged() { whenNoDialogIsOpen (*this, [this] { pages.closePagesUnless (maySeePage); }); }

@@ -189,7 +189,8 @@ void CodeField::codeSent (const juce::var& details)
     startTimer (1000);
 }
 
-// Shows a picture with digits. The user has to type them before the server sends a code to his phone.
+// Shows a picture with digits. The user has to type them before the server sends a code to his phone. The server wants
+// this if the phone got several codes lately, as a program that asks again and again can't easily read a picture.
 void CodeField::showCaptcha()
 {
     needsCaptcha = true;

@@ -115,7 +115,8 @@ public:
         };
     }
 
-    // Opens the window. At the first login since the program's start, it opens only if the user can't be signed in as last time.
+    // Opens the window. At the first login since the program's start, the program first tries to sign the user in as
+    // last time, and the window opens only if that fails or takes long.
     void open()
     {
         if (isFirstLoginSinceStart())

@@ -23,7 +23,7 @@ void LoginFlow::cancel()
     attempt.ignoreAnswers();
     if (isUserChanging)
         cancelUserChange();
-    if (isConnecting || isUserChanging)                  // The login has connected the market for the new user.
+    if (isConnecting || isUserChanging)                  // The login has taken the connection for the new user.
         connectMarketForCurrentUser();
     isUserChanging = isConnecting = false;
 }

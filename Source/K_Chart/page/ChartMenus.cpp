@@ -156,7 +156,7 @@ void ChartMenus::addDisplayMenus (PopupMenu& menu)
 }
 
 // Opens the menu for a right click on the chart. The menu is about the selected drawing or indicator in the clicked
-// pane or, if none is selected, about the chart. An indicator is a curve that is calculated from prices or volumes.
+// pane or, if none is selected, about the chart.
 void ChartMenus::showAt (juce::Point<int> position)
 {
     // One pane has the candles, which show the prices. The panes below have indicators. Elsewhere, there is no menu.

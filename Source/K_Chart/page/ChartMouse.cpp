@@ -35,7 +35,7 @@ void ChartMouse::mouseMove (const juce::MouseEvent& event)
         return;
     lastPosition = position;
 
-    // The toolkit tells only the chart about the mouse, so the chart tells its panes.
+    // The panes below the candles let the mouse through to the chart, so the chart tells them where it is.
     for (const auto& pane : chart.getIndicators().getPanes())
         if (pane->getBounds().contains (position))
             pane->mouseMove (event.getEventRelativeTo (pane.get()));

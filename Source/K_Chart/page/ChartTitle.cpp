@@ -90,8 +90,8 @@ void ChartTitle::mainFormulaRemoved (int formulaType)
     indicators.saveShownIndicators();
 }
 
-// The user wants to learn how to use an indicator, a curve that is drawn over the candles of the chart. Only house
-// indicators, which are the program's own, have videos. This opens the videos about the first house indicator on show.
+// The user wants to learn how to use an indicator over the candles. Only house indicators, which are the program's own,
+// have videos. This opens the videos about the first one on show.
 void ChartTitle::learnButtonClicked()
 {
     for (const auto& name : indicators.getNamesOverCandles())

@@ -36,7 +36,6 @@ void IndicatorChooser::groupChosen (const juce::String& group)
 }
 
 // Shows an indicator, or a group of indicators, that the user has chosen in a menu or on another page.
-// An indicator is a curve on the chart that is calculated from prices or volumes.
 void IndicatorChooser::show (const juce::String& name)
 {
     // groupChosen() also selects the tab with the groups.

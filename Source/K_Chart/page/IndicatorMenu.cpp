@@ -19,8 +19,8 @@ juce::String nameOf (const CFormula& formula) { return juce::String (formula.get
 auto getHouseIndicators() { return store().getListedFormulas(); }
 bool isOffered (const juce::String& indicator) { return checkIndicatorPermission (indicator) != FunctionRight::notListed; }
 
-// Finds a few indicators that a menu offers for the candles of the chart. An indicator is a curve that is calculated
-// from prices or volumes. The program's own ones, the house indicators, come first.
+// Finds a few indicators that a menu offers for the candles of the chart. The program's own ones, the house indicators,
+// come first.
 juce::StringArray getUsualChoicesOverCandles()
 {
     // First come the house indicators, and then those that the user has marked as common. This loop skips indicators
@@ -40,8 +40,8 @@ juce::StringArray getUsualChoicesOverCandles()
     return names;
 }
 
-// Finds the indicators that a menu offers for the candles of the chart. An indicator is a curve that is calculated from
-// prices or volumes. Those that the user got as a gift come first, then the usual ones.
+// Finds the indicators that a menu offers for the candles of the chart. Those that the user got as a gift come first,
+// then the usual ones.
 juce::StringArray getChoicesOverCandles()
 {
     auto names = getUsualChoicesOverCandles();
@@ -80,7 +80,6 @@ void showUsageNotes (const CFormula& formula)
 }
 
 // The name of the indicator in the pane of the chart that the user has clicked, or an empty text if there is none.
-// An indicator is a curve that is calculated from prices or volumes.
 juce::String IndicatorMenu::getShownIndicator() const
 {
     if (pane == ChartIndicators::candles)
@@ -95,8 +94,7 @@ juce::String IndicatorMenu::getShownIndicator() const
     return pane < (int) panesBelow.size() ? panesBelow[(size_t) pane]->getIndicatorName() : juce::String();
 }
 
-// Tells whether an indicator is selected in the pane of the chart that the user has clicked. An indicator is a curve
-// that is calculated from prices or volumes.
+// Tells whether an indicator is selected in the pane of the chart that the user has clicked.
 bool IndicatorMenu::isLineSelected() const
 {
     // Several indicators can lie over the candles, which show the prices.
@@ -144,8 +142,7 @@ void IndicatorMenu::addSubMenus (PopupMenu& menu)
     menu.addSubMenu (isOverCandles ? "切换主图指标"_s : "切换副图指标"_s, others);
 }
 
-// Does what the chosen entry of a menu says. The menu is about the indicator in a pane of the chart: a curve that is
-// calculated from prices or volumes.
+// Does what the chosen entry of a menu says. The menu is about the indicator in the clicked pane.
 void IndicatorMenu::choose (int id)
 {
     if (id == moreIndicators)

@@ -171,7 +171,7 @@ void QZ_KChart::resized()
             periodTabs->setBounds (restOfRow);
     }
 
-    // Below it comes the title line. Tabs with indicators, which are curves for the chart, are at the bottom.
+    // Below it comes the title line. Tabs with indicators are at the bottom.
     title.getLegend().setBounds (area.removeFromTop (rowHeight));
     if (auto* indicatorTabs = indicatorChooser.getTabs())
         indicatorTabs->setBounds (area.removeFromBottom (indicatorTabs->getPreferredHeight()));
@@ -263,7 +263,7 @@ void QZ_KChart::barsChanged (int event)
     rangeSelection->barsChanged();
 }
 
-// Another user has signed in, or the user's rights have changed. This arranges the chart as he has saved it.
+// Another user has signed in, or the user's account has got another level. This arranges the chart as he has saved it.
 void QZ_KChart::onLoginChanged()
 {
     title.refreshMyStockButton();
@@ -285,7 +285,7 @@ void QZ_KChart::reloadData()
     if (bars.size() == 0)
         bars.subscribe (bars.getConfiguredBarCount());
 
-    // Indicators are curves over the prices, or in panes below. Some need more data than the bars.
+    // Some indicators need more data than the bars.
     for (const auto& indicator : pricePane.getIndicators())
         indicator->reloadData();
     for (const auto& pane : indicators.getPanes())
@@ -329,8 +329,8 @@ void QZ_KChart::showIndicator (const juce::String& name)
         indicatorChooser.show (name);
 }
 
-// Formulas calculate the indicators of the chart: curves over the prices, or in panes below. If the user has chosen a
-// group of indicators, the main chart of the page shows this group. If he has changed formulas, chosenGroup is empty.
+// If the user has chosen a group of indicators, the main chart of the page shows this group. If he has changed
+// formulas, by which indicators are calculated, chosenGroup is empty.
 void QZ_KChart::showGroupOrUpdateFormulas (const juce::String& chosenGroup)
 {
     const bool mustShowGroup = isMainModule && chosenGroup.isNotEmpty();
@@ -425,8 +425,8 @@ void QZ_KChart::openMinuteView() { openStockDetail (StockView::minute); }
 // Opens the page with the full chart of the share or index that this small chart shows.
 void QZ_KChart::openFullChart()
 {
-    // The full chart begins with the period of the small one: what a bar stands for, such as a day.
-    // As no formula is given, the full chart keeps its own indicators, which are curves over or below the prices.
+    // The full chart begins with the period of the small one: what a bar stands for, such as a day. As no formula is
+    // given, the full chart keeps its own indicators.
     if (getStockCode().isNotEmpty())
         openStockKLine ({ .sender = getComponentName(), .params = params }, makeKChartParams (getData().getPeriod(), /*formula*/ {}));
 }
@@ -491,7 +491,7 @@ void QZ_KChart::showNeighbour (int step)
 }
 
 // A web page beside the chart chooses the share for both, and goes to the next or previous one at Page Down or Page Up.
-// So this acts as if the user had pressed one of these keys.
+// The window passes these keys on to the web page, so this acts as if the user had pressed one of them.
 void QZ_KChart::letWebPageShowNeighbour (int step)
 {
     const int key = step < 0 ? juce::KeyPress::pageUpKey : juce::KeyPress::pageDownKey;
@@ -685,8 +685,8 @@ void QZ_KChart::loadUserSettings()
         styles = { .falling = state["YinKStyle"], .rising = state["YangKStyle"] };
     setCandleStyles (styles);
 
-    // Indicators are curves over the candles, or in panes below. Only the user of a full chart can choose them.
-    // Small charts always show the average price ("MA") and the volume ("VOL"), and charts of indices only the average.
+    // Only the user of a full chart can choose indicators. Small charts always show the average price ("MA") and the
+    // volume ("VOL"), and charts of indices only the average.
     switch (form)
     {
         case Form::full:    indicators.restore ({ .overCandles = readTexts (state["MainChart"]), .below = readTexts (state["SubChart"]) }); break;

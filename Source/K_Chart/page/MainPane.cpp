@@ -214,7 +214,7 @@ juce::Point<float> CK_MainBlock::pointOfIndex (int slot) const
 }
 
 // The user has pressed Delete. This removes what he has selected over the prices: something that he has drawn, or an
-// indicator, which is a curve, such as an average. Returns false if nothing is selected.
+// indicator. Returns false if nothing is selected.
 bool CK_MainBlock::removeSelectedDrawingOrIndicator()
 {
     const bool hasDrawingToRemove = drawings != nullptr && (drawings->hasSelectedLine() || drawings->isEditingLine());
@@ -227,7 +227,6 @@ bool CK_MainBlock::removeSelectedDrawingOrIndicator()
 }
 
 // The user has pressed the mouse on the candles, which show the prices. This selects the indicator whose line is there.
-// An indicator is a curve that is calculated from prices or volumes.
 void CK_MainBlock::mouseDown (const juce::MouseEvent& event)
 {
     // A right click can open the menu of the selected drawing, which must stay selected for this.

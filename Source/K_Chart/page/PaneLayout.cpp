@@ -106,7 +106,7 @@ void PaneLayout::resizeTwoPanes (juce::Range<int> area, int lowerPane, int y)
     const int smallestY = upper.getStart() + smallestHeightAboveDraggedBorder;
     const int largestY = lower.getEnd() - smallestHeight - borderHeight;
 
-    // In a very low chart, there is no room for these heights, and the border stays where it is.
+    // If both panes are as low as possible already, for instance beside an enlarged one, the border stays where it is.
     if (smallestY > largestY)
         return;
 

@@ -59,7 +59,8 @@ double chooseOnlyValueBesideZero (const ValueScale& scale, double endOfAxis)
 }
 
 // The axis beside a chart has labels for some of its values. If 0 is inside the axis, the labels stand at 0, one step
-// above and below 0, two steps, and so on. This chooses the step: usualStep, or a shorter one if the axis is too short.
+// above and below 0, two steps, and so on. This chooses the step: usualStep or, if that leads beyond the axis, one that
+// leaves room for a single value beside the 0, or for none.
 double chooseStepFromZero (const ValueScale& scale, double usualStep)
 {
     const double longerSide = std::max (scale.maximum, -scale.minimum);

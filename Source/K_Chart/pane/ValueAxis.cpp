@@ -54,7 +54,7 @@ int CY_BasicCoordinate::getAxisLabelWidth() const
 // there: in percent, or divided by a unit that keeps it short, such as 1000.
 juce::String CY_BasicCoordinate::getCursorText (double value) const
 {
-    // Percentages tell the change since percentBase, the first price on show. Without it, the label is empty.
+    // Percentages tell the change since percentBase, the first close on show. Without it, the label is empty.
     const auto settings = getLabelSettings();
     const double base = settings.percentBase;
     if (type == percentScale)

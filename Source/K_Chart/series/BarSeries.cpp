@@ -382,8 +382,9 @@ void CK_Data::findPriceRange()
     if (pricePaneRange == nullptr)
         return;
 
-    // pricePaneRange has room for all that is drawn in the pane: the prices, and perhaps lines of other shares. Each of
-    // those lines begins at the height of the first closing price on show, so pricePaneRange must know this price, too.
+    // pricePaneRange has room for all that is drawn in the pane: the prices, indicators, and perhaps the candles of
+    // other securities. Their first close on show is drawn at the same height as that of the chart, so pricePaneRange
+    // must know this price, too.
     const auto firstBar = getBar (shown.first);
     const double firstClose = firstBar.has_value() ? firstBar->close : invalidValue;
     const double highest = priceRange.getEnd(), lowest = priceRange.getStart();

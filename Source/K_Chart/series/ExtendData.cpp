@@ -343,7 +343,6 @@ static std::vector<double> findIndustryRatiosOnSameDays (const FiguresByDay& pub
     return ratios;
 }
 
-// The ratios alone.
 static std::vector<double> withoutDays (std::span<const DayRatio> days)
 {
     std::vector<double> ratios;
