@@ -68,7 +68,6 @@ void Scanner::skipBlanks()
             advance();
         else
         {
-            // Web pages and input methods put special blanks into texts, which have several bytes.
             const size_t specialBlankLength = getSpecialBlankLength (source.substr (position));
             const bool isAtMeaningfulText = specialBlankLength == 0;
             if (isAtMeaningfulText)

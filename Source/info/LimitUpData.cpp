@@ -18,7 +18,7 @@ std::optional<LimitUp_StockRecord> readStock (const juce::var& row)
 
     const auto code = readText (row, "stockCode");
 
-    // On how many days in a row the share has reached its limit: "3" is shown as "3连板", any other text as it is.
+    // On how many days in a row the share has reached its limit: "3" is shown as "3连板", and a text without a number as it is.
     const auto daysAtLimit = readText (row, "combat");
     const bool isNumber = daysAtLimit.getIntValue() > 0;
     return LimitUp_StockRecord { .tradeDateTime = readInt64 (row, "tradeDateTime"), .stockCode = code, .name = findName (code),

@@ -51,7 +51,7 @@ void CGongGaoData::loadPage (int number)
         return;
     page.needsLoading = false;
 
-    // The page was loaded before: its question to the server is repeated.
+    // The page was asked for before: its question to the server is repeated.
     if (page.question != nullptr)
         return page.question->askAgain();
 

@@ -165,7 +165,7 @@ void RollingNewsComponent::startOrStopMoving()
 // pixels as fit the time that has passed.
 void RollingNewsComponent::timerCallback()
 {
-    // After a long pause, in which the computer may have slept, they go on from where they were.
+    // After a long pause, in which the computer may have slept, they move on by only 10 pixels.
     constexpr juce::uint32 timePerPixel = stepTime, longestStep = 10u * stepTime;
     const auto now = juce::Time::getMillisecondCounter();
     const auto elapsed = juce::jmin (now - lastStep, longestStep);

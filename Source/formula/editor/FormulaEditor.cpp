@@ -226,7 +226,8 @@ bool CFormulaEditorComponent::isNameTaken (const juce::String& name) const
     constexpr auto noId = "0";
     const bool isOfProgram = store.isShippedFormula (key) || store.getFormulaId (key) != noId;
 
-    // The listener is the window that opened the editor. It may know more names, but it may also be closed by now.
+    // If the formula manager opened the editor, it is the listener, and also knows the names of the categories in its
+    // tree. It may be closed by now.
     return isOfProgram || store.getFormula (key) != nullptr || store.hasGroup (key) || (listener != nullptr && listener->isFormulaNameUsed (name));
 }
 

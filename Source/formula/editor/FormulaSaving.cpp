@@ -282,7 +282,7 @@ void CFormulaEditorComponent::saveChanges()
 {
     const bool hasNothingToSave = storedFormula != nullptr && ! hasChanges();
     if (hasNothingToSave)
-        return discardChanges();                         // There are no changes: this only closes the editor.
+        return discardChanges();                         // closes the editor, and ends a preview on the chart
     if (! buildFormula (/*checksName*/ true))
         return;
 
@@ -360,7 +360,7 @@ juce::String CFormulaEditorComponent::replaceStoredFormula()
     if (! transaction.save())
         return juce::String (transaction.getFailure());
 
-    // The settings of the chart name the formulas that it shows. The listener is the window that opened the editor.
+    // The settings of the chart name the formulas that it shows.
     renameInChartSettings (juce::String (formerName), juce::String (newName));
     if (listener != nullptr)
         listener->formulaRenamed (juce::String (newName));

@@ -28,8 +28,6 @@ void CNewFormulaGroupComponent::saveChanges()
     // While the user types, a tip appears as soon as the name is too long. So he needn't be told again.
     if (isNameTooLong())
         return;
-
-    // The group already has this name, so nothing is to be done.
     if (name == request.formerName)
         return endDialog (*this, dialogCancel);
     if (isReservedGroupName (name) || request.isTaken (name))

@@ -82,8 +82,8 @@ void CFormulaMainComponent::addButton (ButtonIndex button, const juce::String& t
     addAndMakeVisible (*buttons[button]);
 }
 
-// A button that is disabled by its own action loses the keyboard. While the user manages his formulas, the tree of
-// formulas takes the keyboard then, so that he can go on with the arrow keys.
+// A clicked button may not have the keyboard, for example because its action has disabled it. While the user manages his
+// formulas, their tree takes the keyboard then, so that he can go on with the arrow keys.
 void CFormulaMainComponent::keepArrowKeysWorking (const juce::Button& clickedButton)
 {
     if (! isChoosing() && ! clickedButton.hasKeyboardFocus (false))
@@ -166,8 +166,8 @@ void CFormulaMainComponent::updateButtons()
     // "House" formulas belong to the program's own services, and their source is secret.
     const bool canModifyFormula = isFormula && item->getCategory() != formula_types::house;
 
-    // A system formula came with the program, and the user has never changed it. It can't be deleted, as other formulas
-    // may use it. The same rule holds for house formulas.
+    // A system formula came with the program, and the user has never changed it. Deleting it would only bring back the
+    // same formula, see removeFormula().
     const bool canDeleteFormula = isFormula && ! formula->isSystem;
     enable (newButton, item != nullptr && canAddTo (*item));
     enable (modifyButton, isUsersGroup || canModifyFormula);
@@ -230,7 +230,7 @@ void CFormulaMainComponent::placeButtons (juce::Rectangle<int> row)
 {
     using Indices = std::vector<ButtonIndex>;
     const auto fromLeft = isChoosing() ? Indices { commonButton } : Indices { newButton, modifyButton, deleteButton };
-    const auto fromRight = isChoosing() ? Indices { cancelButton, okButton } : Indices { previewButton, commonButton };  // OK and cancel stand apart
+    const auto fromRight = isChoosing() ? Indices { cancelButton, okButton } : Indices { previewButton, commonButton };
     constexpr int gap = 10, width = 100;
     for (const auto index : fromLeft)
         if (buttons[index] != nullptr)

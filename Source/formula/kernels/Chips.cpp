@@ -89,7 +89,7 @@ void Winner_Calc::addHoldings (const v1::HisQuote& bar, double newHoldings)
 // WINNER (price) in formulas: estimates which part of all shares, from 0 to 1, was bought at this price or below.
 double Winner_Calc::getWinner (double price) const
 {
-    // Before the first trade, formulas expect 1.
+    // Before the first trade, the result is 1.
     if (wasNothingTraded())
         return 1;
 

@@ -84,7 +84,7 @@ inline std::optional<int> toCount (double number)
     if (! std::isfinite (number) || number < -0.1)
         return {};
 
-    // As a float, 0.1 is stored as 0.1000000015. This makes sure that 4.9 + 0.1 isn't slightly less than 5.
+    // As a float, 0.1 is stored as 0.1000000015.
     constexpr float slightlyMoreThanTenth = 0.1f;
 
     // Much larger numbers than 1e9 wouldn't fit into an int.

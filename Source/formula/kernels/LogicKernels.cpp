@@ -80,8 +80,6 @@ FirstResultBar choose (const KernelCall& call)
     const double *condition = call.argument1.values, *a = call.argument2.values, *b = call.argument3.values;
     const int firstResult = findFirstResultOfIf (call);
     double* out = call.out;
-
-    // No bar depends on another one, so the compiler may compute several at once.
     VECTORISE_LOOP
     for (int bar = firstResult; bar < call.barCount; ++bar)
     {
@@ -183,7 +181,7 @@ FirstResultBar recursiveAverage (const KernelCall& call)
     double result = 0;
     for (int bar = first; bar < call.barCount; ++bar)
     {
-        // The first bar must not read A: it may be NaN (not a number) there, and NaN times 0 isn't 0.
+        // The first bar has no previous result, and its A doesn't count.
         const double partOfPrevious = bar > first ? a[bar] * result : 0;
         result = partOfPrevious + b[bar] * x[bar];
         call.out[bar] = result;

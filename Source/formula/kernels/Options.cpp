@@ -75,6 +75,8 @@ struct BlackScholes
     const double assetPrice = isOnFuture ? terms.price * std::exp (interest * years) : terms.price;
     const double strikeToday = terms.strike * std::exp (-interest * years);      // what the strike price is worth today
     const double deviation = volatility * rootOfYears;
+
+    // d1 and d2 are the usual names of these terms in the formula of Black and Scholes.
     const double d1 = (std::log (assetPrice / terms.strike) + (volatility * volatility / 2 + interest - yield) * years) / deviation;
     const double d2 = d1 - deviation;
 };
@@ -87,7 +89,7 @@ bool hasPriceAndVolatility (const OptionTerms& terms) { return terms.price > sma
 double getOptionFigure (OptionFigure figure, const OptionTerms& terms)
 {
     if (! hasPriceAndVolatility (terms))
-        return smallestNonZero;                       // formulas expect this number, and not 0, if the market data are missing
+        return smallestNonZero;                       // stands for an unknown result
     const BlackScholes option { terms };
     switch (figure)
     {
@@ -97,7 +99,7 @@ double getOptionFigure (OptionFigure figure, const OptionTerms& terms)
         case OptionFigure::theta: return option.getTheta();
         case OptionFigure::vega: return option.getVega();
         case OptionFigure::rho: return option.getRho();
-        case OptionFigure::impliedVolatility: return 0;          // formulas may ask for it, but it is always 0
+        case OptionFigure::impliedVolatility: return 0;          // not supported
     }
     return 0;
 }

@@ -255,7 +255,7 @@ template <auto isBetter> FirstResultBar barsSinceExtreme (const KernelCall& call
     int bestBarSoFar = firstResult;
     for (int bar = firstResult; bar < call.barCount; ++bar)
     {
-        // If both values are equal, the newer one counts.
+        // Of equal values, the newest counts here. Among the last N values, findBestBar() takes the oldest.
         bestBarSoFar = isBetter (x[bestBarSoFar], x[bar]) ? bestBarSoFar : bar;
 
         // Each bar has its own N. 0 stands for all values so far.

@@ -43,8 +43,8 @@ public:
     }
 
 private:
-    // The highest price at a bar of the chart, such as a day. A series with a single price for each bar has no `highs`.
-    // Its prices stay as they are, so that users' formulas keep their results.
+    // The highest price at a bar of the chart, such as a day. A series with a single price for each bar has no `highs`,
+    // and its prices are taken as they are.
     double getHigh (int bar) const { return highs != nullptr ? keepAwayFromZero (highs[bar]) : lows[bar]; }
 
     // Moves a price near 0 to 0.001 or -0.001, so that falls can be computed in percent of the price.
@@ -208,7 +208,7 @@ public:
     {
         // A bar is one period of the chart, such as a day. Its price is the middle between its high and its low. If the
         // price falls from the first bar to the second, or stays the same, the stop begins below the market, and else
-        // above. This is unusual, but formulas rely on it.
+        // above. Usually, it is the other way round.
         const double twiceFirstPrice = highs[0] + lows[0], twiceSecondPrice = highs[1] + lows[1];
         isBelowMarket = twiceFirstPrice >= twiceSecondPrice;
 
@@ -216,7 +216,8 @@ public:
         start (length);
     }
 
-    // Moves the stop to the next bar. If the market price touched the stop one bar before, the stop changes sides. Otherwise it comes nearer.
+    // Moves the stop to the next bar. If the market price touched the stop one bar before, the stop changes sides, except
+    // at its first move. Otherwise it comes nearer.
     void moveTo (int bar)
     {
         hasChangedSide = wasTouchedAt (bar - 1);
@@ -243,7 +244,7 @@ private:
         // From below, it heads for the highest of the last market prices, and from above for the lowest.
         const double target = isBelowMarket ? getHighestBefore (bar) : getLowestBefore (bar);
 
-        // If the market price goes beyond these at this bar, the stop gets faster.
+        // If the market price goes beyond these at this bar, the stop gets faster, except at its first move.
         if (hasMarketPassed (target, bar))
             speed = std::min (speed + firstSpeed, highestSpeed);
 

@@ -175,7 +175,8 @@ double getAdaptiveWeight (double change, double sumOfSteps)
     // 1 is straight up, -1 straight down, and about 0 to and fro. Values that haven't moved count as straight up.
     const double straightness = sumOfSteps < 0.0001 ? 1 : change / sumOfSteps;
 
-    // The speed is 0.67 for straight up, -0.54 for straight down, and 0.06 for to and fro, as usual for such averages.
+    // The speed is 0.67 for straight up, -0.54 for straight down, and 0.06 for to and fro. 0.67 and 0.06 are the weights
+    // that a new value has in EMA (X, 2) and EMA (X, 30).
     constexpr double speedToAndFro = 0.06451613, speedRange = 0.60215056;
     const double speed = speedToAndFro + speedRange * straightness;
 
