@@ -42,7 +42,7 @@ void IndicatorChooser::show (const juce::String& name)
     if (CFormulaMgr::getInstance()->hasGroup (name.toStdString()))
         return groupChosen (name);
 
-    // Menus and other pages offer only house indicators, the program's own. Below the chart, houseTab lists them.
+    // Below the chart, houseTab lists the house indicators, the program's own.
     indicators.showByName (name);
     selectTab (houseTab);
 }

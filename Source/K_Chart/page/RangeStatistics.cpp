@@ -135,7 +135,8 @@ void QZ_KStatistics::show (const std::vector<v1::HisQuote>& bars, const v1::ObjI
     endDate = formatTime (bars.back().time);
     barCount = juce::String (bars.size()) + "个"_s;
 
-    // The change is counted from previousClose, the last price before these bars. It isn't always known.
+    // The change is counted from previousClose: the close before these bars or, if no earlier bar is loaded, the open
+    // of the first one.
     const auto range = computeRange (bars, security);
     const int decimals = security.getDecimal();
     const bool isChangeKnown = isKnown (range.previousClose);
