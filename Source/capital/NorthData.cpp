@@ -26,8 +26,8 @@ NorthFeed& getFeedOfAmounts (const NorthChannel& channel)
 // brings the news of what they buy and sell each minute through one channel.
 NorthFeed& getFeedOfMinutes (const NorthChannel& channel)
 {
-    // The exchange calls the news of each minute a "line", as charts draw a line from them. Each feed subscribes to the
-    // news when it gets its first listener, and unsubscribes when the last listener leaves.
+    // The exchange calls the news of each minute a "line". Each feed subscribes to this news when it gets its first
+    // listener, and unsubscribes when the last listener leaves.
     static NorthFeed shanghai { [] (auto callback) { subscribeLine (inShanghai, callback); }, [] { unsubscribeLine (inShanghai); } };
     static NorthFeed shenzhen { [] (auto callback) { subscribeLine (inShenzhen, callback); }, [] { unsubscribeLine (inShenzhen); } };
     return channel.isShanghai ? shanghai : shenzhen;

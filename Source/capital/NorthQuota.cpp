@@ -247,7 +247,8 @@ void NorthCapital::applyLayoutParams (const juce::var& settings)
     refreshNameAndCounts();
 }
 
-// Looks up the block of shares that foreigners may trade: its name, its number of shares, and its quote, which tells how many of them rise and fall.
+// Looks up the block of shares that foreigners may trade: its name and its number of shares. Only while the panel is on
+// show, it also gets the block's live quote, which tells how many of these shares rise and fall.
 void NorthCapital::refreshNameAndCounts()
 {
     if (! channel)
@@ -283,7 +284,7 @@ void NorthCapital::paint (juce::Graphics& g)
     drawShares (g, area.removeFromBottom (getSharesHeight()));
 }
 
-// The name of the channel, and the date of its latest quote.
+// The name of the channel, and the date of its latest quote. Before the first trade of a day there is no date.
 void NorthCapital::drawTitle (juce::Graphics& g, juce::Rectangle<int> area) const
 {
     g.setColour (getSkinColour (skin::northbound::line));

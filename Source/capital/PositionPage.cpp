@@ -201,7 +201,7 @@ void Position_K::showPriceAndDayAt (juce::Point<int> placeInChart)
 // Places the label with the day below the mouse, in the row of dates.
 void Position_K::moveDayLabelBelow (juce::Point<float> mousePosition)
 {
-    // This only moves the label to the left or right.
+    // This shows the label and moves it to the left or right, but not up or down.
     crossHairLabel.setPosition (mousePosition);
     crossHairLabel.setTopLeftPosition (crossHairLabel.getX(), getTopOfDates (crossHair.getHeight()));
 }

@@ -200,7 +200,7 @@ void RankingPage::showBlock (const juce::String& blockId)
         return;
     showAllMembers();
 
-    // A search moves the keyboard to the list of shares. Now the keyboard goes back to the list that was in use before.
+    // During a search, the keyboard works in the list of shares. Now it goes back to the list that was in use before.
     if (wasKeyboardInShareList)
         focusListInUse();
 }
@@ -242,7 +242,7 @@ void RankingPage::search (const juce::String& code, SearchIn scope)
         showFoundShare (code.toStdString());
 }
 
-// Shows a sector that the user has searched for, on the tab that contains the sector.
+// Shows a sector that the user has searched for, on the tab that contains the sector. If only the current tab is searched, the sector must be there.
 void RankingPage::showFoundSector (const juce::String& sector, SearchIn scope)
 {
     const auto tab = findTabOf (sector);

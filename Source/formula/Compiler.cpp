@@ -175,8 +175,6 @@ void FuncParser::completeFormula()
     // A selection formula finds the shares that meet a condition. The condition is its only output.
     if (formula.formulaType == formula_types::selection && formula.outputs.size() > 1)
         throwError (severalConditions);
-
-    // Note which market data the formula needs.
     formula.usageFlags = neededData;
 }
 

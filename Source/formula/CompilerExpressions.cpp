@@ -290,7 +290,7 @@ int FuncParser::compileArgumentVariable (int functionId)
     if (isSingleValue && functionId != getFunctionId ("SETLBOUND"))
         throwError (wrongType);
 
-    // For the function, the variable's number is a constant, as if the formula had SORT (7, 1, 10, 0).
+    // The number is passed as the bits of a floating-point constant, from which getArgumentVariable() reads it again.
     emitVariable (opPushConstant, variableNumber);
     readNextToken();
     return typeNumber;
@@ -386,7 +386,7 @@ static uint32_t findFormulaKind (const std::string& word)
 // is one of that formula's results. In "SYSTEM.TREND", the name is TREND, and the keyword SYSTEM tells the kind.
 void FuncParser::readReferencedName (Reference& reference)
 {
-    // Read the first word, MA or SYSTEM, and also the dot behind the word, which is then in `token`.
+    // Read the first word, MA or SYSTEM, and also the sign behind the word, such as a dot, which is then in `token`.
     std::string name = readNameAndNextToken();
 
     // SYSTEM has a kind. For a word that is no such keyword, as MA, the kind is 0.

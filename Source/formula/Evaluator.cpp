@@ -386,8 +386,8 @@ Evaluator::Series Evaluator::findUnusedSeries() const
         return nullptr;
 
     // Another thread may have read the series until a moment ago, and the caller will write to it. For the processor,
-    // the reads must be over before the writes begin. weak_ptr::lock() guarantees this, as it reads the count of owners
-    // with "acquire" order. Copying the shared_ptr would only raise the count, without any order.
+    // the reads must be over before the writes begin. weak_ptr::lock() ensures this, as it reads the count of owners
+    // with "acquire" order. The C++ standard doesn't demand such an order for copying a shared_ptr.
     return std::weak_ptr (*unusedSeries).lock();
 }
 

@@ -43,7 +43,7 @@ bool isSimpleArgument (const Instruction& instruction)
 
 // Whether a function call in a formula is simple: each argument is a single instruction. MA (CLOSE, 5) is simple, with
 // the instructions CLOSE, 5 and MA. `callPosition` is the place of MA.
-// If a formula contains the same simple call twice, the result is computed only once.
+// If a formula contains the same simple call twice, the first result can often be used again.
 bool isSimpleCall (const std::vector<Instruction>& instructions, size_t callPosition)
 {
     const size_t argumentCount = countArguments (instructions[callPosition]);
@@ -108,7 +108,7 @@ const std::unordered_map<int, Evaluator::Function> Evaluator::implementations = 
       "T0TOTIME TIMETOT0", &Evaluator::callWithOneValue },
 });
 
-// Finds the member function that computes a function of the formula language. Most functions have none of their own, and share computeOrReuseResult.
+// Finds the member function that computes a function of the formula language. Functions without one of their own share computeOrReuseResult.
 Evaluator::Function Evaluator::findImplementation (int id)
 {
     if (getDrawCode (id) != 0)

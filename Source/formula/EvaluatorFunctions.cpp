@@ -79,8 +79,8 @@ int findStartOfValueWhen (const KernelInput& condition, const KernelInput& data)
 // The arguments of OPTION (type, days, price, strike, interest, volatility, dividend) that may be series.
 std::array<const Value*, 4> getTermsThatMayBeSeries (std::span<Value> terms) { return { &terms[1], &terms[2], &terms[3], &terms[5] }; }
 
-// Whether a function accepts its smallest turn: PEAK (CLOSE, 5, 1), for example, ignores turns of less than 5%.
-// Only zigzag lines, which have two arguments, accept less than 1%.
+// Whether a function accepts its smallest turn: PEAK (CLOSE, 5, 1), for example, ignores turns of less than 5%, and
+// PEAKA (CLOSE, 5, 1) those of less than 5 yuan. Only zigzag lines, which have two arguments, accept less than 1. (0.9 still counts as 1.)
 bool acceptsSmallestTurn (std::span<const Value> arguments)
 {
     const bool isZigzag = arguments.size() == 2;
@@ -116,7 +116,7 @@ Evaluator::Series Evaluator::makeBarField (int id)
     auto series = makeSeries();
     fillBarData (id, period, *bars, series->values.data());
 
-    // Old bars may lack a value.
+    // Money flows, such as SUPERIN, are missing for old bars, and TR for the first bar.
     series->firstValid = findFirstValue (getValuesOfBars (series));
     return series;
 }

@@ -85,7 +85,7 @@ double getField (const v1::HisQuote& bar, int field)
         case volumeField:   return static_cast<double> (bar.volume);
         case amountField:   return bar.amount;
 
-        // How many shares of an index have risen (advances) or fallen (declines). Nobody counts them.
+        // How many shares of an index have risen (advances) or fallen (declines). Bars don't contain these numbers.
         case advancesField: case declinesField: return 0;
         default:            return bar.close;
     }
@@ -151,7 +151,7 @@ std::vector<const v1::HisQuote*> findBarsOfSameTime (const std::vector<v1::HisQu
         other.skipBarsBefore (periodNumber);
         found.push_back (other.current);
 
-        // If both securities have two bars for the same day by mistake, the second ones belong together.
+        // If both securities have two bars with the same number, the second ones belong together.
         other.skipOneBarOf (periodNumber);
     }
     return found;

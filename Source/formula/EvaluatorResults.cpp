@@ -7,7 +7,7 @@
 
 namespace {
 
-// Signals of trading systems. The line of a signal always has this thickness.
+// Signals of trading systems. The thickness of a line is a code that tells which signal it is.
 struct Signal { std::string_view name; float thickness; std::string_view opposite; };
 constexpr Signal signals[] {
     { "ENTERLONG", 2, "EXITLONG" }, { "EXITLONG", 4, "ENTERLONG" }, { "ENTERSHORT", 8, "EXITSHORT" }, { "EXITSHORT", 16, "ENTERSHORT" } };
@@ -115,7 +115,7 @@ FormulaLine* Evaluator::findOutput (const CResults& resultsOfRun, std::string_vi
     return nullptr;
 }
 
-// Gives the lines of signals to buy or sell their fixed thickness. If a signal comes again before the opposite one, the repetition is removed.
+// Marks the lines of signals to buy or sell by their thickness. If a signal comes again before the opposite one, the repetition is removed.
 void Evaluator::completeSignals()
 {
     for (auto& result : results)

@@ -47,7 +47,8 @@ std::shared_ptr<CFormula> CFormula::clone() const { return copyWithoutKey (*this
 std::shared_ptr<CFormula> CSelector::clone() const { return copyWithoutKey (*this); }
 std::shared_ptr<CFormula> CTrader::clone() const { return copyWithoutKey (*this); }
 
-// Copies the indicator without two things that only the original has in the formula file: its key, and a byte that means nothing to this program.
+// Copies the indicator without what only the original has in the formula file: its key, its second extra text, and a
+// byte that means nothing to this program.
 std::shared_ptr<CFormula> CIndicator::clone() const
 {
     auto copy = copyWithoutKey (*this);

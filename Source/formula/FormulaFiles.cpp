@@ -235,7 +235,7 @@ std::vector<std::string> CFormulaMgr::getCommonNames() const
     for (const auto& formula : collectCommonFormulas())
         names.push_back (formula->getName());
 
-    // Add the formulas that are still missing. If one has come back, the first loop has dealt with it.
+    // Add the formulas that are still missing. If one has come back, it is in the list only if it is marked as common.
     for (const auto& name : commonMissingAtStart)
         if (getFormula (name) == nullptr)
             names.push_back (name);

@@ -119,7 +119,7 @@ CFormulaMgr::Formulas CFormulaMgr::searchFormulas (const std::string& keyword, b
     return found;
 }
 
-// Removes those formulas of the program's own services (house indicators) that the services hide.
+// Removes those formulas of the program's own services (house indicators) that the services hide or don't list.
 void CFormulaMgr::removeHiddenHouseIndicators (Formulas& formulasToShow) const
 {
     const auto visibleHouseIndicators = getListedFormulas();
