@@ -62,7 +62,7 @@ void useUtf8()
     else if (encoding != "UTF-8")
         setenv ("LC_CTYPE", "C.UTF-8", 1);
 
-    // The encoding of the characters that the user types.
+    // This is for what keys type. Otherwise, the toolkit would take each sign beyond ASCII for another one, such as £ for #.
     setenv ("_XKB_CHARSET", "UTF-8", 1);
 }
 

@@ -67,7 +67,8 @@ void CStarsData::refresh()
 }
 
 // A chart compares the sectors of the market, such as banks. It needs two lists of them: one tells how much their
-// prices have changed (strengthField), the other how much they are traded (forceField). This asks for one of the two.
+// prices have changed (strengthField), the other how much they are traded, compared with other days (forceField). This
+// asks for one of the two.
 void CStarsData::askForLiveList (int field, int requestNumber)
 {
     const LabelExSort wantedList { .blockId = blockId.toStdString(), .fieldId = field, .count = mostSectors };
@@ -92,7 +93,7 @@ void CStarsData::liveListArrived (int field, std::vector<IBlockSort::SortEntity>
         showLiveLists();
 }
 
-// The price changes of the sectors come in one list, their trading volumes in another. If one list fails, both are asked for again later.
+// The strength of the sectors comes in one list, their force in another. If one list fails, both are asked for again later.
 void CStarsData::liveListFailed()
 {
     liveRequest.ignoreAnswers();
@@ -116,7 +117,7 @@ void CStarsData::showLiveLists()
     setValues (std::move (sectors));
 }
 
-// Asks how strong the sectors of the list were on the past day.
+// Asks for the strength and the force of the sectors on the past day.
 void CStarsData::askForPastDay()
 {
     const auto sendRequest = [listOfSectors = blockId.toStdString(), day = date.toStdString()] (JsonCallback takeAnswer)

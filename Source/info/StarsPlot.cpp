@@ -109,7 +109,7 @@ void CStarsXCoord::drawTick (juce::Graphics& g, const StarsTick& tick) const
 // middle: if the values lie between -2 and 5, the axis reaches from -5 to 5.
 void CStarsYCoord::setRange (double highest, double lowest)
 {
-    // If all values are nearly equal, the axis reaches from -10 to 10. Prices rarely change by more in a day.
+    // If all values are nearly equal, the axis reaches from -10 to 10.
     constexpr double usualLimit = 10;
     const bool areValuesNearlyEqual = highest - lowest < 0.01;
     const double furthest = areValuesNearlyEqual ? usualLimit : juce::jmax (std::abs (highest), std::abs (lowest));

@@ -53,8 +53,8 @@ StatusComponent::StatusComponent() : riskLink ("【风险提示】"_s)
     searchField.listener = this;
     searchList.listener = this;
 
-    // The field also takes what he types elsewhere in the window. Through this pointer, other search fields stop that
-    // while he types into them.
+    // The field also takes what he types elsewhere in the window. Through this pointer, the search field of a page stops
+    // that while he types into it.
     MyEditor::statusSearchEditor = &searchField;
     addAndMakeVisible (searchField);
 

@@ -301,7 +301,5 @@ void SecondBlock::resized()
     // The button stands at the right end of the title, inside the frame of the pane.
     auto insideFrame = titleRow.withTrimmedRight (frame).withTrimmedTop (frame);
     learnButton.setBounds (insideFrame.removeFromRight (learnButton.getPreferredWidth()));
-
-    // Fit the lines to the new size.
     relayout();
 }

@@ -135,7 +135,7 @@ void BasicXCoordinate::addMarksWithinPeriod (AxisDay& day, double xOfStart, int 
     // If there is little room for a day, the interval is longer than the period, and no time is marked.
     const int interval = getMinutesBetweenMarks (dayWidth);
 
-    // The end of the period gets a mark of its own elsewhere. The last mark here keeps its distance from that one.
+    // buildMarks() puts another mark where the period ends. The last mark here keeps its distance from that one.
     const int lastMark = minutesBetween (startTime, endTime) - interval;
     constexpr bool isDashed = true;
     for (int minutes = interval; minutes <= lastMark; minutes += interval)

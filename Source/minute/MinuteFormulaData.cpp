@@ -48,7 +48,6 @@ void MinFormulaData::compute()
             continue;
         }
 
-        // The indicator reads the minutes from `bars`.
         indicator->bars = getBars (minutes);
         indicator->compute();
         results[date] = { indicator->results, indicator->times };

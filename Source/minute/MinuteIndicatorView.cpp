@@ -12,7 +12,7 @@ MinuteIndicatorBaseView::MinuteIndicatorBaseView (const BasicXCoordinate& time, 
     cachePaintedContent (*this);                         // a cross-hair that moves over the lines doesn't paint them anew
 }
 
-// Draws the grid, the frame and the indicator. The indicator comes last, because a bar at the last minute covers a part of the frame.
+// Draws the grid, the frame and the indicator. The indicator comes last, as the bar of the last minute stands on the frame.
 void MinuteIndicatorBaseView::paint (juce::Graphics& g)
 {
     g.fillAll (findColour (skin::window::background));

@@ -501,7 +501,7 @@ void MinuteView::onLoginChanged()
 {
     if (! isSmallChart)
     {
-        restoreArchive (pageSettings);                   // shows the indicators that this user has chosen
+        restoreArchive (pageSettings);
         matchVolumeIndicator();                          // an index has no volume, and shows the amount instead
     }
     refreshRights();

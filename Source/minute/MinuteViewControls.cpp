@@ -194,8 +194,8 @@ void MinuteView::refreshCrossHair()
     // This is the minute that the cross-hair has marked so far.
     const auto minute = timeAxis.getCursorTime();
 
-    // After the mouse has left the chart, the cross-hair stays, but nothing is written at the axes. The marked minute
-    // may now be further left or right in the chart, and the cross-hair follows it.
+    // After the mouse has left the chart, for instance, the cross-hair stays, but nothing is written at the axes. The
+    // marked minute may now be further left or right in the chart, and the cross-hair follows it.
     if (! areAxisValuesShown)
         return moveCrossHairToMinute (minute);
 

@@ -8,7 +8,8 @@ void CalcMaxMinValue::setRange (const juce::String& name, const ValueRange& pric
 {
     removeRange (name);
 
-    // The line shows changes from the previous close, the last price of the day before. Without it, there is no line.
+    // Lines are compared by their change from the previous close, the last price of the day before. Without it, the line
+    // doesn't count.
     if (prices.isSet() && previousClose > 0)
         ranges.push_back ({ name, prices, previousClose });
 }

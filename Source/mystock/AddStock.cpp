@@ -106,7 +106,7 @@ void CodeListComponent::search (const juce::String& typed)
         return setState (State::search);
     }
 
-    // Each search field of the program has a history, which begins anew every day.
+    // This dialog has a search history of its own, which begins anew every day.
     const auto addedToday = KeyboardSpiritHistory::getInstance()->getRecords (addDialogHistory, pickedShares | pickedSectors | pickedIndices);
     if (! addedToday.empty())
         list.setResults (addedToday);

@@ -215,8 +215,8 @@ void ChooseBlockPanel::enterName (const juce::String& name)
         return select (row);
     }
 
-    // Another group has this name. The user is told so, unless he has just added the group: then it silently keeps the
-    // name that the program has proposed.
+    // Another group has this name. The user is told so, unless the group is new: then it silently keeps the name that it
+    // had.
     if (! rows[(size_t) row].isNew())
         showNotice ("板块名称已存在！"_s);
 }
@@ -242,8 +242,6 @@ void ChooseBlockPanel::apply()
 
     // If the group had no room for all shares, none was added, and addToChosenGroup() returns false.
     wasChosenGroupFull = result == WatchListResult::full;
-
-    // Show the user a message.
     reportGroupChange (*this, result, GroupChange::add, listsFullMessage);
 }
 

@@ -263,7 +263,8 @@ CloudGroups::ServerState CloudGroups::findStateAfterRequest (const SyncedGroup& 
 void CloudGroups::reportArrived (const std::string& json)
 {
     // This program may still be waiting for the list of all groups from the server. That list will contain the change,
-    // so this report isn't needed.
+    // so this report isn't needed. Only a deletion counts at once: otherwise, this program would send the group, which
+    // the list lacks, to the server as a new one.
     const auto report = parsePush (json);
     const auto groupName = getNameOfChangedGroup (report.path);
     if (groupName.isEmpty() || willArriveWithAllGroups (report))
@@ -274,14 +275,11 @@ void CloudGroups::reportArrived (const std::string& json)
     if (mustCheckReport (groupName))
         readAllGroupsSoon();
 
-    // Change the group here as the report says.
     if (report.kind == NodePush::deleted)
         deleteHere (groupName);
     else
         mergeServerGroup (groupName, splitCodes (report.content));
     onChangedElsewhere (localGroups);
-
-    // Send the changes from here that the server still lacks.
     sendChangesToServer();
 }
 

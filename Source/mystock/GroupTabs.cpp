@@ -123,7 +123,8 @@ void CMyStockTabBarComponent::handleTabClick (int index)
     // If he was typing a new name into a tab, it is taken over first.
     finishNaming();
 
-    // A right click is meant for the menu of the tab. It doesn't load the same list again.
+    // A right click is meant for the menu of the tab. It doesn't load the same list again, which would lose its order and
+    // its selected row.
     const bool isAlreadyOn = index == getCurrentIndex();
     if (rightClicks.isRightButtonDown && isAlreadyOn)
         return;
@@ -278,10 +279,10 @@ void CMyStockTabBarComponent::finishNaming()
 // A right click on the tab of a group opens a menu. Groups are the user's watch lists.
 void CMyStockTabBarComponent::RightClicks::mouseUp (const juce::MouseEvent& event)
 {
-    // The user has released the mouse button.
     isRightButtonDown = false;
 
-    // If the user has moved the mouse while he held the button down, no menu opens.
+    // If the user has moved the mouse while he held the button down, no menu opens. It does open after a long press, which
+    // mouseWasClicked() wouldn't count as a click.
     const bool wasRightClick = event.mods.isPopupMenu() && ! event.source.hasMovedSignificantlySincePressed();
 
     // The text field in which the user types the name of a group has a menu of its own.

@@ -169,7 +169,8 @@ const ComponentParams& MyStockComponent::getComponentParams()
     return params;
 }
 
-// Shows a share of this list in the other panels of the page, such as a chart. With an empty code, they become empty.
+// Shows a share of this list in the other panels of the page, such as a chart. With an empty code, panels that need a
+// share are hidden.
 void MyStockComponent::showInLinkedPanels (const juce::String& code)
 {
     // A larger panel that contains this list can set rowSelectedHook to show the share itself. Other lists also pass

@@ -101,7 +101,7 @@ bool MyEditor::keyPressed (const juce::KeyPress& key)
 }
 
 // The user has pressed Return or Escape in this search field: empties the field, and tells the listener what was typed.
-// Returns false if the key is left to the dialog around the field, which may then close.
+// Returns false if the key is left to the dialog or page around the field. A dialog may then close.
 bool MyEditor::finishTyping (const juce::KeyPress& key, const juce::String& typedText)
 {
     const SafePointer<MyEditor> self (this);
@@ -116,7 +116,8 @@ bool MyEditor::finishTyping (const juce::KeyPress& key, const juce::String& type
     return isKeyUsed;
 }
 
-// In a dialog, Return and Escape are meant for the dialog if the user has typed nothing into the search field.
+// Search fields in dialogs and pages keep the keyboard when they are empty, unlike the one in the status bar. If the user
+// has typed nothing there, Return and Escape are meant for the dialog or page.
 bool MyEditor::isKeyForDialog (const juce::String& typedText) const
 {
     const bool isInDialog = keepsFocusWhenEmpty;

@@ -105,7 +105,7 @@ void KeyboardSpiritHistory::load()
                 record.info.*numberMember = in.readInt();
             record.info.limit = in.readDouble();
 
-            // This number tells in which search field it was picked.
+            // This number tells in which kind of search field it was picked.
             record.historyKind = in.readInt();
         }
         latestDays[user] = day;
