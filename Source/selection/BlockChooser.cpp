@@ -71,14 +71,8 @@ blockChooseComponent::blockChooseComponent (const std::vector<v1::stBlock>& pres
 
       // A button for each family of blocks, such as industries. A click on the button shows the page with these blocks.
       familyList (std::make_unique<pageSignComponent> ([this] (int family) { showPage (family); })),
-
-      // The blocks that the user has chosen.
       chosenArea (std::make_unique<AlterNativeAreaComponent> (data)),
-
-      // The field in which he searches for a block by its name.
       searchField (std::make_unique<CBlockLookComponent>()),
-
-      // The check box 全选 (select all), with its pictures.
       selectAll ({ .on = loadImageFile ("formula_edit_checked"), .off = loadImageFile ("formula_edit_uncheck"),
                    .offOver = loadImageFile ("formula_edit_hang") }, "全选"_s)
 {

@@ -43,8 +43,8 @@ void CResizableArea::setChoicesEnabled (bool enabled)
         enable (i, enabled);
 }
 
-// How many choices stand side by side in the longest line. If there are several lines, the first one is full. It holds
-// one choice less than the other lines can hold.
+// For how many choices side by side the row is made wide enough. If there are several lines, this is one more than were
+// counted for the first line, where a limit also counts the title.
 static int countColumns (const std::vector<int>& choicesInLines)
 {
     const bool hasOneLine = choicesInLines.size() == 1;
@@ -69,7 +69,7 @@ static bool isLastLineFull (const std::vector<int>& choicesInLines, int limit)
     if (limit == 0)
         return false;
 
-    // The limit of the first line includes the title of the row.
+    // The title counts as a choice of the first line.
     const bool isFirstLine = choicesInLines.size() == 1;
     const int mostChoices = isFirstLine ? limit - 1 : limit;
     return choicesInLines.back() >= mostChoices;

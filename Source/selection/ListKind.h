@@ -5,7 +5,7 @@ enum class ListKind
 {
     conditions,                                          // of the user: the panel "SelectStockResult"
     featureIndicator,
-    fundsRevealed, contested,                            // what one kind of funds buys, and what several of them buy
+    fundsRevealed, contested,                            // what one kind of funds buys, and what any of them buys
     basic, whiteHorse, research, forecast, combined, funds, technical, choice,   // strategies
     signalCombination, holdings, northbound, marginTrading
 };

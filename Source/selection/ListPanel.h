@@ -8,7 +8,5 @@ inline CExtendSelectStockResult* showListIn (InnerPanel& panel, const PanelConte
 {
     const juce::var noSettings;
     panel.show (contextOfList, noSettings, [kind] (const auto& context) { return std::make_unique<CExtendSelectStockResult> (context, kind); });
-
-    // The panel now holds the new list.
     return static_cast<CExtendSelectStockResult*> (panel.get());
 }

@@ -365,7 +365,7 @@ void CFormulaHistoryRecord::limitDays()
     // The results of today exist only after the market has closed. `now` is in seconds, the toolkit wants milliseconds.
     const auto latestEnd = hasMarketClosed (juce::Time (now * 1000)) ? today : yesterday;
 
-    // If the first day is today, earliestEnd is tomorrow, after latestEnd. The field then offers no day at all.
+    // If the first day is latestEnd or later, earliestEnd comes after latestEnd. The field then offers no day at all.
     endField.setDayLimits ({ earliestEnd, latestEnd });
 }
 

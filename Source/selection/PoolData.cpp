@@ -155,7 +155,7 @@ void PoolData::request (PoolRequest newRequest)
     listQuestion.ask ([this] (JsonCallback callback) { findRecord (pool).ask (current, std::move (callback)); });
 }
 
-// The connection is back: notices of the server may have been missed.
+// Asks for the shares again, and for the update time, as notices of the server may have been missed.
 void PoolData::reload()
 {
     checkForMissedNotices();
@@ -177,7 +177,7 @@ void PoolData::takeList (const juce::var& answer)
     replaceEntries (data.isArray() ? readElements (data) : readElements (data, "list"));
     hasList = true;
 
-    // The user sees when this list was updated. The server has told the time in another answer.
+    // The user sees when this list was updated. The server tells the time separately.
     shownUpdateTime = latestUpdateTime;
     changed.call();
 }

@@ -14,7 +14,7 @@
 
 enum class Pool
 {
-    executives, seats, mainForce, contested,                                     // by who buys the shares; contested: what several of them buy
+    executives, seats, mainForce, contested,                                     // by who buys the shares; contested: what any of them buys
     research, whiteHorse, forecast, basic, combined, technical, funds, choice,   // strategies
     featureIndicator, signalCombination,                                         // searched in the user's own range
     researchPages,                                                               // web pages: only their time is known here
@@ -40,7 +40,7 @@ public:
     explicit PoolData (Pool pool);
 
     void request (PoolRequest newRequest);                                       // answers to earlier ones are void
-    void reload();                                                               // the connection is back
+    void reload();                                                               // the connection is back, or another day has begun
     void cancelRequest() { listQuestion.cancel(); }      // nothing is wanted any more
 
     const std::vector<std::string>& getCodes() const { return codes; }           // in the server's order

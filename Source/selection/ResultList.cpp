@@ -294,8 +294,7 @@ void CSelectStockResult::selectionEnded (const ComponentCommand& command)
     if (isListYetToBeRestored)
         return showInFormerOrder();
 
-    // If the command contains "FoundsTop", the server has sorted the shares, and they stay in its order. Otherwise,
-    // those come first whose prices have risen most.
+    // No panel sends "FoundsTop", so those shares come first whose prices have risen most.
     const bool isSortedByServer = command.get ("FoundsTop");
     keepServerOrder (isSortedByServer);
     showStocks (foundCodes);
@@ -311,7 +310,6 @@ void CSelectStockResult::showInFormerOrder()
         return showStocks ({});
     isListYetToBeRestored = false;
 
-    // Leave out the shares that he had removed.
     const auto lastVisit = getStateToRestore();
     const auto removedCodes = readTexts (lastVisit["Removed"]);
     auto codesToShow = foundCodes;
@@ -443,7 +441,7 @@ void CExtendSelectStockResult::offerPastResults (std::function<PastResultsSource
 // each rose afterwards.
 void CExtendSelectStockResult::showHistoryButton()
 {
-    // Lists of what certain investors buy ("contested": what several kinds of them buy) have a title of their own.
+    // For lists of what certain investors buy ("contested": what any kind of them buys), the window has another title.
     const bool isAboutBuyers = kind == ListKind::fundsRevealed || kind == ListKind::contested;
     const auto windowTitle = isAboutBuyers ? "资金揭秘"_s : "策略精选"_s;
     getHead().setHistoryButton (historyButtonText, [this, windowTitle] { openPastResults (getPastResultsSource(), windowTitle); });

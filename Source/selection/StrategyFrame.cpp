@@ -23,7 +23,7 @@ TeacherSelector::~TeacherSelector()
     if (usageRecords == nullptr)
         return;
 
-    // The user's visit is only recorded once he has opened a sub-page by an entry of the sidebar.
+    // The user's visit is only recorded once a sub-page has opened.
     const bool wasSubPageOpened = shownEntryId.isNotEmpty();
     if (! wasSubPageOpened)
         return;
@@ -80,7 +80,7 @@ void TeacherSelector::openLastSubPage (const juce::var& sidebarSettings, int las
     if (! isFirstVisit)
         settings.getDynamicObject()->setProperty ("current", lastSubPage);
 
-    // This opens the sub-page with the number "current". If the user no longer has its entry, the first one opens.
+    // This opens the sub-page with the number "current". If the user no longer has its entry, the first one that he may use opens.
     sidebar->applyLayoutParams (settings);
     const bool isSubPageOpen = sidebar->getSelectedIndex() >= 0;
     if (! isSubPageOpen)

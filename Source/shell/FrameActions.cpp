@@ -257,13 +257,13 @@ void FrameActions::openWatchListCharts (const juce::String& page, const juce::St
 }
 
 // The manual as a video. The window that shows this address replaces #addr# by our server, and #level# by the number of
-// the edition that the user has bought.
+// the user's edition.
 static constexpr auto videoManual = "#addr#/helpvideo?pid=#level#";
 
 // Does what a menu entry stands for that leads to no page of the program: opens a dialog or a web page, for instance.
 void FrameActions::runEntryAction (const stMenuItem& entry, const MenuPath& path)
 {
-    // The navigation bar, a strip of buttons, has this entry, too.
+    // The navigation bar has this entry, too. Statistics also count it as chosen there.
     const auto& title = entry.menu_name;
     if (title == "蓝粉买点"_s)
         return runNavigationEntry (entry, path);
@@ -419,8 +419,7 @@ void FrameActions::toggleMaximised()
     if (limits == nullptr || screen == nullptr)
         return;
 
-    // The window only shrinks if its smallest size isn't wider than the screen. Its height isn't checked: a window that
-    // is somewhat higher than the screen can still be used.
+    // The window only shrinks if its smallest size isn't wider than the screen. Its height isn't checked.
     const int smallestWidth = limits->getMinimumWidth(), smallestHeight = limits->getMinimumHeight();
     const bool canShrink = smallestWidth <= screen->userArea.getWidth();
     if (! window->isFullScreen())

@@ -62,7 +62,7 @@ juce::var CBasicSelectStock::getPageState() const
     const auto markedEntry = makeObject ({ { "conditionName", entry.text }, { "isOpen", entry.isOpen },
                                            { "conditionParentName", entry.parentText } });
 
-    // A share must fulfil all conditions (isAllSatisfy), or only one. Risky shares (ST) may be included or not.
+    // A share must fulfil all conditions (isAllSatisfy), or at least one. Risky shares (ST) may be included or not.
     return makeObject ({ { "range", ranges }, { markedEntryKey, markedEntry }, { "isAllSatisfy", selectedConditions.isAllSatisfy() },
                          { "isIncludeST", selectedConditions.isIncludeST() }, { chosenConditionsKey, chosenConditions } });
 }
@@ -86,7 +86,6 @@ void CBasicSelectStock::restorePageState (const juce::var& state)
     if (! ranges.empty())
         rangePanel.setRanges (std::move (ranges));
 
-    // Marks the entry in the tree again.
     conditionTree.restoreSelection ({ readText (markedEntry, "conditionParentName"), readBool (markedEntry, "isOpen"),
                                       readText (markedEntry, "conditionName") });
 
@@ -100,8 +99,8 @@ void CBasicSelectStock::restorePageState (const juce::var& state)
         postCommand (ComponentCommand (HubCommand::repeatSelection));
 }
 
-// Another user has logged in. The former user may have searched for shares in his watch lists, his own lists of shares.
-// Then the search is repeated without those that the new user doesn't have.
+// The user, his level or his rights have changed. If the last search looked through watch lists (users' own lists of
+// shares), it is repeated without those that the present user doesn't have.
 void CBasicSelectStock::onLoginChanged()
 {
     // A range to look through is either a block of the exchange, such as all shares of an industry, or a watch list.

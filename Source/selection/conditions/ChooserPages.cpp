@@ -165,7 +165,7 @@ void Detail::place (int width, int leastHeight)
 // The page of the block chooser with the user's watch lists.
 BX3::BX3 (std::shared_ptr<block_chooser::Data> chooserData) : BX (std::move (chooserData)), watchLists (addButtons (data->getFamily (groups))) {}
 
-// Lays out the page with the user's watch lists. Each has a button, and the page takes the height that the buttons need.
+// Lays out the page with the user's watch lists. Each has a button. The page is at least `leastHeight` high.
 void BX3::place (int width, int leastHeight)
 {
     constexpr int top = 14;

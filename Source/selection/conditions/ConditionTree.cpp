@@ -142,7 +142,8 @@ bool CConditionStock::keyPressed (const juce::KeyPress& key)
     return true;
 }
 
-// Returns the condition, or the combination of conditions, that an item of the tree stands for. Null: there is none, as for a group.
+// Returns the condition, or the combination of conditions, that an item of the tree stands for, as it was when the tree
+// was made: another window may have removed it since. Null: there is none, as for a group.
 const select_stock_combine_condition* CConditionStock::findEntry (const CTreeListItem& item) const
 {
     if (item.getLevel() != entryLevel)

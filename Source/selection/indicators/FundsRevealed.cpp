@@ -46,7 +46,7 @@ FundsTable readPurchases (const PoolData& pool, const juce::Identifier& sumKey)
 }
 
 // Creates a page with two lists of shares. The upper one has those that one kind of investors buys, such as executives,
-// and the lower one those that several kinds buy.
+// and the lower one those that any kind buys.
 CFundsRevealed::CFundsRevealed (const PanelContext& context)
     : BaseComponent (context), sidebar ({ .componentName = "siderBar", .pageTitle = pageTitle })
 {
@@ -102,7 +102,7 @@ void CFundsRevealed::shareSelected (CExtendSelectStockResult& list)
 }
 
 // Adds a button to each of the two lists of shares. The button opens a window with past results: how far the prices of
-// shares rose after the server had put them into a `pool`. A pool is the server's name for a list of shares.
+// shares rose after the server had put them into a `pool`, a list of shares.
 void CFundsRevealed::offerPastResults()
 {
     // The lower list shows the pool `contested`.
@@ -143,8 +143,8 @@ void CFundsRevealed::subscribeToPools()
     callbacks.push_back (lowerPool.changed.subscribe ([this] { showPurchases (*lowerList, lowerPool, "amount"); }));
     callbacks.push_back (lowerPool.failed.subscribe ([this] { lowerList->showFailure(); }));
 
-    // Both lists show when the server last updated the pools. The server updates all pools at the same time, so it is
-    // enough to watch one of them: the pool of the lower list.
+    // Both lists show when the server last updated the pools. All these pools share one update time, so it is enough to
+    // watch the pool of the lower list.
     callbacks.push_back (lowerPool.updateTimeChanged.subscribe ([this] { showUpdateTime(); }));
 }
 

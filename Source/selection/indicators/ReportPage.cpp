@@ -98,14 +98,13 @@ void ReportComponent::showTab (const juce::String& id, int index)
         return;
     shownTab = id;
 
-    // The first tab creates the web panel. `stateToRestore` tells how far down the user had scrolled on his last visit.
-    // The panel scrolls there again when it has loaded the same web page.
+    // The first tab creates the web panel. `stateToRestore` tells how the user left the web page on his last visit, such
+    // as how far down he had scrolled. It only counts if the panel first loads the same web page.
     const juce::var noSettings;
     const auto makePage = [] (const PanelContext& context) { return std::make_unique<Web_Component> (context); };
     if (! webPage)
         webPage.show ({ .componentName = "WebBrowser_2", .pageTitle = "研报策略"_s, .stateToRestore = getStateToRestore() }, noSettings, makePage);
 
-    // Loads the web page of this tab.
     static_cast<Web_Component*> (webPage.get())->setUrlTemplate (getAddressOfTab (index));
     resized();
 }

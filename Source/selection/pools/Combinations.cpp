@@ -90,7 +90,8 @@ bool Selector_Group::hasConditions (const SelectStockChoices& others) const
            && conditions.includeST == others.includeST;
 }
 
-// Returns the combinations of search conditions, which all pages share. They are loaded for the first page, and dropped with the last.
+// Returns the combinations of search conditions. All pages share them, as a second subscription for the same user would
+// replace the first. They are loaded for the first page, and dropped with the last.
 std::shared_ptr<SelectStockGroupMgr> SelectStockGroupMgr::getShared()
 {
     static std::weak_ptr<SelectStockGroupMgr> combinationsInUse;

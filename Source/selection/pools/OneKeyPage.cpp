@@ -118,8 +118,8 @@ void CYIJianSanDiao::createConditions()
     {
         requestShares();
 
-        // requestShares() has noted the confirmed conditions in `conditionsOfListedShares`. If the user hasn't saved
-        // the same ones before, a button appears with which he can save them.
+        // requestShares() has noted the confirmed conditions in `conditionsOfListedShares`. If no combination
+        // has the same ones, a button appears with which the user can save them.
         const bool areSavedAlready = hasCombinationWith (conditionsOfListedShares);
         conditionPanel.setSaveButtonVisible (! areSavedAlready);
     };

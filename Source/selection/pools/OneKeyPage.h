@@ -37,7 +37,7 @@ private:
     void selectEntryAndKeepConditions (const juce::String& id);
     bool openEntry (const juce::String& id);
     void showMenuOnRightClick (const juce::MouseEvent& click);
-    bool showIfUsable (const juce::String& selectedId);  // false: the user has no right to it
+    bool showIfUsable (const juce::String& selectedId);  // false: it is gone, or the user has no right to it
     bool isUsable (const juce::String& id) const;
     void showOrHideControls();
     void showSelectedCombination();

@@ -94,7 +94,6 @@ void TeacherTarget::showPool (int type)
     for (size_t i = 0; i < buttons.size(); ++i)
         buttons[i]->setToggleState (pools[i].type == typeOfShownPool, juce::dontSendNotification);
 
-    // Replaces the former pool by the new one.
     openPool (findPoolStyle (pool.name), formerStates[pool.type]);
     resized();
 }
@@ -104,30 +103,22 @@ void TeacherTarget::openPool (const PoolStyle& style, const juce::var& formerSta
 {
     // Below the list, a notice may remind the user that investing is risky.
     const auto settings = makeObject ({ { "WarmPrompt", hasRiskNotice } });
-
-    // makePage may refer to `style`, as it is only called within show(), while `style` still exists.
     const auto makePage = [&style] (const PanelContext& context) { return std::make_unique<PoolPage> (context, style); };
     poolPanel.show ({ .componentName = getComponentName() + "Pool", .pageTitle = getPageTitle(), .stateToRestore = formerState }, settings, makePage);
 }
 
-// Places the parts of the page: a strip with buttons at the top, and below the strip a list of shares, called a pool.
-// There are several pools. Each has a button, which shows the pool.
+// Places a strip with a button for each pool at the top, and below it the list of shares in the pool on show.
 void TeacherTarget::resized()
 {
     auto area = getLocalBounds();
     auto strip = area.removeFromTop (stripHeight);
-
-    // This button opens an explanation.
     introduction.placeAtRightEndOf (strip);
-
-    // The buttons for the pools stand at the left.
     for (auto& button : buttons)
     {
         strip.removeFromLeft (buttonGap);
         button->setBounds (strip.removeFromLeft (buttonWidth).withSizeKeepingCentre (buttonWidth, buttonHeight));
     }
 
-    // A narrow gap separates the strip from the list.
     area.removeFromTop (lineWidth);
     poolPanel.setBounds (area);
 }
