@@ -257,7 +257,7 @@ private:
     // the income, its change, the profit, and its change.
     void describeIncomeAndProfit()
     {
-        // What the paper calls the year before: "上年同期" (the same period last year), or "2024年"
+        // What the paper calls the year before: "上年同期" (the same period last year), or "上年" (last year)
         const auto nameOfYearBefore = facts.textOf ("yearBefore");
         const auto yearBeforeLastWholeYear = yearText (company.lastWholeYearNumber - 1);
 
@@ -324,7 +324,7 @@ private:
         else
             describeGrowthInLastFourQuarters();
 
-        // Banks and insurers sell no goods, so papers on them don't mention margins
+        // Not for banks and insurers, which sell no goods
         if (sellsGoods())
         {
             describeMargin();
@@ -394,10 +394,7 @@ private:
         addLongRuns();
         addRecords();
 
-        // The profit has changed, but the income hasn't.
         addTopicIf (hasOnlyProfitChanged(), "about_profitAlone");
-
-        // The profit has hardly changed.
         addTopicIf (isProfitSteady(), "about_steadyProfit");
 
         // The profit has grown this year, and its growth was faster or slower in the latest quarter than before.
@@ -648,8 +645,6 @@ private:
         setText ("expectedResult", resultText (forecast().profit));
         describeExpectedGrowth();
         comparePriceWithForecast();
-
-        // The headline can be about the forecast
         addTopic ("about_forecast");
 
         // Analysts had expected a profit before, with which the new one can be compared
@@ -686,7 +681,6 @@ private:
         // Criticise only a high price with far too little growth
         setFlag ("growsTooSlowly", priceInYearlyProfits >= 25 && growthPercent < priceInYearlyProfits / 3);
 
-        // A low price needs no growth to justify it
         setFlag ("growsFastEnough", priceInYearlyProfits >= 12 && growthPercent >= priceInYearlyProfits);
     }
 
@@ -707,11 +701,11 @@ private:
         const double earned = company.latest().profitYearToDate, expected = forecast().profit;
         setText ("earnedPart", shortPercent (100 * earned / expected));
 
-        // With 100% or more, the year is already a success, and last year doesn't matter
+        // The profit expected of the whole year has been reached already
         if (earned >= expected)
             return;
 
-        // If the rest of last year brought a loss, it doesn't show what the rest of this year can bring
+        // The rest of this year is compared with that of last year in percent, which is only possible after a profit
         if (profitInRestOfLastYear() <= 0)
             return;
         const double earnedByThisTimeLastYear = company.latest().profitYearToDateBefore;
@@ -740,7 +734,7 @@ private:
         setFlag ("restMayFall", neededGrowth <= 0);
         setFlag ("restMustRise", neededGrowth >= 15);
 
-        // The headline can be about the rest of the year, but not after a single quarter, which tells too little
+        // From the second quarter on, the headline can be about how much of the expected profit has been reached
         addTopicIf (company.latest().quarter > 1, "about_progress");
     }
 
@@ -784,7 +778,7 @@ private:
         if (isSizeOfDealKnown())
             describeDeal (dealInPercentOfIncome());
 
-        // If there is news to tell of, half of the papers have a headline about the news
+        // About half of the papers that can tell of news have a headline about it
         addFrequentTopic ("about_news");
     }
 
@@ -953,7 +947,7 @@ private:
         describeFormerPrice (companyBefore);
         compareGrowthWithLastPaper (companyBefore.ratedGrowth(), company.ratedGrowth());
 
-        // The headline must be about the new rating, whatever else there is to tell.
+        // The new rating replaces all topics found so far. Only news, which is looked up later, can still become the headline.
         possibleTopics = { "about_newRating" };
     }
 

@@ -121,8 +121,8 @@ void addTablesAndChart (const Exchange& exchange, const Article& article, const 
     if (! company.hasFinancialReport())
         return;
 
-    // Companies report on each quarter. The tables go back three years, for example from the second quarter of 2025 to
-    // the second quarter of 2022. With the first and the last one, these are 13 reports.
+    // Companies report on each quarter. 13 reports go back three years, for example from the second quarter of 2025 to
+    // the second quarter of 2022.
     constexpr size_t reportsInTables = 13;
     const auto reports = exchange.figures().reports (article.code, article.time, reportsInTables);
     facts.show ("quarters", resultsByQuarter (company, reports));

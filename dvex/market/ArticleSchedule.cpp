@@ -169,7 +169,7 @@ int64_t dayOfPaperBefore (const v1::ObjInfo& share, int64_t midnight, uint64_t s
     return dayOfPaper > midnight - daysOfYear * secondsPerDay ? dayOfPaper : 0;
 }
 
-// The last day before this one with news on what the company does; 0: there was none within a month.
+// The last day before this one with a news story on the company; 0: there was none within about a month.
 int64_t dayOfNewsBefore (const v1::ObjInfo& share, int64_t day, uint64_t seed)
 {
     const auto aboutOneMonth = 2 * storyInterval.days;
@@ -306,7 +306,7 @@ private:
 };
 } // namespace
 
-// Adds to `plan` the articles on a security that appear on a day without any special event.
+// Adds to `plan` the articles of a day on a security that need no special event.
 // Those on events, such as a dividend, are planned elsewhere.
 void planRegularArticles (const v1::ObjInfo& about, const PlannedDay& day, Subject subject, uint64_t seed, std::vector<PlannedArticle>& plan)
 {

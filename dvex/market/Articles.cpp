@@ -260,7 +260,7 @@ ArticleFacts Articles::factsOfNews (const v1::ObjInfo& company, int64_t day) con
     std::vector<PlannedArticle> newsOnCompany;
     planRegularArticles (company, PlannedDay (day), Subject::news, seed, newsOnCompany);
 
-    // News of the kind `company` tells what the company does. Other news is about the price of the share.
+    // News of the kind `company` tells what the company does, or who buys its share. Other news is about the share's price.
     for (const auto& news : newsOnCompany)
         if (news.kind == ArticleKind::company)
             return factsOf (makeEntry (news).article, Extent::headline);
@@ -280,7 +280,7 @@ ArticleFacts Articles::factsOfPaper (const Article& paper, Extent extent) const
     const auto& company = *exchange.find (paper.code);
     const auto newsDay = dayOfLastNews (company, paper.time);
 
-    // It takes long to find what the news told, so this is only called if the paper mentions the news.
+    // It takes long to find what the news told, so this is only called if the paper may mention the news.
     const auto findNews = [&] { return factsOfNews (company, newsDay); };
     const Background background { .lastResearchDay = dayOfLastPaper (paper.code, paper.time), .newsDay = newsDay, .findNews = findNews };
     return findPaperFacts (exchange, paper, background, seedOf (paper), extent);
@@ -579,7 +579,7 @@ static void addPassage (std::vector<Passage>& passages, std::string text, std::m
 // Writes the sentences of an article: fills the facts into the templates for its subject, such as "{price}".
 static std::vector<std::string> writeSentences (const Article& article, const ArticleFacts& facts, uint64_t random)
 {
-    // Two articles on the same day shouldn't sound alike, so each kind of article prefers other words.
+    // Articles of different kinds on the same security and day have the same random numbers. This makes them differ in words.
     const auto choiceOfWords = static_cast<unsigned> (kindOf (article));
     return say (textsOf (article.subject).sentences, facts, random, choiceOfWords);
 }

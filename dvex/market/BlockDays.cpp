@@ -272,7 +272,7 @@ static void addPricesOfMinute (MinuteSums& sums, size_t place, const BlockMember
     addValues (sums.values[place], company, prices);
     sums.relativePricesEveryMinute[place] += relativePrice (prices.back(), company);
 
-    // Charts show how a running minute grows, so its prices are needed for every three seconds.
+    // A minute that still runs is shown up to now, so its prices are needed for every three seconds.
     if (sums.isMinuteStillRunning())
         for (size_t i = 0; i < prices.size(); ++i)
             sums.relativePricesEveryThreeSeconds[i] += relativePrice (prices[i], company);
@@ -451,7 +451,7 @@ void BlockDays::addFlows (std::vector<Flows>& totals, const BlockMember& company
         return;
     const int endMinute = firstMinute + static_cast<int> (totals.size());
 
-    // A file only has the flows of the whole day, which then count in every minute.
+    // Files have no minutes: the flows of the whole day count in each of them.
     if (company.hasOnlyWholeDays)
         return addToEach (totals, flowsBefore (endMinute, company, day));
     if (totals.size() > 1)

@@ -647,8 +647,8 @@ void BlockDays::State::replaceNewestDays (const std::vector<BlockDay>& improvedD
         std::ranges::copy_backward (improvedDays, history.end());
 }
 
-// The days of an index or a sector from `first` to yesterday. On `exactDays`, the highest and lowest points are exact,
-// except on very old days.
+// The days of an index or a sector from `first` to yesterday. On `exactDays`, the highest and lowest points are found by
+// completeDays(): the newer a day is, the more exactly.
 std::vector<BlockDay> BlockDays::historyWithExactDays (State& state, int indexOrSector, int first, int presentDay, DaySpan exactDays) const
 {
     // Exact points take long to find: if several threads need the same ones, one finds them, and the others wait.
@@ -662,8 +662,8 @@ std::vector<BlockDay> BlockDays::historyWithExactDays (State& state, int indexOr
     return days;
 }
 
-// The days of an index or a sector from `first` on, each with its open, high, low and close (its "bar").
-// Exact highs and lows take long to find: only `exactDays` need them.
+// The days of an index or a sector from `first` to yesterday or, if they come from a file, to the present day.
+// Highs and lows take long to find: on other days than `exactDays`, they may be made up.
 std::vector<BlockDay> BlockDays::days (int indexOrSector, int first, int presentDay, DaySpan exactDays) const
 {
     // A file may give all days of an index, in place of simulated ones. Their highs and lows are exact already.

@@ -77,7 +77,7 @@ ExecutivePlan planOf (const DailyModel& model, const Share& share, int day)
 // The Chinese character at a place in a text. After the last one, the text begins again.
 std::string characterAt (size_t place, std::string_view text) { return std::string (text.substr (place % (text.size() / 3) * 3, 3)); }
 
-// Makes up the Chinese name of the executive who has a post in a company: a family name and two more characters.
+// Makes up the Chinese name of the executive who has a post in a company: a family name and two more characters. No two have the same.
 std::string executiveName (const Share& share, size_t post)
 {
     constexpr std::string_view familyNames = "王李张刘陈杨赵黄周吴徐孙胡朱高林何郭马罗梁宋郑谢韩唐冯于董萧程曹袁邓许傅沈曾彭吕苏卢蒋蔡贾丁魏薛叶阎余潘杜戴夏钟汪田任姜";
@@ -250,8 +250,8 @@ const char* Buyers::reasonToPublishTraders (const Share& share, const DayBar& ba
     // The turnover is the part of the company's shares that was traded.
     if (turnoverOf (model, share, bar) >= rule.turnover) return rule.turnoverText;
 
-    // When the simulated exchange is started, yesterday is the newest day with published shares. Users shall find at
-    // least one there, so an example is published even without a real reason. The text means "closely watched".
+    // One share is an example for users: on the day before the simulated exchange was started, it is published even
+    // without a real reason. The text means "closely watched".
     return isExampleForUsers (model, share, bar.day) ? "重点监控证券" : nullptr;
 }
 
@@ -632,8 +632,8 @@ static std::span<const DayBar> selectDays (const std::vector<DayBar>& bars, int 
 
 static int firstOfFiveDays (int last) { return std::max (0, last - 4); }
 
-// Whether a purchase is one of the best, which users see marked: a search finds it, and large investors (the main
-// force) bought the share on that day or on the four days before.
+// Whether a purchase is one of the best, which users can choose to see alone: it meets a search condition, and large
+// investors (the main force) bought clearly more of the share than they sold, on that day and the four before together.
 bool Buyers::isBestChoice (const Purchase& purchase, const Share& share, int day, const std::vector<DayBar>& bars, int64_t time) const
 {
     return purchase.meetsAnyCondition() && hasMainForceBought (share, selectDays (bars, firstOfFiveDays (day), day), time);
@@ -656,7 +656,7 @@ void Buyers::addPurchases (Buyer kind, const Share& share, int first, int last, 
 // Every purchase by one kind of buyer from one day to another, as far as it is known at `time`.
 std::vector<Purchase> Buyers::purchases (Buyer kind, int64_t firstMidnight, int64_t lastMidnight, int64_t time) const
 {
-    // Days 0 and 1, the first that the exchange knows, are left out: they have no history to compare with.
+    // Days 0 and 1, the first that the exchange knows, are left out.
     constexpr int firstDayWithPurchases = 2;
     const int first = std::max (firstDayWithPurchases, firstTradingDayFrom (firstMidnight)), last = tradingDayNumber (lastMidnight);
 
