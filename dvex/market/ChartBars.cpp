@@ -133,7 +133,7 @@ static bool hasPricesOfToday (const BlockDays& b, int block, const Present& now)
 // take long to find: only `exactDays` have them.
 std::vector<Charts::Day> Charts::daysOfBlock (int indexOrSector, const Present& present, int first, bool withToday, DaySpan exactDays) const
 {
-    // These are the days that are over. Today is made separately.
+    // These are the days that are over. Today is made separately, unless the block comes from a file.
     auto blockDays = blocks.days (indexOrSector, first, present.day, exactDays);
     if (withToday && hasPricesOfToday (blocks, indexOrSector, present))
         blockDays.push_back (blockDayUntilNow (blocks, indexOrSector, present, includes (exactDays, present.day)));
@@ -164,8 +164,8 @@ struct Charts::Question
     v1::HisQuote barOf (const Day& day) const;
 };
 
-// On which days a chart needs the exact highest and lowest points of an index, which take long to find. The caller says
-// how many past days need exact points. Today needs them, too, unless the caller asks for none at all.
+// On which days a chart needs the exact highest and lowest points of an index, which take long to find. If each bar is a
+// day, the caller says how many past days need them. Today needs them, too, unless the caller asks for none at all.
 DaySpan Charts::Question::daysWithExactHighAndLow (int firstDay) const
 {
     // The highest point of a week is the highest one of all its days.
@@ -238,8 +238,8 @@ std::vector<v1::HisQuote> Charts::dayBars (const Question& question, int firstDa
 {
     std::vector<v1::HisQuote> bars;
 
-    // Today takes extra work, so it is left out if the chart ends earlier. All days from `firstDay` to yesterday are
-    // made in any case, and the caller removes those after the end of the chart.
+    // Today's bar of an index takes extra work, so it is left out if the chart ends earlier. All other days from
+    // `firstDay` on are made in any case, and the caller removes those after the end of the chart.
     const bool withToday = question.lastDay() == question.present.day;
     const DaySpan exactDays = question.daysWithExactHighAndLow (firstDay);
     for (const auto& day : days (question.info, question.present, firstDay, withToday, exactDays))
@@ -248,12 +248,12 @@ std::vector<v1::HisQuote> Charts::dayBars (const Question& question, int firstDa
     return bars;
 }
 
-// Each minute of a chart tells how much money has flowed into and out of a share since the opening. This takes off what
-// had flowed by the end of the minute before, so that only the money of this single minute is left.
+// Each minute of a chart tells how much money has flowed in and out since the opening. This takes off what had flowed by
+// the end of the minute before, so that only the money of this single minute is left.
 static v1::HisQuote withFlowsOfSingleMinute (v1::HisQuote minute, const v1::HisQuote& minuteBefore)
 {
-    // There are several totals, for example of large purchases: `flowFields` points to their members. They are only
-    // known for recent days.
+    // There are several totals, for example of large purchases: `flowFields` points to their members. Those of B shares
+    // are never known.
     if (hasFlows (minute))
         for (const auto field : flowFields)
             minute.*field -= minuteBefore.*field;
@@ -411,7 +411,7 @@ std::vector<v1::HisQuote> Charts::barsAndSomeEarlier (const v1::ObjInfo& info, c
     if (share != nullptr && request.adjustment != Adjustment::none)
         question.dropsAfterDividends = findDropsAfterDividends (model, *share, firstDayWithBar, present.day);
 
-    // Both functions go back in time until they have more than `request.count` bars, or all that there are.
+    // Both functions return more than `request.count` bars, or all that there are.
     const bool areBarsShorterThanDay = request.period < dayPeriod;
     return areBarsShorterThanDay ? intradayBars (question) : longBars (question);
 }

@@ -81,7 +81,8 @@ static Minute runningMinute (const DayPath& minutesOfDay, Progress now)
     const auto trades = tradesSoFar (minutesOfDay, now.minute, now);
     const bool hasTrade = std::ranges::any_of (trades, &SlotTrade::hasTrade);
 
-    // Without trade, the price of the minute before stays.
+    // Without trade, the price of the minute before stays. There is always one, as the opening auction never is the
+    // running minute.
     const int firstPrice = hasTrade ? minutesOfDay.firstPriceOf (now.minute) : minutesOfDay[now.minute - 1].last;
     return minuteOf (trades, firstPrice);
 }
@@ -383,7 +384,7 @@ static BlockDay findDayInFile (const BlockDays& blocks, int indexOrSector, int d
     if (day < today)
         return findPastDay (blocks, indexOrSector, day, today);
 
-    // Nobody knows when the file ends, so this fetches all of its days, and takes the last one.
+    // The file may end on any day, so this fetches all of its days, and takes the last one.
     constexpr int firstDay = 0;
 
     // For simulated days, `days` can compute the exact highest and lowest points, which takes long. A file has them.
@@ -392,13 +393,12 @@ static BlockDay findDayInFile (const BlockDays& blocks, int indexOrSector, int d
     return daysInFile.empty() ? BlockDay() : daysInFile.back();
 }
 
-// Makes the minute chart of a block (an index or a sector) on a day. It shows how the value of the block, which is
-// computed from the prices of its shares, moved from minute to minute.
+// Makes the minute chart of a block (an index or a sector) on a day.
 MinuteDay Charts::blockMinutes (const v1::ObjInfo& info, const Present& present, int day) const
 {
     const int indexOrSector = directory.findBlock (info.code);
 
-    // Some blocks come from a file, which has only four values for each day, such as the highest: minutes are made up.
+    // Some blocks come from a file, which only has whole days: their minutes are made up.
     if (blocks.isFromFile (indexOrSector))
         return makeUpBlockMinutes (info, findDayInFile (blocks, indexOrSector, day, present.day));
 

@@ -76,7 +76,7 @@ static double usualProfitIn2024 (const Share& share) { return share.usualPrice *
 // only depends on the year because some companies have bad years, in which they lose money.
 static double profitOrLossWithoutGrowth (const Share& share, int year, const DailyModel& model)
 {
-    // A loss is a fixed part of what a healthy company of the same size and industry earns.
+    // A loss is a fixed part of the profit that would be usual for the company.
     const double profitOfHealthyCompany = usualProfitIn2024 (share);
     if (share.losesEveryYear)
         return profitOfHealthyCompany * -lossRatioOfEveryYear;
@@ -216,11 +216,11 @@ static double partOwed (const Share& share, const Report& report)
 {
     const auto& industry = industryOf (share);
 
-    // A company always owes more or less than is usual in its industry: a bank 0.98 to 1.02 times as much.
+    // Each company has a fixed factor by which it differs from what is usual in its industry: a bank one from 0.98 to 1.02.
     const double factorOfCompany = isBank (industry) ? randomPercent (98, 102, share, Trait::debt)
                                                      : randomPercent (60, 125, share, Trait::debt);
 
-    // This changes a little from report to report.
+    // Its debt also changes a little from report to report.
     const double changeOverTime = isBank (industry) ? changingPercent (99.5, 100.5, share, Trait::debt, report)
                                                     : changingPercent (90, 110, share, Trait::debt, report);
     const double usualPart = industry.debt / 100;
@@ -318,7 +318,7 @@ std::shared_ptr<v1::Financial> Company::financial (const Share& share, int64_t t
     fillReserves (figures, share, report);
     fillMarginsAndGrowth (figures, share, report);
 
-    // Attaches the sums of money from which the percentages were computed, such as the income since the year began.
+    // Attaches the sums of money from which the margins were computed, such as the income since the year began.
     figures.supplement (supplementOf (share, report));
     return record;
 }

@@ -77,7 +77,8 @@ struct Jump
     {
         const double move = days.has (day) ? partOfAllowedMove * dailyLimit : ordinaryMove;
 
-        // People overreact on the first day of the jump, and correct this on the day after the jump.
+        // On the first day, people want to move the price beyond its limit, which holds it there. On the day after the
+        // jump, they have calmed down.
         const int dayAfterJump = days.end;
         if (day == days.first)
             return move + overreaction;
@@ -135,8 +136,7 @@ static std::vector<float> makeCommonPath (uint64_t key, const CommonMoves& moves
     std::vector<float> path (allTradingDays().size());
     Random random (key);
 
-    // In the long run, prices are usually about 8 daily moves away from normal. So the first day begins at such a
-    // distance, too: chance decides how far exactly, and whether prices are above or below normal.
+    // Prices needn't be normal at first: chance decides how far above or below they begin.
     constexpr int usualDistanceInMoves = 8;
     double distanceFromNormal = usualDistanceInMoves * moves.dailyMove * random.normal(), nervousness = 1;
     for (size_t day = 0; day < path.size(); ++day)
@@ -300,8 +300,8 @@ static double restlessnessOf (const Share& share)
     return share.limitPercent == 5 ? 0.5 : 1.25;
 }
 
-// Makes up whether there is news of a share on a day, as on about one day in 61. Days are made up in periods of 64. The
-// price may follow the news for several days of the same period, so the first and last days of a period have no news.
+// Makes up whether there is news of a share on a day, as on about one day in 61. There is none near the beginning and the
+// end of a period of 64 days, where the price has to be free of the price limits of earlier days.
 static bool hasNews (int dayOfPeriod, uint64_t randomBitsOfDay) { return dayOfPeriod >= 3 && dayOfPeriod <= 55 && randomBitsOfDay % 61 == 0; }
 
 // Makes up how far a share's price moves on a day, apart from the moves of the whole market. The result is a logarithm:
@@ -472,7 +472,7 @@ std::vector<DayBar> DailyModel::days (const Share& share, int first, int last, C
     {
         auto bars = barsOfFile (*rows, share.limitPercent, first, last);
         for (auto& bar : bars)
-            bar.traded = bar.lots > 0;
+            bar.traded = bar.lots > 0;                   // some files also have the days of a suspension
         return bars;
     }
 
@@ -547,7 +547,7 @@ struct DailyModel::Simulation
     }
 
     // Makes up how the share's price wanders in a period of 64 days, apart from the moves of the whole market. For each
-    // day, the walk says how far it has come since the period began, as a logarithm: 0.01 is a rise by about 1 percent.
+    // day, the walk says how far it has come since the first day, as a logarithm: 0.01 is a rise by about 1 percent.
     auto makeWalk (int periodNumber, const Jump& jump) const
     {
         // How far the price moves on a usual day differs from share to share. `restlessness` is larger for shares whose
@@ -555,7 +555,8 @@ struct DailyModel::Simulation
         const double usualMove = (0.011 + 0.012 * traitOf (share, moveWithoutMarket)) * restlessness;
         const auto seedOfPeriod = randomBits (seedOfShare, forOwnMoves, static_cast<uint64_t> (periodNumber));
 
-        // The walk has 65 numbers: 0 for the beginning of the period, and one for the end of each of its 64 days.
+        // The walk has 65 numbers: 0 for the first day of the period, one for each of the other 63 days, and one for the
+        // first day of the next period.
         std::array<double, daysPerPeriod + 1> walk {};
         for (int dayOfPeriod = 1; dayOfPeriod <= daysPerPeriod; ++dayOfPeriod)
         {
@@ -670,8 +671,6 @@ struct DailyModel::Simulation
         // A day is stored if a user's trade has changed it, or if its minutes come from a file.
         const auto stored = storedDays.find ({ share.number, day });
         const auto bar = stored != storedDays.end() ? stored->second->bar : makeDay (latestPrice, content);
-
-        // Prepare the day after this one.
         latestPrice = bar.lastPrice();
         ++day;
         return bar;
@@ -785,8 +784,8 @@ static void setLimits (DayBar& bar, int limitPercent)
 {
     const int usualUpper = limitOf (bar.previousClose, limitPercent), usualLower = limitOf (bar.previousClose, -limitPercent);
 
-    // If the day's prices lie far outside the usual limits, the day had none. If they lie a little outside, its limits
-    // were wider.
+    // Prices far outside the usual limits show that these didn't hold, as in a share's first days or on an ex-rights day.
+    // Prices may lie a little outside because limits are rounded to a cent, which is much if old prices were adjusted.
     const int leeway = bar.previousClose / 100;
     const bool isFarOutside = bar.high > usualUpper + leeway || bar.low < usualLower - leeway;
     bar.upperLimit = isFarOutside ? DayBar::noLimit : std::max (usualUpper, bar.high);

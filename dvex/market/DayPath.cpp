@@ -101,7 +101,7 @@ struct FirstHour
     }
 
     // A price moves at random all day. In a lively first hour, a large movement is added, so the random one shrinks.
-    // `movement` is the sum of all random steps until this minute, and `movementBefore` until the minute before.
+    // `movement` is how far the random one has come by this minute, and `movementBefore` by the minute before.
     double shrinkRandomMovement (double movement, double movementBefore, int minute) const
     {
         // If the day reaches the highest price allowed, all movement stays until minute 40, and half from minute 65 on.
@@ -111,7 +111,7 @@ struct FirstHour
         // On other days, a quarter of the movement stays until minute 32, and 80 percent from minute 60 on.
         const double partThatStays = std::clamp ((minute - 20) / 50.0, 0.25, 0.8);
 
-        // Of the latest step, 80 percent always stay, so that the price looks as restless as on any day.
+        // Of the latest step, 80 percent always stay, so that single steps are as large early on as later.
         const double latestStep = movement - movementBefore, missingPartOfLatestStep = 0.8 - partThatStays;
         return movement * partThatStays + latestStep * missingPartOfLatestStep;
     }
@@ -323,8 +323,8 @@ static int makeUpMinutesAway (int firstMinuteAway, int plannedMinutes, uint64_t 
     return pickMostlySmall ({ fewest, most }, randomFraction (randomBits (random)));
 }
 
-// Lets a simulated share stand at its price limit for most of the day: the highest or lowest price that the exchange
-// allows. Only for some minutes, the share is away from the limit, and has other prices.
+// Lets a simulated share that closes at its price limit, the highest or lowest price that the exchange allows, stand there
+// all day, except for a stretch of minutes with other prices.
 static void stayAtLimit (const DayBar& bar, uint64_t seed, DayPlan& plan)
 {
     // The share closes at its limit. So if its first price is the same as its last, it opens at the limit, too.
@@ -459,7 +459,7 @@ static MinuteValues makeVolumeWeights (const DayBar& bar, DayPath::Kind kind, co
     auto volumes = usualVolume;
     if (kind == DayPath::Kind::index)
         for (size_t m = 0; m < tradingMinutesPerDay; ++m)
-            volumes[m] *= 0.8 + 0.4 * plan.activity[m];
+            volumes[m] *= 0.8 + 0.4 * plan.activity[m];      // many shares together are traded more evenly than one
     else
     {
         adaptToPrices (bar, plan, volumes);

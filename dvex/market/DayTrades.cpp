@@ -58,6 +58,7 @@ constexpr size_t lastSlot = slotsPerMinute - 1;
 static Slots pickMost (uint64_t random) { return random | random >> 20 | random >> 40; }
 static Slots pickFew (uint64_t random) { return random & random >> 20; }
 static bool isQuiet (uint32_t lots) { return lots < 16 * lotsPerSlot; }
+// 19 slots come before the last one. This is a prime number, so steps of 7 or 5 come to each of them.
 static void leaveAtMost (size_t most, Slots& slots) { for (size_t i = 0; slots.count() > most; i = (i + 7) % lastSlot) slots.reset (i); }
 static void fillUpToAtLeast (size_t fewest, Slots& slots) { for (size_t i = 0; slots.count() < fewest; i = (i + 5) % lastSlot) slots.set (i); }
 
@@ -217,7 +218,8 @@ static std::array<int64_t, slotsPerMinute> weightsOfTrades (const SlotPrices& pr
     return weights;
 }
 
-// Divides lots among the trades of a minute by weight, and adds them to those that they already have. If all weights are 0, nothing is added.
+// Divides lots among the trades of a minute by weight, and adds them to those that they already have. If all weights are 0,
+// nothing is added: this happens if a file gives a price that is rounded to 0.
 static void addLots (int64_t lots, const std::array<int64_t, slotsPerMinute>& weights, SlotTrades& trades)
 {
     const auto sumOfWeights = sumOf (weights);
@@ -313,7 +315,7 @@ static int64_t moveLotsToPrice (int newPrice, SlotTrades& trades, int64_t wanted
     if (target == trades.end())
         return wantedChange;
 
-    // First, each earlier trade gives up to a third of its lots. If that isn't enough, it may give all.
+    // First, each earlier trade gives up to a third of its movable lots. If that isn't enough, it may give all of them.
     const std::span earlierTrades (trades.begin(), target);
     const int64_t changeLeft = moveLotsFromEach (earlierTrades, *target, 3, wantedChange);
     return moveLotsFromEach (earlierTrades, *target, 1, changeLeft);
@@ -341,7 +343,7 @@ static int64_t useHighestOrLowestSoFar (int firstPrice, SlotTrades& trades, int6
     const bool mustCostMore = wantedChange > 0;
     const auto newPrices = highestOrLowestSoFar (firstPrice, trades, mustCostMore);
 
-    // The latest trade comes first. One lot of each trade keeps the trade's last price.
+    // The latest trade comes first. One lot of each trade keeps its price, so that the trade still ends at it.
     int64_t changeLeft = wantedChange;
     for (size_t i = trades.size(); i-- > 0 && changeLeft != 0;)
         changeLeft = changeCost (changeLeft, newPrices[i], allButLastLot (trades[i]), trades[i]);
@@ -506,7 +508,7 @@ void FlowsByMinute::addMinute (const Minute& minute, int firstPriceOfMinute, uin
     moneyLeftByKind -= latestFlows;
     flowsSoFar += latestFlows;
 
-    // From `latestFlows`, this estimates how many of the minute's lots (bundles of shares) were bought.
+    // This needs the new `latestFlows`.
     latestBoughtLots = countBoughtLots (minute);
     boughtLots += latestBoughtLots;
 }

@@ -285,7 +285,7 @@ void chooseWaysToTrade (Share& share, Random& random)
 
 void roundShareCounts (Share& s) { for (auto* count : { &s.circulatingShares, &s.totalShares }) *count = std::floor (*count / 10000) * 10000; }
 
-// Makes up a company without its name. `preset` holds what is given for a well-known company; it is null for all others.
+// Makes up a company without its name. `preset` holds what is given for a well-known company or an example; it is null for all others.
 Share makeShare (const std::string& code, const CodeRange& range, const PresetShare* preset, Random& random)
 {
     Share share { .key = random.next(), .board = range.board, .isInShanghai = code.starts_with ("SH") };
@@ -397,7 +397,7 @@ static auto makeCompany (const std::string& code, const CodeRange& range, std::u
     share.isReal = preset != nullptr && preset->name != nullptr;
 
     // Each invented name depends on those invented before, as none is given twice. So a real company gets one, too,
-    // though nobody sees it: without this name, all later companies would get other names than they have always had.
+    // though nobody sees it: without this name, later companies might get other names than they have always had.
     const auto& industry = industryTable()[static_cast<size_t> (share.industry)];
     const auto inventedName = makeCompanyName (industry, namesSoFar, random);
     const auto companyName = share.isReal ? preset->name : inventedName;
@@ -525,7 +525,6 @@ void Directory::addSector (int number, const char* name, int kind, const std::ve
 }
 
 // Groups the shares into sectors: one for each industry, such as banks, and one for each region of China.
-// Users can look at a sector as they look at a single share.
 void Directory::addIndustriesAndRegions()
 {
     // Collect the shares of each industry and region. Only A shares, which are traded in yuan, belong to any.
@@ -571,7 +570,8 @@ static std::vector<std::vector<int>> chooseSharesOfThemes (const std::vector<Sha
     return sharesByTheme;
 }
 
-// Adds a sector for each theme, and two sectors with fixed codes for the shares that foreign investors may buy.
+// Adds a sector for each theme, and two for the shares that foreign investors may buy. The terminal knows the codes of
+// these two.
 void Directory::addThemes()
 {
     struct Sector { const char* name; std::vector<int> shares; };
