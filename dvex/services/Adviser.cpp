@@ -170,7 +170,7 @@ Adviser::Adviser() = default;
 Adviser::~Adviser() { leave(); }
 
 // Starts the server to which the user's program connects. In a demonstration, the server sends pictures of the
-// adviser's screen.
+// adviser's screen, or a made-up chart if `adviserScreen` is empty.
 static std::unique_ptr<platform::ScreenServer> startServer (Adviser::RoomPurpose purpose, const Adviser::Room& room, const std::string& adviserScreen)
 {
     // The server listens on a socket in this folder. Other users of the computer can't open the folder.

@@ -162,7 +162,7 @@ double risingVolume (const JudgedShare& share)
     if (rising.count == 0)
         return priceNeverRose;
 
-    // Otherwise the result would be a division by 0.
+    // If nothing was traded on the falling days, the result would be a division by 0.
     if (falling.volume == 0)
         return dvex::unknown;
     const double averageWhenRising = rising.volume / rising.count, averageWhenFalling = falling.volume / falling.count;
@@ -442,8 +442,9 @@ std::shared_ptr<const IndustryDiagnosis> Diagnoses::diagnoseWithIndustry (const 
     return industry != nullptr ? latestDiagnosis (industry->code, industry->members) : latestDiagnosis (code, { code });
 }
 
-// Judges all shares of an industry (the diagnosis), with the prices of the last trading day that is over. This takes a
-// while, so the result is kept and returned again until there can be new prices or reports.
+// Judges all shares of an industry (the diagnosis), with the prices of the last trading day that is over. A share without
+// an industry is judged alone, and its own code is the `industryCode`. This takes a while, so the result is kept and
+// returned again until there can be new prices or reports.
 std::shared_ptr<const IndustryDiagnosis> Diagnoses::latestDiagnosis (const std::string& industryCode, const std::vector<std::string>& codes)
 {
     // The end of a trading day brings new prices. On any new date, even without trade, companies may publish reports.

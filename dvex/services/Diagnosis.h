@@ -1,4 +1,5 @@
-// 智能诊股: how shares stand on the last day that is over. Five parts of twenty points each follow from rules that a reader can check on the chart.
+// 智能诊股: how shares stand on the last day that is over, so that a score stays the same from one evening to the next.
+// Five parts of twenty points each follow from rules that users can check on the chart and in the company's reports.
 #pragma once
 
 #include <array>

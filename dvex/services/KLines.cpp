@@ -141,8 +141,7 @@ private:
     {
         if (! message->unadjusted.empty())
         {
-            // The message may have each bar twice: in `unadjusted` with the prices that were really paid, and in
-            // `forward` with prices that are lowered by all later dividends.
+            // `unadjusted` has the prices that were really paid. In `forward`, they are lowered by all later dividends.
             lastSent = message->unadjusted.back();
 
             // hasDividendChangedPrices() finds a new dividend by this opening price, which falls with each dividend.

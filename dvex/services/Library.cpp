@@ -74,7 +74,8 @@ void Library::finish()
     if (! library)
         return;
 
-    // These give the threads work: commands of testers, web requests, customer service, accounts and live data.
+    // Commands of testers, web requests, customer service and live data give the threads work. accounts.stop() breaks off
+    // the making of sample accounts, if one of the threads is still busy with that.
     library->control.reset();
     library->http.stop();
     library->adviser.leave();
@@ -220,8 +221,8 @@ void ClearGrpc()
     }
 }
 
-// The program calls this before the market opens, to download the day's list of securities. The simulated exchange has
-// it already: after a while, the callback only hears whether the request succeeded.
+// The program calls this when its main window has opened, to download the day's list of securities. The simulated
+// exchange has it already: after a while, the callback only hears whether the request succeeded.
 void dvex::QZdata_initStex (std::function<void (bool)> callback, int timeoutSeconds)
 {
     if (const auto library = Library::running())

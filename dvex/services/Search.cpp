@@ -107,8 +107,8 @@ Search::Entry Search::entryOf (Kind kind, const std::string& shortCode, const st
     const auto& codeToOpen = kind == Kind::indicators ? name : shortCode;
     const v1::ObjInfo info { .code = codeToOpen, .name = name, .shortCode = shortCode, .kind = infoKind, .subKind = infoKind };
 
-    // Users may type initials: the first letter of how each Chinese character of the name is pronounced. If a character
-    // has two pronunciations, both letters work. Users may also leave out 报价 ("quotes") at the end of a name.
+    // Users may type initials: the first letter of how each Chinese character of the name is pronounced. For 行, which is
+    // read as "xing" or "hang", both letters work. Users may also leave out 报价 ("quotes") at the end of a name.
     return { .kind = kind, .keys = { upperCase (name), upperCase (shortCode), market::initialsOfText (name), initialsInOtherPronunciation (name),
                                      initialsWithoutQuotes (name) }, .info = info };
 }

@@ -218,7 +218,7 @@ Feed::Feed (std::string feedName, PushNews functionForNews)
 std::vector<Feed*>& Feed::all() { static std::vector<Feed*> feeds; return feeds; }
 
 // Subscribes a callback to this feed, which sends one kind of news. `arguments` say what the news should be about, such
-// as a certain user. All news comes from the simulated exchange, which is an object of the class Library.
+// as a certain user.
 void Feed::subscribe (const Arguments& arguments, TextCallback callback)
 {
     const auto library = Library::running();

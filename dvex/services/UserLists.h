@@ -74,7 +74,7 @@ private:
 
     void readFile()
     {
-        const auto root = runtime::readOwnJson (format.file, exampleOfFile());           // nothing if the file isn't built like the example
+        const auto root = runtime::readOwnJson (format.file, exampleOfFile());           // null without a usable file
         if (! root.IsObject())
             return;
         for (const auto& [userId, entries] : root.GetObject())

@@ -50,7 +50,6 @@ bool VerificationCodes::acceptCode (const std::string& phone, const std::string&
 // picture to get another: a program that asks again and again can't easily read the picture.
 bool VerificationCodes::needsPictureCode (const std::string& phone)
 {
-    // This also forgets the codes that are older than an hour.
     const auto lock = lockAndForgetOld();
     const auto timesOfThisPhone = timesOfCodes.find (phone);
     return timesOfThisPhone != timesOfCodes.end() && timesOfThisPhone->second.size() >= codesWithoutPicture;

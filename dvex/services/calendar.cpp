@@ -30,8 +30,6 @@ void calendar::subscribe (JsonCallback callback)
 {
     // The feed `tradingDays` sends the list whenever it changes. A new callback replaces the former one.
     tradingDays.subscribe (service::Arguments(), std::move (callback));
-
-    // Send the present list to the new callback.
     if (const auto library = service::Library::running())
     {
         const auto sendPresentList = [&exchange = library->exchange]

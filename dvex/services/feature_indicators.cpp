@@ -60,7 +60,7 @@ void qzxg::QZdata_getszbXg (const std::string& urlEncodedName, const std::vector
         const auto shares = sharesOf (library.exchange, blockIds, excludeST);
         const auto chosen = library.exchange.signals().codesWithSignal (shares, signal, time);
 
-        // The shares that large investors bought most on that day come first.
+        // The shares for which large investors paid most on that day, less what they got by selling, come first.
         return listByInflow (library.exchange, chosen, market::beijingMidnight (time));
     };
     answer ("qzxg::QZdata_getszbXg", ForLog { signal, runtime::joined (blockIds, ","), excludeST ? "excludeST" : "" },

@@ -55,9 +55,9 @@ void addTotalsOfShares (v1::Dyna& sectorQuote, const market::Exchange& exchange,
     {
         const auto& share = shareQuotes.at (code);
 
-        // A few shares of the simulated exchange are examples of a rare event, such as a stop of trade. The event
-        // always happens just before the day on which the exchange is started, so each start changes the past of these
-        // shares. A sector's past must stay the same, so the examples don't count.
+        // A few shares of the simulated exchange are examples of a rare event, such as a stop of trade. Their last days
+        // are others whenever the exchange is started on another day. A sector's past must stay the same, so the
+        // examples don't count.
         const bool wasTraded = share.last > 0, isExample = exchange.showsRareEvent (code);
         if (! wasTraded || isExample)
             continue;
@@ -183,8 +183,6 @@ std::vector<v1::Dyna> quotesOf (const market::Exchange& exchange, const std::vec
     // listShares() adds the shares of the sectors. Each share is read only once, even if it belongs to several sectors.
     const auto shareQuotes = quotesOfShares (exchange, listShares (exchange, codes), day);
     std::vector<v1::Dyna> quotes (codes.size());
-
-    // Several threads share this work.
     market::parallelFor (codes.size(), [&] (size_t i)
     {
         // Null if this is the code of a share.
@@ -233,8 +231,8 @@ void hisdyna::getDynaWithBlockId (const std::string& blockId, const std::string&
                      [=] (service::Library& library) { return service::rowsOfDay (library, blockId, date, fieldId, 0, allRows); });
 }
 
-// Gives the callback the quotes that shares had on a past day, such as "2024-05-10". They are the members of a block,
-// sorted by the figure with the number `fieldId`, such as the price. Only `count` rows are sent, from row `first` on.
+// Gives the callback the quotes that the members of a block had on a past day, sorted by the figure with the number
+// `fieldId`, such as the price. Only `count` rows are sent, from row `first` on.
 void hisdyna::getStockDynaWithBlockId (const std::string& blockId, const std::string& date, int fieldId, JsonCallback callback,
                                        unsigned first, unsigned count)
 {
@@ -242,8 +240,6 @@ void hisdyna::getStockDynaWithBlockId (const std::string& blockId, const std::st
 
     // For the caller, the top row is 1. For rowsOfDay(), it is 0.
     const unsigned firstRow = std::max (1u, first) - 1;
-
-    // The answer is computed later, on another thread.
     service::answer ("hisdyna::getStockDynaWithBlockId", argumentsForLog, std::move (callback),
                      [=] (auto& library) { return service::rowsOfDay (library, blockId, date, fieldId, firstRow, count); });
 }

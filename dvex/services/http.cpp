@@ -89,13 +89,9 @@ static void insertSharedFiles (std::string& page, const std::string& beforeName,
             startOfReference = page.find (beforeName, startOfName);
             continue;
         }
-
-        // Replace the whole reference.
         const auto content = "<" + element + ">" + *file + "</" + element + ">";
         const auto endOfReference = endOfName + afterName.size();
         page.replace (startOfReference, endOfReference - startOfReference, content);
-
-        // Look for the next reference after the inserted content.
         startOfReference = page.find (beforeName, startOfReference + content.size());
     }
 }

@@ -116,8 +116,6 @@ using namespace service;
 void jgcc::getResult (PositionType type, const std::string& urlEncodedSignal, JsonCallback callback)
 {
     const auto kind = static_cast<size_t> (type);
-
-    // The answer is computed later, on another thread.
     answer ("jgcc::getResult", ForLog { std::to_string (kind), runtime::decoded (urlEncodedSignal) }, std::move (callback), [=] (Library& library)
     {
         // Each kind of institution has a "pool", its list of shares. The refusal says that there is no such list.

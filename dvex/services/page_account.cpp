@@ -46,12 +46,11 @@ json::Value makeAccount (Library& library, const std::string& token)
     for (const auto& function : functionRights)
         functions.add (functionRecord (function, user, sampleAccounts));
 
-    // "samples" is the number of sample accounts.
     json::Object answer { { "functions", functions }, { "samples", sampleAccounts.size() } };
     if (! account)
         return answer;
 
-    // Of the phone number, only some digits are shown. "until" is the last day that the user has paid for.
+    // "until" is the day on which his service ends.
     answer.add ("phone", hiddenNumber (account->phone)).add ("adviser", account->adviser);
     answer.add ("until", serviceEnd (library, *account)).add ("signIns", signInsOf (*account));
     return answer;

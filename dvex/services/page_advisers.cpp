@@ -150,8 +150,7 @@ std::vector<double> leadsAfter (const std::vector<Paper>& papers, size_t days)
     return leads;
 }
 
-// How many research papers an average must cover: half of those with a result, and at least 4. An average of fewer
-// would only show chance.
+// How many research papers an average must cover: half of those with a result, and at least 4.
 int64_t fewestPapersForAverage (const std::vector<Paper>& papers)
 {
     const auto papersWithResult = std::ranges::count_if (papers, &Paper::hasResult);

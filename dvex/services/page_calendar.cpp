@@ -162,8 +162,6 @@ json::Value makeCalendar (Library& library, int64_t timeInMonth)
     const int month = market::monthNumber (timeInMonth != 0 ? timeInMonth : today);
     const auto firstDay = market::firstDayOfMonth (month), endOfMonth = market::firstDayOfMonth (month + 1);
     const auto lastDay = endOfMonth - market::secondsPerDay;
-
-    // What happened to companies, and how the stock market did, on each day of the month.
     auto events = eventsByDay (exchange, firstDay, lastDay);
     auto marketDays = marketDaysOfMonth (exchange, endOfMonth);
 

@@ -173,7 +173,6 @@ json::Value makeCompany (Library& library, const std::string& wantedCode)
         { "pe", quote.pe }, { "pb", quote.pb }, { "totalShares", quote.totalShares }, { "circulatingShares", quote.circulatingShares },
         { "totalValue", quote.totalValue }, { "rising", quote.rising }, { "falling", quote.falling } };
 
-    // How many companies an index or sector has.
     if (const auto* sector = exchange.findBlock (code))
         company.add ("count", sector->members.size());
     if (const auto latestReport = exchange.financial (code))
@@ -194,8 +193,6 @@ json::Value makeCompany (Library& library, const std::string& wantedCode)
                                                 { "pe", quote.totalValue / forecast.profit } });
     if (const auto* industry = exchange.industryOf (code))
         company.add ("industry", industry->name);
-
-    // Funds and other institutions that own a part of the company.
     if (! info->isIndex())
         company.add ("holders", holdersRecord (library, code));
     return company;
