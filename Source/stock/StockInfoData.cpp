@@ -43,7 +43,8 @@ void CStockInfoData::arrived (const norvek::GluedQuote& message)
     listener->quoteChanged();
 }
 
-// The latest quote, with the company's own numbers of shares if it has published them. Shanghai tells no trades: what depends on their number is -1.
+// The latest quote, with the company's own numbers of shares if it has published them. The exchange in Shanghai doesn't
+// tell how many trades there were: the numbers that depend on this are -1.
 v1::Dyna CStockInfoData::getLatestQuote() const
 {
     auto values = quote ? IFullQuoteStock::to_dyna (*quote) : v1::Dyna();

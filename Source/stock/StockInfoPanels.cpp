@@ -15,7 +15,7 @@ StockInfoPanel::StockInfoPanel (const PanelContext& context) : StockPanel (conte
 void StockInfoPanel::reloadData()
 {
     if (isVisible())
-        showSecurity();                                  // also looks up name and number of shares
+        showSecurity();
     repaint();
 }
 

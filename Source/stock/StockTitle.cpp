@@ -55,8 +55,6 @@ void CStockInfoTitle::paint (juce::Graphics& g)
 {
     const auto quote = data.getLatestQuote();
     drawFrame (g, skin::stockInfo::titleFrame);
-
-    // Behind the texts, a glow shows by its colour whether the price has risen or fallen.
     drawGlow (g, getSkinColour (getColourOfGlow (quote.change)), getLocalBounds());
 
     // The name and the code stand side by side in the second quarter of the height, and the price in the lower half.

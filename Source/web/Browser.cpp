@@ -104,8 +104,8 @@ void handleClickInPage (const juce::Component& page, juce::uint32 time)
     platform::DesktopWindows::pageClicked (page, time);
 }
 
-// Each web page is shown by a separate program, the host. This delivers messages from the host of `browser`. A message
-// can ask to close the page. This destroys `browser`, so the pointer becomes null, and all later messages are dropped.
+// Each web page is shown by a separate program, the host. This delivers messages from the host of `browser`. While one of
+// them is handled, `browser` may be destroyed. The pointer then becomes null, and all later messages are dropped.
 void deliverMessages (const std::vector<platform::ChannelMessage>& messages, const juce::Component::SafePointer<juce::Component>& browser)
 {
     // The pool knows all browsers, and finds the receiver by its browserId. While the program ends, the pool is null.
@@ -174,24 +174,24 @@ void CCefBrowser::sendBytes (const std::string& message)
 }
 
 // The page of this browser is shown by a separate program, the host. This handles what the host has sent. If the host
-// has ended, another one is started.
+// has ended, another one is started for a page that is still needed.
 void CCefBrowser::readHostMessages()
 {
-    // A message can ask to close the page. This destroys the `host` object, and perhaps the whole browser. The weak
+    // While a message is handled, the `host` object may be destroyed, and perhaps the whole browser with it. The weak
     // reference then becomes null.
     const juce::WeakReference<Host> weakHost (host.get());
     std::vector<platform::ChannelMessage> messages;
     const bool hasHostEnded = ! weakHost->process->channel.receive (messages);
     deliverMessages (messages, this);
 
-    // After the page was closed, no member of this browser may be used any more.
+    // If the browser was destroyed, none of its members may be used any more.
     const bool isPageClosed = weakHost == nullptr;
     if (hasHostEnded && ! isPageClosed)
         replaceHost();
 }
 
-// Called just before the host ends, the separate program that shows the web page. The clipboard then loses any text
-// that the user has copied from the page. So this program copies the same text once more, in its own name.
+// When the separate program that shows the web page ends, the clipboard loses any text that the user has copied from the
+// page. So this program copies the same text once more, in its own name.
 void CCefBrowser::keepCopiedText()
 {
     if (isClipboardTextFromPage())
@@ -202,7 +202,7 @@ void CCefBrowser::keepCopiedText()
 // Ends the program that shows the page.
 void CCefBrowser::endHost()
 {
-    keepCopiedText();                                    // When a program ends, the clipboard loses the text that was copied in it.
+    keepCopiedText();
     embeddedPage = nullptr;
     pageWindow = 0;
     host = nullptr;                                      // ends the program

@@ -72,7 +72,8 @@ MessagePostDialog::~MessagePostDialog()
     clearSingletonInstance();
 }
 
-// Shows a notice in place of the former one. With closesWhenUserLeaves, the notice closes at once when another user signs in.
+// Shows a notice in place of the former one. With closesWhenUserLeaves, the notice closes at once when the user signs out
+// or another one signs in.
 void MessagePostDialog::showMessage (const juce::String& title, const juce::String& html, bool closesWhenUserLeaves)
 {
     if (html.isEmpty())
@@ -184,13 +185,12 @@ void PushedNotices::subscribeForCurrentUser()
     // Deleting the feed ends the subscription for the former user.
     feed = nullptr;
 
-    // Subscribe for the current user.
     const int type = messageCentreType (CUserMgr::getInstance()->getUserLevel());
     const auto subscribe = [type] (JsonFeed::Callback callback) { messageCentre::subscribe (type, std::move (callback)); };
     const auto unsubscribe = [type] { messageCentre::unsubscribe (type); };
     feed = std::make_unique<JsonFeed> (subscribe, unsubscribe);
 
-    // Show each new notice. The server also reports when an old notice is changed or deleted, which is ignored.
+    // Only messages that bring a notice are of interest.
     feed->addCallback ([this] (const std::string& json, const std::string&)
     {
         const auto push = parsePush (json);

@@ -241,8 +241,7 @@ void Web_Component::showChosenStock (const ComponentCommand& command)
     showPage();
 }
 
-// Another user has signed in, or the user's data have changed, such as his name. The web page in this panel is told,
-// and usually loads again.
+// The user or his data have changed. The web page in this panel is told, and usually loads again.
 void Web_Component::userChanged()
 {
     sendUserData (*browser);

@@ -16,7 +16,7 @@ public:
     QZBubble() : font (makeYaHeiFont (22.0f)) { setWantsKeyboardFocus (false); }
     ~QZBubble() override { clearSingletonInstance(); }
 
-    // Shows a text for two seconds, in a small window around a point of the screen.
+    // Shows a text for two seconds, in a small window around a point of the screen. A long text reaches further to the right.
     void showMessage (const juce::String& newText, BubbleIcon newIcon, juce::Point<int> point)
     {
         setOpaque (! juce::Desktop::canUseSemiTransparentWindows());

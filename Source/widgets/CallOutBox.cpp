@@ -41,6 +41,7 @@ juce::Rectangle<int> placeBeside (juce::Rectangle<int> target, CallOut::Placemen
 // A box will open beside its target, such as a button, and must stay within a room, such as the screen. `box` is the
 // area planned for it, and `side` says where this area lies. This tells whether the edge farthest from the target is
 // within the room: a box at the right of its target, for instance, must not reach beyond the right edge of the screen.
+// On the other sides, the box can still be pushed back into the room.
 bool isFarEdgeInRoom (juce::Rectangle<int> box, BoxSide side, juce::Rectangle<int> room)
 {
     switch (side)
@@ -276,8 +277,8 @@ void CFixDockCallOutBox::closeWhenClickEnds()
         closesOnMouseRelease = true;
 }
 
-// A click on a button has opened this box. While the box is open, this function is called ten times a second. It closes
-// the box when the user turns to another program, or clicks the same button once more.
+// While the box is open, this is called ten times a second. It closes the box when the user turns to another program, or
+// has once more clicked the button that opened it.
 void CFixDockCallOutBox::timerCallback()
 {
     // closesOnMouseRelease is true if the user has pressed the mouse on the button once more. The box stays open until

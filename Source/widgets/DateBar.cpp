@@ -153,14 +153,14 @@ Day CDateBar::getDayInFirstShownMonth() const
 // Makes the calendar that opens when the user clicks this date field. There he chooses the day that the field shows.
 std::unique_ptr<CCalendar> CDateBar::makeCalendar()
 {
-    // The calendar marks the selected day: the one that the user has chosen before, or else the latest possible day. In
-    // a clearable field, he can also choose no day, and then no day is marked. For this choice, the calendar has a
-    // button with the text that the field shows without a day, such as "all".
+    // The calendar marks the selected day: the one that the user has chosen before, or else the latest possible day, or
+    // today if there is no limit. In a clearable field, he can also choose no day, and then no day is marked. For this
+    // choice, the calendar has a button with the text that the field shows without a day, such as "all".
     const auto selectedDay = clearable ? day : getChosenOrLatestDay();
     const auto textOfClearButton = clearable ? placeholder : juce::String();
     auto newCalendar = std::make_unique<CCalendar> (selectedDay, textOfClearButton);
 
-    // The calendar opens with the month of the selected day. Without a selected day, it opens with the latest month.
+    // Without a selected day, the calendar opens with the latest possible month, or the present one if there is no limit.
     newCalendar->showMonth (getDayInFirstShownMonth());
 
     // The range tells how many months the user can turn back and forward from the month on show.

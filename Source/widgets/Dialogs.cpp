@@ -73,7 +73,7 @@ void CQZCommonDialog::joinDesktop()
 }
 
 // Shows the dialog and waits for the user's answer, which it returns. Until then, he can't use the other windows.
-// The answer is dialogCancel if another user signs in meanwhile, as the question was meant for the former one.
+// The answer is dialogCancel if the program changes to another user meanwhile.
 int CQZCommonDialog::runModal()
 {
     if (isUserChanging())

@@ -41,8 +41,8 @@ void drawSeparator (juce::Graphics& g, juce::Rectangle<int> area)
     g.fillRect (area.getX() + margin, y, area.getWidth() - 2 * margin, 1);
 }
 
-// Whether the user could choose an entry by mistake when he lets go of the mouse button that has opened the menu. This
-// can also happen one pixel beside the menu, as his hand isn't quite still.
+// Whether the user could choose an entry by mistake when he lets go of the mouse button that has opened the menu. One
+// pixel beside the menu is too close, too.
 bool isTooCloseToMouse (juce::Rectangle<int> menu, juce::Point<int> mouse) { return menu.expanded (1, 0).contains (mouse); }
 
 // Moves a menu a little to the left or right, away from the mouse.
@@ -53,7 +53,7 @@ juce::Rectangle<int> moveAside (juce::Rectangle<int> menu, juce::Point<int> mous
     return menu.translated (isMouseInLeftHalf ? distance : -distance, 0);
 }
 
-// Whether a menu has opened at the left of the mouse. Only a submenu does so, if there is no room at the right.
+// Whether a menu has opened at the left of the mouse, as a submenu does if there is no room at the right.
 bool isLeftOfMouse (juce::Rectangle<int> menu, juce::Point<int> mouse)
 {
     return mouse.x > menu.getRight() && menu.getVerticalRange().contains (mouse.y);

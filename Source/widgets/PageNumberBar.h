@@ -41,7 +41,7 @@ private:
     void returnKeyPressed();
 
     int pageCount = 0, currentPage = 0;
-    std::vector<std::unique_ptr<PageButton>> numbersAndEllipses;      // pages and gaps
+    std::vector<std::unique_ptr<PageButton>> numbersAndEllipses;
     std::unique_ptr<PageButton> previousButton, nextButton, jumpButton;
     CCustomTextEditor pageEditor;
 

@@ -94,7 +94,7 @@ static void drawTurned (juce::Graphics& g, const juce::Image& image, juce::Recta
 }
 
 // While a panel waits for its data, this paints a turning picture (the spinner) and a text such as "Loading...".
-// The spinner stands to the lower left of the panel's centre, and the text to the right of the spinner or below it.
+// The text stands to the right of the spinner or below it.
 void Loading_Component::paint (juce::Graphics& g)
 {
     // This is where the upper left corner of the spinner lies.

@@ -504,7 +504,7 @@ public:
     // the picture. While most of the component keeps changing, painting it without the picture is quicker.
     void paint (juce::Graphics& g) override
     {
-        // Only windows are painted by a QuickRenderer. Otherwise, somebody wants an image of the component.
+        // Windows are painted by a QuickRenderer. With any other renderer, somebody wants an image of the component.
         auto* rendererOfWindow = dynamic_cast<QuickRenderer*> (&g.getInternalContext());
         if (rendererOfWindow == nullptr)
             paintPictureIntoImage (g);

@@ -244,8 +244,8 @@ bool CTableView::isHighlighted (const ShownSecurity& shown, int columnId, juce::
 }
 
 // The table remembers the securities (such as shares) on the screen with their prices, to highlight prices that change.
-// This forgets a security if the row where it was shown last is out of sight, or has another security by now. At worst,
-// the next change of its price isn't highlighted.
+// This forgets a security if the row where it was shown last is out of sight, or has another security by now. The next
+// change of its price then isn't highlighted.
 void CTableView::forgetPricesOfHiddenRows()
 {
     std::erase_if (shownSecurities, [this, visible = getVisibleRange()] (const auto& entry)

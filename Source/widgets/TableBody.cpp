@@ -83,7 +83,7 @@ void TableBody::paintCells (juce::Graphics& g, juce::Range<int> rows, ColumnKind
         if (content == nullptr)
             continue;
 
-        // This is nullptr if none of the prices in the row can be highlighted.
+        // If this is nullptr, no price in the row is highlighted.
         const auto* security = table.findShownSecurity (content->code);
         for (const auto& place : table.columns.getPlaces())
         {
@@ -181,7 +181,8 @@ void TableBody::mouseMove (const juce::MouseEvent& event) { setHovered (getRowAt
 
 void TableBody::mouseExit (const juce::MouseEvent&) { setHovered (noRow); forgetClickedRow(); }
 
-// Scrolls the table. The row that was clicked before is forgotten, unless the user still holds it.
+// Scrolls the table. A click before and one after that are for different rows, and so are no double click: the clicked
+// row is forgotten, unless the user still holds it.
 void TableBody::mouseWheelMove (const juce::MouseEvent& event, const juce::MouseWheelDetails& wheel)
 {
     const bool isRowHeld = event.mods.isAnyMouseButtonDown();
@@ -200,7 +201,7 @@ void TableBody::mouseDown (const juce::MouseEvent& event)
     if (row < 0)
         return reportBackgroundClick (event);
 
-    // If the toolkit hasn't reported the end of an earlier drag, that drag ends now.
+    // A row that is still being dragged stays where it was.
     stopDragging();
     clickRow (row, getColumnAt (event.x), event.mods);
 }

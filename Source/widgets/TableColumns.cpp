@@ -39,7 +39,7 @@ void TableColumns::setWidth (int id, int newWidth)
         column->width = juce::jmin (column->width, column->record.maxWidth);
 }
 
-// Sets a column's width, and makes it the column's default width, which is stored in its record.
+// Sets a width that doesn't count as the user's choice. A width counts as his choice if it differs from that in the record.
 void TableColumns::setDefaultWidth (int id, int newWidth)
 {
     setWidth (id, newWidth);

@@ -285,8 +285,8 @@ juce::Rectangle<int> CImgRadioButton::getBounds() const
 }
 
 //======================================================================================================================
-// Makes a caption with a cross before it, by which the user can take the caption away. The cross shows only while the
-// mouse is over the caption or the cross.
+// Makes a caption with a cross before it, by which the user can take the caption away. The cross shows while the
+// mouse is over the caption or the cross, or as long as showCross() keeps it.
 COffButton::COffButton (const juce::String& caption, juce::Colour textColour) : captionButton (caption, CHvButton::horizontalText)
 {
     // The caption has no background, and keeps its colour under the mouse.

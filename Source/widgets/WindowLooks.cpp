@@ -21,7 +21,8 @@ void LookAndFeel_S3::setSkin (Skin skin)
     setColour (juce::ScrollBar::trackColourId, juce::Colour (0xffe1e1e1));
 }
 
-// Loads a picture of the title bar. It is that of the dark skin, or the present skin's if the dark skin has none.
+// Loads a picture of the title bar. The bar looks the same in both skins, so the dark skin's picture is taken, or the
+// present skin's if the dark skin has none.
 juce::Image LookAndFeel_S3::loadPicture (const juce::String& name) const
 {
     const auto darkSkinFolder = platform::fileInRunFolder ("res");
