@@ -15,13 +15,13 @@ constexpr const char* pageWorld = nullptr;               // where the page's own
 constexpr const char* ownWorld = "place";                // where the page can't reach the scripts of this program
 
 // Writes a text as a JavaScript string, with quotation marks around it. The text may come from outside, and must not add
-// anything to the script. So each character that could end the string or the script gets a code, such as \u0022.
+// anything to the script. So each character that could end the string gets a code, such as \u0022.
 static std::string toJavaScript (const std::string& text)
 {
     std::string result = "\"";
     for (const char c : text)
     {
-        // Control characters, such as the end of a line, come before the blank. "<" could begin the end of the script.
+        // Control characters, such as the end of a line, come before the blank.
         const bool isControlCharacter = static_cast<unsigned char> (c) < ' ';
         if (c == '"' || c == '\\' || c == '<' || isControlCharacter)
         {
@@ -511,8 +511,8 @@ void Browser::loadChanged (WebKitLoadEvent event)
 // to show an error page.
 bool Browser::loadFailed (WebKitLoadEvent, const char* address, GError* error)
 {
-    // Interrupted: WebKit has given up the page that the user wants, mostly because the page on show led to another
-    // address at the last moment. `navigation` may request the wanted page again.
+    // Interrupted: WebKit has given up a page, mostly because the page on show led to another address at the last
+    // moment. If the user wants the page that was given up, `navigation` may request it again.
     const bool isInterrupted = g_error_matches (error, WEBKIT_POLICY_ERROR, WEBKIT_POLICY_ERROR_FRAME_LOAD_INTERRUPTED_BY_POLICY_CHANGE);
 
     // Cancelled: the browser itself has stopped the load, mostly because the user wants another page by now. This is no

@@ -271,7 +271,7 @@ BrowserActions PageNavigation::linkBegan()
         return { tell ("OnLoadStart") };
     }
 
-    // The page on show is still loading itself, so the main program knows already that it has to wait.
+    // The page on show is still loading itself. The main program isn't told that another page begins.
     if (state == State::partlyShown)
         state = State::linkLoads;
     return nothingToDo;
@@ -325,7 +325,7 @@ BrowserActions PageNavigation::blankPageAppeared()
 }
 
 // WebKit has stopped loading a page, mostly because a script in the page on show has opened another address. If this
-// has stopped the wanted page, that page gets a second attempt, but no third one.
+// has stopped the wanted page, that page gets another attempt, unless the attempt before was stopped in the same way.
 BrowserActions PageNavigation::loadInterrupted()
 {
     if (! wasWantedPageStoppedByPageOnShow())

@@ -227,8 +227,6 @@ JSCValue* answerPage (GPtrArray* arguments, gpointer pointerToCall)
     {
         case Answer::text:          return jsc_value_new_string (context, isTrusted ? getTextForPage (function, context, arguments).c_str() : "");
         case Answer::truth:         return jsc_value_new_boolean (context, isTrusted && getTruthForPage (function, context, arguments));
-
-        // The number of the sales channel from which this copy of the program comes.
         case Answer::channelNumber: return jsc_value_new_number (context, isTrusted ? findChannelNumber (context) : 0.0);
 
         // The main program carries out the call. The page only learns whether the call was sent there.
@@ -264,8 +262,6 @@ void addPageObject (WebKitScriptWorld* world, WebKitWebPage* page, WebKitFrame* 
     for (const auto& function : browser_host::pageFunctions)
         addFunction (context.get(), qzClient.get(), { .function = &function, .pageId = webkit_web_page_get_id (page), .isPageTrusted = isTrusted });
     jsc_context_set_value (context.get(), "qzClient", qzClient.get());
-
-    // Pages also expect a function RegisterFunc, which does nothing.
     addRegisterFunc (context.get());
 }
 
@@ -321,7 +317,7 @@ extern "C" G_MODULE_EXPORT void webkit_web_extension_initialize_with_user_data (
     // Only the main program's own pages may ask for the user's data. They come from these hosts and this folder.
     trustedPages = std::make_unique<browser_host::TrustedPages> (mainProgramData["trustedHosts"], mainProgramData["folderOfLocalPages"]);
 
-    // The same pages, and no others, can save texts such as settings in this file.
+    // The same pages, and no others, can keep texts in this file.
     keptTextsFile = mainProgramData["keptTextsFile"];
 
     // From now on, each new page gets functions by which it can call the program, and messages from the browser.

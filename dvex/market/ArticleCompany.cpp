@@ -387,7 +387,7 @@ void Reporter::describePeers (const v1::stBlock& industry)
     if (thisShare == peers.end())
         return;
 
-    // The turnover is the part of a company's shares that changed hands on the day.
+    // The turnover is the part of a company's tradable shares that changed hands on the day.
     if (session.isDayOver())
         setText ("turnover", percentText (thisShare->turnover));
 

@@ -348,7 +348,7 @@ void Reporter::describeRangeOfProfit (double profit, double profitYearBefore)
     // million yuan for sums such as 153 million.
     const double size = std::abs (profit), step = stepOfTwoDigits (size);
 
-    // The lower sum is 91% to 96% of the exact profit or loss, and the higher sum is 104% to 109%.
+    // Before they are rounded, the lower sum is 91% to 96% of the exact profit or loss, and the higher sum is 104% to 109%.
     const double exactLow = size * (0.96 - 0.05 * randomFraction (Choice::previewLow));
     const double exactHigh = size * (1.04 + 0.05 * randomFraction (Choice::previewHigh));
     const double low = std::floor (exactLow / step) * step, high = std::ceil (exactHigh / step) * step;
@@ -387,7 +387,7 @@ void Reporter::describeDividend()
     const int year = yearOf (dividend.day);
     const auto lastDayToBuy = tradingDaysBefore (dividend.day, 1);
 
-    // Both texts are for ten shares. If there are no new shares, or no cash, the text for that is empty.
+    // What shareholders get for ten shares: new shares alone, and cash and new shares together.
     const auto newShares = newSharesText (dividend.newSharesPerTen), payment = cashText (10 * dividend.cash) + newShares;
     setFlag ("dividend");
 

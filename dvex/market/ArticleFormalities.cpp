@@ -34,8 +34,6 @@ static bool canInventSumOfMoney (Flag kindOfNotice, const YearFigures& lastYear)
     // A subsidy is a part of the profit
     if (kindOfNotice == "subsidy")
         return lastYear.profit > 0;
-
-    // Other notices need neither
     return true;
 }
 
@@ -58,7 +56,7 @@ Flag Reporter::chooseKindOfNotice() const
 // such as one on a new patent, or on a buyback, in which a company buys its own shares.
 void Reporter::makeUpNotice()
 {
-    // The notice must fit what the company earned in the last years
+    // The figures in a notice are made up to fit what the company earned in its last year
     lookUpYearlyResults();
 
     // During a buyback, the company reports once a month how many shares it has bought. On other days,
@@ -75,7 +73,6 @@ void Reporter::makeUpNotice()
 // The kind of notice is a flag, which is a short text. Some kinds have no figures: nothing happens for them.
 void Reporter::makeUpFiguresOf (Flag kindOfNotice)
 {
-    // Which function makes up the figures for which kind of notice
     struct Writer { Flag kindOfNotice; void (Reporter::*makeUpFigures)(); };
     constexpr Writer writers[] {
         { "patent", &Reporter::describePatents }, { "subsidy", &Reporter::describeSubsidy }, { "meeting", &Reporter::describeMeeting },
@@ -298,9 +295,6 @@ void Reporter::describeSharesBought (std::span<const v1::HisQuote> days, double 
         const auto daysWithTrade = daysOfMonth (days, month);
         if (daysWithTrade.empty())
             continue;
-
-        // For earlier months, only the number of tradable shares is known. If 10% fewer shares were tradable than now,
-        // the company is taken to have had 10% fewer shares in all
         const double allSharesThen = estimateAllSharesIn (month, allSharesNow, tradableSharesNow);
         const double boughtInMonth = sharesBoughtIn (month, security.code, allSharesThen);
         sharesBought += boughtInMonth;

@@ -45,8 +45,8 @@ Reporter::Reporter (const Exchange& itsExchange, const Article& itsArticle, uint
     : exchange (itsExchange), article (itsArticle), security (*exchange.find (article.code)), kind (kindOf (article)), seed (itsSeed),
       today (beijingMidnight (article.time)), session (exchange, security, timeOfSession())
 {
-    // How much of the trading day was over when the article appeared. An article on a sector during trade tells the
-    // figures of the day before, as if it had appeared before the opening
+    // How much of the trading day was over when the article appeared. For an article on a sector during trade, `session`
+    // has the figures of the day before, as if the article had appeared before the opening
     setFlag ("beforeOpening", session.state == TradeAt::State::beforeOpening);
     setFlag ("atOpening", session.state == TradeAt::State::onlyOpeningKnown);
     setFlag ("duringTrade", session.state == TradeAt::State::duringTrade);
@@ -207,7 +207,6 @@ void Reporter::compareAmounts()
     setFlag ("muchMoreTrade", timesAverage >= 2.5);
     setFlag ("lessTrade", timesAverage <= 0.75);
 
-    // Compare with the day before
     const double amountOfDayBefore = trend->amountBefore, difference = std::abs (session.amount - amountOfDayBefore);
     const double differenceInPercent = 100 * difference / amountOfDayBefore;
     const bool isMore = session.amount > amountOfDayBefore;
@@ -221,11 +220,11 @@ void Reporter::compareAmounts()
         setText ("flow5", flowText (trend->mainForceNet5Days));
 }
 
-// Finds whether the share or sector that an article is about did better or worse than an index, so that the article can
-// tell. setFlag selects prepared sentences for the article, and setText fills the gaps in them.
+// Finds whether the share, sector or index that an article is about did better or worse than another index, so that the
+// article can tell. setFlag selects prepared sentences for the article, and setText fills the gaps in them.
 void Reporter::compareWithIndex (const char* code)
 {
-    // `session` has the figures of the share or sector at the time of the article. Get the same figures of the index
+    // `session` has the figures of what the article is about. Get the same figures of the index
     const auto* index = exchange.find (code);
     const TradeAt indexSession (exchange, *index, article.time);
 
@@ -235,7 +234,7 @@ void Reporter::compareWithIndex (const char* code)
     if (! indexSession.hasTrade || ! arePricesOfSameMoment)
         return;
 
-    // How far the share or sector has moved, and how far the index, in percent since the close of the day before
+    // How far both have moved, in percent since the close of the day before
     const double move = session.change, indexMove = indexSession.change, lead = move - indexMove;
     setText ("index", index->name);
     setText ("indexMove", moveOrOpeningText (indexMove));

@@ -97,7 +97,8 @@ private:
 class PickersPage : public juce::Component
 {
 public:
-    // Shows developers samples of calendars, text fields and page numbers. Each numbered button opens a box at another side of the button.
+    // Shows developers samples of calendars, text fields and page numbers. Each numbered button opens a calendar at
+    // another place beside itself.
     PickersPage() : calendar (Day (2021, 5, 31), "清除"_s), dateBar ("yyyy-mm-dd"), limitedBar ("全部"_s)
     {
         calendar.setDayLimits ({ .earliest = Day (2021, 2, 10) });

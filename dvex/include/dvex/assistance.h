@@ -1,4 +1,5 @@
-// Customer service asks to take over the user's computer (yckz) or invites him to a demonstration (ycys). The key: lower-case MD5 of his phone.
+// Customer service asks to take over the user's computer (yckz) or invites him to a demonstration (ycys). The key is the
+// lower-case hexadecimal MD5 of his phone number.
 #pragma once
 
 #include <dvex/status.h>

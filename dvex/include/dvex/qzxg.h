@@ -1,4 +1,5 @@
-// Pools of shares picked by strategies and feature indicators, and how earlier picks did. Texts that name signals or pools are form-encoded.
+// Pools of shares picked by strategies and feature indicators, and how earlier picks did. Signals, indicators, overlays
+// and pools are named by form-encoded texts.
 #pragma once
 
 #include <map>
@@ -44,7 +45,8 @@ void QZdata_getszbXg10 (const std::string& name, const std::vector<std::string>&
 inline constexpr auto getSharesWithSignal    = QZdata_getszbXg;
 inline constexpr auto getSharesWithNewSignal = QZdata_getszbXg10;
 
-// Past results. Dates: "2020-08-03", or both empty for the latest month. Pages count from 1. Gain and amplitude: the highest in 3, 10 or 20 days.
+// Past results. Dates: "2020-08-03", or both empty for the latest month. Pages count from 1. The gain and the amplitude
+// are the highest that followed within 3, 10 or 20 days.
 enum class TitleTech : int
 {
     gain3 = 0, gain10 = 1, gain20 = 2, amplitude3 = 3, amplitude10 = 4, amplitude20 = 5, pickTime = 6

@@ -1,4 +1,5 @@
-// One-key combinations: ranges of shares, and the signals they must have shown. All texts are form-encoded; ranges and signals are joined by ",".
+// One-key combinations: ranges of shares, and the signals they must have shown. Each user's own are kept on the server.
+// Names, ranges and signals are form-encoded; ranges and signals are joined by ",".
 #pragma once
 
 #include <dvex/qzxg.h>
