@@ -99,7 +99,7 @@ void writeRecord (int signal, int code)
     reason.add ("signal ");
     reason.addNumber (signal);
     reason.add (" code ");
-    reason.addNumber (std::abs (code));                  // negative if a program has sent the signal, which doesn't matter here
+    reason.addNumber (std::abs (code));                  // negative if a program has sent the signal
     reason.add ("\n");
     reason.add (versionLine);
     writeText (record, reason.text);
@@ -113,7 +113,8 @@ void writeRecord (int signal, int code)
 // The system calls this when the program crashes. It writes a record of the crash, and then lets the program end.
 void onCrash (int signal, siginfo_t* information, void*)
 {
-    // Writing the record may crash, too. The system then calls this function a second time, which writes no record.
+    // Writing the record may crash, too. If that sends another signal, the system calls this function again, and no
+    // second record is written. The same signal ends the program at once.
     static volatile sig_atomic_t hasCrashedBefore = 0;
     if (! hasCrashedBefore)
     {

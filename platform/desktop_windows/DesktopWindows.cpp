@@ -50,7 +50,7 @@ Window findFrame (Window window)
     return parent == 0 || isDesktop (parent) ? window : findFrame (parent);
 }
 
-// Puts the menus and call-outs that wait for a dialog below it.
+// Puts the menus and call-outs that wait for a dialog below it. The window manager leaves these above all windows.
 void putWaitingMenusBelow (Window dialog)
 {
     XWindowChanges belowDialog { .sibling = findFrame (dialog), .stack_mode = Below };
@@ -111,7 +111,7 @@ struct DesktopWindows::Interceptor
     {
         allowToFront (window);
         if (isMinimised (window))
-            activate (window);
+            activate (window);                           // some window managers keep it open meanwhile, and to open it again does nothing
         else if (isClosed (window))
             prepareToOpen (window, peer);
         else
@@ -161,7 +161,7 @@ struct DesktopWindows::Interceptor
 
     void hide (Window window) { close (window, XUnmapWindow); }
 
-    // Closes a window. If it has the keyboard, another window gets that.
+    // Closes a window. If it has the keyboard, this chooses the next window for that: some window managers would take any.
     void close (Window window, int (*unmapOrDestroy) (::Display*, Window))
     {
         const bool hadKeyboard = hasKeyboard (window);
@@ -283,6 +283,7 @@ struct DesktopWindows::Interceptor
     }
 
     // Whether a mouse move that resizes a window is outdated, because another one in the same window, with the same buttons held, comes next.
+    // If all moves counted, the window would go on changing its size for seconds after the mouse has stopped.
     static bool isOutdatedMove (::Display* display, const XEvent& event)
     {
         const bool resizesWindow = event.type == MotionNotify && isMouseOnWindowEdge();
@@ -293,8 +294,8 @@ struct DesktopWindows::Interceptor
         return next.type == MotionNotify && next.xmotion.window == event.xmotion.window && next.xmotion.state == event.xmotion.state;
     }
 
-    // A window has just appeared on the screen. Puts it in order with the program's other windows, unless it is
-    // a menu or another pop-up.
+    // A window has just appeared on the screen. If the program has hidden it meanwhile, it disappears again. Menus and
+    // other pop-ups need nothing.
     void windowOpened (Window window)
     {
         auto* peer = findOrdinaryWindow (window);
@@ -325,7 +326,7 @@ struct DesktopWindows::Interceptor
             dialogOwners.updateOwners();
         else if (is ("_NET_WM_STATE"))
         {
-            windowPlaces.windowChanged (window);
+            windowPlaces.windowChanged (window);         // some window managers tell the new size before they say that it is maximised
             updateMinimised (window);
         }
     }
@@ -350,8 +351,6 @@ struct DesktopWindows::Interceptor
         if (! minimisedWindows.hasChanged (window))
             return;
         minimisedWindows.noteChange (window);
-
-        // Make the toolkit check whether the window is minimised. The check follows a moment later.
         makeToolkitCheckWindow (window);
 
         // After the toolkit's check, update the other windows. This window may be closed by then.
@@ -362,7 +361,8 @@ struct DesktopWindows::Interceptor
         });
     }
 
-    // Makes the toolkit check where a window is and whether it is minimised.
+    // Makes the toolkit check where a window is and whether it is minimised. Without a display in the event, Xlib would
+    // crash when it offers the event to an input method.
     static void makeToolkitCheckWindow (Window window)
     {
         constexpr int eventThatMakesToolkitCheck = GravityNotify;
@@ -471,6 +471,7 @@ struct DesktopWindows::Interceptor
     } };
 
     // Tells the toolkit where a window is: one that opens is where it is wanted, and a minimised one beyond all screens, so that it gets no clicks.
+    // While a window opens, it stands in the screen's corner for a moment. The toolkit would take that for a move, and write it back.
     Replaced<juce::X11Symbols::XTranslateCoordinates> findPlace { table.xTranslateCoordinates,
         [] (::Display* display, Window from, Window to, int x, int y, int* newX, int* newY, Window* child)
     {
@@ -630,7 +631,7 @@ void DesktopWindows::letVideoCoverWindow (const juce::Component& page, bool fill
         setStaysOnTop (window, false);
     }
 
-    // On top again, the window would cover its own dialogs. So they are put above it.
+    // Some window managers would leave the window's newer dialogs below it. So they are put above it.
     if (! fillsScreen && windowsBelowVideos.contains (window))
     {
         windowsBelowVideos.erase (window);

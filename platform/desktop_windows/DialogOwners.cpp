@@ -66,7 +66,7 @@ bool DialogOwners::isUserAnswering (juce::ComponentPeer& window)
     return waitsForUser (window) && getWindow (window) == getLastUsedWindow();
 }
 
-// Whether the login window would hide a dialog: it stays in front of the program's other windows.
+// Whether a window is the login window, which stays in front of the program's other windows, and would hide a dialog.
 bool DialogOwners::wouldHideAsLogin (juce::ComponentPeer& window, juce::ComponentPeer& dialog) const
 {
     return isLogin (window) && window.getComponent().getScreenBounds().contains (dialog.getComponent().getScreenBounds());
@@ -112,8 +112,8 @@ Window DialogOwners::findOwner (juce::ComponentPeer& dialog)
 // opened. Windows that aren't dialogs have none.
 void DialogOwners::chooseOwnerOf (juce::ComponentPeer& newWindow)
 {
-    // findOwner() looks up in windowsInOrderOfUse which window the user was in before. That can't be the new window
-    // itself. But if the new window was open before, it may still be in the list, so it is taken out.
+    // findOwner() looks up in windowsInOrderOfUse which window the user was in before. The new window may be there
+    // already, since the toolkit opens it twice. But it can't have been opened from itself, so it is taken out.
     const Window window = getWindow (newWindow), noOwner = 0;
     std::erase (windowsInOrderOfUse, window);
     setOwner (window, isDialog (newWindow) ? findOwner (newWindow) : noOwner);
@@ -123,7 +123,8 @@ void DialogOwners::chooseOwnerOf (juce::ComponentPeer& newWindow)
 }
 
 // Whether an open window may get another owner, the window above which it always lies. Only dialogs have owners. Those
-// that the user must answer, and those that take no keys, keep theirs.
+// that the user must answer keep theirs. So do those that take no keys, since the toolkit shows them again with each
+// click in them.
 static bool canChangeOwner (juce::ComponentPeer& window)
 {
     return isDialog (window) && ! waitsForAnswer (window) && takesKeys (window);
@@ -206,8 +207,9 @@ static Window findWindowInFrontOf (Window window)
     return 0;
 }
 
-// Called when windows have closed, come back or changed their order. Each dialog has an owner, a window above which it
-// always lies. This finds another owner for each dialog that needs one, and keeps the login window in front.
+// Called when windows have opened or closed, were minimised or brought back, or have changed their order. A dialog's
+// owner is the window above which it always lies. This finds another owner for each dialog that needs one, and keeps
+// the login window in front.
 void DialogOwners::updateOwners()
 {
     // All other windows are minimised with the main window, and keep their owners until they come back.

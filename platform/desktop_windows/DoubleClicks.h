@@ -33,7 +33,8 @@ public:
         ignoreRepeats();
     }
 
-    // Whether to ignore a click, because it is only the rest of a double click whose first half has done all.
+    // Whether to ignore a click, because it is only the rest of a double click whose first half has done all, or has
+    // brought another window under the mouse.
     bool shouldIgnore (const XEvent& event)
     {
         if (event.type != ButtonPress)
@@ -66,7 +67,7 @@ private:
         return repeatsLatestClick (click) && (areRepeatsIgnored || hitsOtherWindow);
     }
 
-    // Lets a click count. If another one follows quickly, both together are a normal double click.
+    // Lets a click count. Quick repeats of it in the same window count, too, unless ignoreRepeats() is called.
     void acceptClick (const XButtonEvent& click)
     {
         areRepeatsIgnored = false;

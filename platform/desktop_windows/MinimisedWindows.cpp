@@ -7,6 +7,8 @@
 namespace platform
 {
 
+// Some window managers tell that a window comes back a moment before they open it. That doesn't count yet, or the
+// toolkit would open it itself, as a new one.
 static bool isBackOnScreen (Window window) { return ! isMinimised (window) && getMapState (window) != IsUnmapped; }
 
 // Whether a window has just been minimised or brought back.

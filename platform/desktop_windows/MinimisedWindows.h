@@ -19,7 +19,7 @@ public:
     bool contains (Window window) const { return windows.contains (window); }
     static bool isMainWindowMinimised();                 // and with it all that belong to it
 
-    void keepSameWindowInFront (DialogOwners& owners);   // before the program is minimised, and after it has come back
+    void keepSameWindowInFront (DialogOwners& owners);   // when the program has come back, as before it was minimised
     void letUserChooseFrontWindow() { formerFrontWindow = nullptr; }             // ends keepSameWindowInFront()
     bool areComingBack() const { return formerFrontWindow != nullptr; }
     void keepInFrontOfReturningWindows (juce::Component& newWindow);

@@ -142,7 +142,7 @@ void setScaleOfWindows (int smallestWidth, int smallestHeight)
             scale = std::min (scale, largestScale);
     }
     desktop.setGlobalScaleFactor (static_cast<float> (scale));
-    refreshScreens();
+    refreshScreens();                                    // with a new scale, the toolkit lists the screens anew, and loses what this has set
 }
 
 }

@@ -45,7 +45,8 @@ Time WindowKeys::chooseTimeOfRequest (Window window, Time time)
     if (time != CurrentTime)
         lastFocusTime = time;
 
-    // X11 never refuses CurrentTime. Only pop-ups may use that, as the desktop never gives them the keyboard itself.
+    // X11 never refuses CurrentTime, which the toolkit mostly names. So the toolkit would take the keyboard from a
+    // window that is just opening. Only pop-ups may use CurrentTime, as the desktop never gives them the keyboard itself.
     const bool mustGetKeyboard = time == CurrentTime && isOpenPopUp (window);
     return mustGetKeyboard ? time : lastFocusTime;
 }
@@ -74,7 +75,7 @@ void WindowKeys::ensureCallOutGetsKeys (Window opener)
     const bool isDone = callOut == latestRefocusedCallOut;
     if (! isOpenPopUp (callOut) || isDone)
         return;
-    latestRefocusedCallOut = callOut;
+    latestRefocusedCallOut = callOut;                    // the next line leads here again, perhaps without end
     moveKeyboardAwayAndBack (callOut, opener);
 }
 
@@ -159,7 +160,7 @@ void WindowKeys::pageShown (Window window)
 }
 
 // Takes a window's keys from a web page with the present time. X11 refuses an older time, such as lastFocusTime, if the
-// page has got the keys since then.
+// window has got the keyboard since then: KWin gives it to an opening window once more, later than it tells.
 void WindowKeys::takeKeysFromPageNow (Window window)
 {
     lastFocusTime = getServerTime();
@@ -260,7 +261,8 @@ bool WindowKeys::repeatsCommand (const XEvent& event) const
 static bool separatesCommands (const XKeyEvent& press) { return getSymbol (press) == XK_Escape || typesCharacter (press); }
 
 // The toolkit is about to handle a key. If the key carries out a command, such as pressing a button, no further command
-// is accepted until that is done.
+// is accepted until that is done, or until the user types something else. The toolkit presses a button only after all
+// keys that have come: two keys would press the same one.
 void WindowKeys::willHandle (const XKeyEvent& press)
 {
     if (isCommand (getSymbol (press)))

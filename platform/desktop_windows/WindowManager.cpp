@@ -51,7 +51,8 @@ void changeStates (Window window, bool isAdded, const std::vector<Atom>& states)
         changeStatesForOpening (window, isAdded, states);
 }
 
-// Tells the window manager whether a window is a dialog. GNOME doesn't maximise dialogs, so a window that can be maximised is none.
+// Tells the window manager whether a window is a dialog: some keep only dialogs above a maximised owner. GNOME doesn't
+// maximise dialogs, so a window that can be maximised is none.
 void setWindowType (Window window, bool hasOwner)
 {
     const auto* peer = findPeer (window);
@@ -60,7 +61,8 @@ void setWindowType (Window window, bool hasOwner)
     setWindowProperty (window, "_NET_WM_WINDOW_TYPE", XA_ATOM, { getAtom (isDialog ? "_NET_WM_WINDOW_TYPE_DIALOG" : "_NET_WM_WINDOW_TYPE_NORMAL") });
 }
 
-// Whether a window is, or belongs to, a main window that the user keeps above other programs.
+// Whether a window is, or belongs to, a main window that the user keeps above other programs. A dialog without an owner
+// would cover the program that is in use.
 bool shouldStayOnTop (Window window)
 {
     const auto owner = getOwner (window);
@@ -147,7 +149,7 @@ Window getOwner (Window window)
 // Has the window manager keep a window above its owner, and minimise both together. If the owner stays on top of all windows, so does the window.
 void setOwner (Window window, Window owner)
 {
-    if (owner != 0)                                      // 0: the window has no owner
+    if (owner != 0)
         XSetTransientForHint (getDisplay(), window, owner);
     else
         XDeleteProperty (getDisplay(), window, XA_WM_TRANSIENT_FOR);

@@ -118,7 +118,7 @@ static void keepSize (XSizeHints& hints)
 }
 
 // Limits the sizes that the user may give to a window. The desktop's window manager reads the limits from the window's
-// "hints". The peer is the toolkit's object for the window.
+// "hints". The toolkit itself would say there that most windows have a fixed size.
 void WindowPlaces::addSizeLimits (juce::ComponentPeer& peer, XSizeHints& hints)
 {
     const auto* window = dynamic_cast<const juce::ResizableWindow*> (&peer.getComponent());
@@ -152,8 +152,9 @@ bool WindowPlaces::willFillScreen (juce::ComponentPeer& window, const XSizeHints
 // The peer is the toolkit's object for the window.
 void WindowPlaces::addSmallestSize (juce::ComponentPeer& peer, XSizeHints& hints)
 {
-    // Some window managers don't maximise a window that has a smallest size. So a window that will fill the screen gets
-    // no limit. A window whose smallest size is too large for one of the screens gets none either.
+    // A window that will fill the screen gets no limit: some window managers would leave it too large when a smaller
+    // screen takes the place of the present one. A window whose smallest size is too large for one of the screens gets
+    // none either, because some window managers wouldn't maximise it there.
     const auto* limits = peer.getConstrainer();
     if (limits == nullptr || willFillScreen (peer, hints) || ! fitsEachScreen (*limits))
         return;
@@ -193,7 +194,7 @@ bool WindowPlaces::Place::noteWhetherMaximised (bool isNowMaximised)
 }
 
 // The desktop's window manager has maximised a window, or undone that. Tells the toolkit, and has the window arrange
-// its content for that.
+// its content for that. The toolkit must hear of it before the new size, which it would take for the one to go back to.
 void WindowPlaces::tellToolkit (Window window, bool isMaximised)
 {
     // The window has closed, or the toolkit knows already. It calls a maximised window full-screen.

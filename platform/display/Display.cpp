@@ -5,7 +5,8 @@
 
 #include <X11/Xlib.h>
 
-// Defines names (atoms) in the X server. Usually, a window manager has defined them. If one is missing, the toolkit ends the program.
+// Defines names (atoms) in the X server. Usually, a window manager has defined them. Without them, the toolkit would end
+// the program, or, without the last one, not notice when a window leaves the full screen.
 static void defineNames (Display* display)
 {
     const char* names[] { "WM_PROTOCOLS", "WM_TAKE_FOCUS", "WM_DELETE_WINDOW", "_NET_WM_PING", "WM_CHANGE_STATE", "WM_STATE",
@@ -19,18 +20,19 @@ static void defineNames (Display* display)
 // the server, the toolkit would end the program. False: no server answers.
 bool platform::prepareDisplay()
 {
-    // This setting avoids a fault of Xlib, the library for X: when a text field closes, Xlib may keep the input method
-    // waiting for ever. The input method is the program that makes Chinese characters of the user's keys.
+    // This setting avoids a fault that Xlib, the library for X, has since its release 1.8.10: if a text field closes
+    // while the input method still has a key, Xlib may keep the input method waiting for ever. The input method is the
+    // program that makes Chinese characters of the user's keys.
     setenv ("LIBX11_ENABLE_FABRICATED_ORDER", "0", 1);
 
-    // A server that restarts refuses the first attempt.
+    // When its last client leaves, a server may start anew, and refuses one connection meanwhile.
     auto* display = XOpenDisplay (nullptr);
     if (display == nullptr)
         display = XOpenDisplay (nullptr);
     if (display == nullptr)
         return false;
 
-    // The connection stays open, because the server forgets the names when it closes.
+    // The connection stays open, because the server forgets the names when its last client leaves.
     defineNames (display);
     return true;
 }

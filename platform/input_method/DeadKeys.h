@@ -46,7 +46,7 @@ private:
     // Xlib makes signs of keys, and uses only keys that may belong to one. Without a context, it can't.
     bool isUsedByXlib (XEvent press) const { return context != nullptr && XFilterEvent (&press, window) != 0; }
 
-    // Opening the context takes time, so that is done at the first dead key.
+    // Opening the context reads a long table, which most keyboards don't need. So that is done at the first dead key.
     void openContextOnce() { if (context == nullptr) openContext(); }
 
     // Opens Xlib's own input method, which knows the signs that dead keys make.

@@ -216,8 +216,9 @@ struct InputMethod::Bridge : private juce::Timer
         // A key with the code 0 doesn't come from the user: the input method sends finished text that way.
         const bool isKeyOfUser = isKey (event) && event.xkey.keycode != 0;
 
-        // Xlib, the library for X, may overlook the user's first key in a text field. So if the first attempt to show
-        // this key has no effect, there is a second one.
+        // Xlib, the library for X, may still wait for a key from a text field that has closed. It would take the first key
+        // in the next field for that, and not pass it on. So if the first attempt to show this key has no effect, there
+        // is a second one.
         const bool isFirstKey = isNewField && isKeyOfUser;
         if (isFirstKey)
             isNewField = false;
@@ -312,7 +313,6 @@ struct InputMethod::Bridge : private juce::Timer
     // none is connected yet, this looks for one. Otherwise, this tells the input method where the user types.
     void timerCallback() override
     {
-        // Handle the events that Xlib, the library for X, has read while it waited for an answer of the input method.
         handleWaitingEvents();
 
         // The timer calls less often while the user does nothing.
