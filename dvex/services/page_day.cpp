@@ -73,7 +73,7 @@ json::Value indexRecord (const SharesOfDay& shares, const std::string& code)
 json::Value turnoverOf (const SharesOfDay& shares)
 {
     double amount = 0, amountBefore = 0;
-    for (const auto* marketIndex : indicesOfAllShares)   // one of all shares in Shanghai, one of all in Shenzhen
+    for (const auto* marketIndex : indicesOfAllShares)
     {
         const auto bars = barsOfTwoDays (shares, marketIndex);
         amount += bars.back().amount;

@@ -74,6 +74,7 @@ json::Value ratioRecord (const Exchange& exchange, const std::string& code, cons
     }
 
     // "higher" compares the latest ratio with the earlier ones: 90 means that it is higher than on 90% of the days.
+    // Days with a loss don't count.
     return json::Object { { "dates", dates }, { "own", ownRatios }, { "usual", usualRatios }, { "higher", percentOfDaysExceededByLatest (ratios) } };
 }
 
@@ -161,7 +162,7 @@ json::Value makeAnalysis (Library& library, const std::string& code)
     const auto industryDiagnosis = library.diagnoses.diagnoseWithIndustry (info->code);
     const auto& diagnosis = industryDiagnosis->of (info->code);
 
-    // "daysListed" never exceeds `mostDays`. That is enough: pages only ask whether it is at least 20.
+    // "daysListed" never exceeds `mostDays`. That is enough: the page only shows it if it is below 20.
     result.add ("day", market::dateText (lastDay)).add ("daysListed", bars.size());
     addComparison (result, diagnosis, *industryDiagnosis);
     addHistory (result, exchange, *info, bars);
@@ -173,7 +174,7 @@ json::Value makeAnalysis (Library& library, const std::string& code)
         result.add ("ratios", ratioRecord (exchange, info->code, *industry));
     }
 
-    // A share has no score if it is new, or if its company hasn't published a report.
+    // A share has no score if it was traded for less than a month, or if its company hasn't published a report.
     if (diagnosis.score != unknownPoints)
         result.add ("score", diagnosis.score);
     return result;

@@ -30,8 +30,8 @@ static int64_t readDay (const std::string& text)
     if (text.empty())
         return 0;
 
-    // Charts also show the 60 trading days before. As these are numbered from 0 on, the number of a day tells how many
-    // there are before it.
+    // Charts need the 60 trading days before. As these are numbered from 0 on, the number of a day tells how many there
+    // are before it.
     const auto day = market::parseTime (text);
     const int daysBefore = market::tradingDayNumber (day), neededDaysBefore = 60;
 

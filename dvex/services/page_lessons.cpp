@@ -42,7 +42,7 @@ static json::Array barsWithFigures (const Exchange& exchange, const v1::ObjInfo&
     const auto ratios = figures.priceEarnings (info.code, daysToRead);
     const auto industryRatios = industry != nullptr ? figures.medianPriceEarnings (industry->code, daysToRead) : std::vector<market::DayFigure>();
 
-    // What foreign investors hold ("northbound"), and what others bought with borrowed money ("margin trading").
+    // What foreign investors hold ("northbound"), and what investors bought with borrowed money ("margin trading").
     const auto northboundHoldings = figures.northbound (info.code);
     const auto marginTrading = figures.marginTrading (info.code, daysToRead);
 
@@ -74,7 +74,7 @@ json::Value makeBars (Library& library, const std::string& code, int64_t day, in
     if (info == nullptr)
         return json::Object();
 
-    // The exchange only gives the latest days, up to today. Read enough days to reach the first day of the chart.
+    // Days are read back from today, enough of them to reach the first day of the chart.
     const int dayNumber = market::tradingDayNumber (day), today = market::tradingDayNumber (exchange.now());
     const int daysToRead = barsUntilDay + (today - dayNumber);
 
@@ -85,8 +85,8 @@ json::Value makeBars (Library& library, const std::string& code, int64_t day, in
     const int lastDayNumber = dayNumber + daysAfter;
     std::erase_if (bars, [=] (const v1::HisQuote& bar) { return market::tradingDayNumber (bar.time) > lastDayNumber; });
 
-    // Add figures such as the price-earnings ratio to each bar. The exchange gives these figures, too, only for the
-    // latest days up to today, so barsWithFigures() has to read `daysToRead` days again.
+    // Add figures such as the price-earnings ratio to each bar. The exchange only lists them for the latest days, so
+    // barsWithFigures() has to read `daysToRead` days, too.
     return codeAndName (*info).add ("bars", barsWithFigures (exchange, *info, bars, daysToRead));
 }
 
@@ -333,7 +333,8 @@ json::Value makeScreening (Library& library)
 // One minute of a chart that shows a day of a share or an index. The chart has a second line beside the price.
 static json::Object minuteRecord (const v1::HisQuote& minute, const v1::ObjInfo& info)
 {
-    // For an index: its course if all its companies weighed the same. For a share: its average price since the opening.
+    // For a main index: its course if all its companies weighed the same. Other indices have no such line. For a share:
+    // its average price since the opening.
     const double secondLine = info.isIndex() ? minute.leadingLine : minute.averagePrice;
 
     // Charts count the traded shares in lots, which are packets of shares.

@@ -71,8 +71,7 @@ std::string trendText (Bars bars, const v1::Dyna& quote, const std::string& dayN
     // `quote` only has the change in 5 days, so the change in 20 days is computed from the bars.
     const double change20Days = changeSince (bars, daysPerMonth);
 
-    // The program's lists show the change in 5 days from `quote`, as a fraction. Take the same, so that text and lists
-    // agree. Without trade today, `quote` has no change.
+    // `quote` has the change in 5 days as a fraction, but only if there was trade today.
     const bool isTradedToday = quote.last > 0;
     const double change5Days = isTradedToday ? 100 * quote.change5Days : changeSince (bars, daysPerWeek);
 
@@ -91,7 +90,7 @@ std::vector<Level> levelsOf (Bars bars)
     if (bars.size() <= daysPerMonth)
         return {};
 
-    // The latest day is left out of highs and lows: a price can only turn at the highs and lows of earlier days.
+    // The latest day is left out of highs and lows, so that its price can be above or below all of them.
     const auto daysBefore = bars.first (bars.size() - 1);
     const auto month = daysBefore.last (daysPerMonth);
 

@@ -353,8 +353,8 @@ FindPicks searchForPurchases (Buyer buyer, const std::string& poolName)
     return withoutRepeats ([=] (Library& library, const Days& days) { return purchasesOf (buyer, library, days, condition); });
 }
 
-// Makes a function that finds which shares came into a pool on past days. Pools are the program's lists of shares that
-// may be worth buying. The user can choose a part of a pool: `choice` names this part.
+// Makes a function that finds what would have been picked from a pool on past days. Pools are the program's lists of
+// shares that may be worth buying. `choice` names the purchases or the signals that the user wants.
 FindPicks searchOfPool (StrategyPool pool, const std::string& choice = {})
 {
     // "Contested" shares are those that executives, brokers or large investors bought. There is nothing to choose.
@@ -370,9 +370,10 @@ FindPicks searchOfPool (StrategyPool pool, const std::string& choice = {})
     if (pool == StrategyPool::mainForce)
         return searchForPurchases (Buyer::largeInvestors, choice);
 
-    // Any other pool gets a share when this share has given certain signals within five days: patterns in its trade
-    // that may announce a rise. `choice` lists their names, with commas in between. If the user chose no signals, two
-    // count: much trade at a rising price, and a steady rise.
+    // Of any other pool, the present shares (of `technical` and `funds`, all shares) are searched for the days on which
+    // they had given certain signals within five days: patterns in their trade that may announce a rise. `choice` lists
+    // the names of the signals, with commas in between. If the user chose none, two count: much trade at a rising price,
+    // and a steady rise.
     const std::vector<std::string> usualSignals { "放量上攻", "趋势共振" }, chosenSignals = runtime::split (choice, ",");
     const auto signals = chosenSignals.empty() ? usualSignals : chosenSignals;
     return [=] (Library& library, const Days& days)
@@ -404,7 +405,7 @@ FindPicks searchFor (const std::string& strategyOrSignals)
     if (strategy != strategies.end())
         return strategy->second;
     const auto signals = runtime::split (strategyOrSignals, ",");
-    return searchForSignals (signals, signals.size() > 1 ? withinFiveDays : withinOneDay);   // several signals rarely come on the same day
+    return searchForSignals (signals, signals.size() > 1 ? withinFiveDays : withinOneDay);
 }
 
 constexpr int followedDays = 20;                         // trading days after a pick
@@ -527,11 +528,11 @@ void qzxg::QZdata_getLiShiZhanJi (const std::string& encodedSignal, const std::s
 }
 
 // Answers a request for the track record of a pool: one of the program's lists of shares that may be worth buying. The
-// answer tells which shares came into it between two dates, and how their prices moved afterwards.
+// answer tells which shares would have been picked from it between two dates, and how their prices moved afterwards.
 void qzxg::QZdata_get20CeLueXuanGu (StrategyPool pool, const std::string& encodedChoice, const std::string& start, const std::string& end,
                                     PastResultOrder order, bool descending, JsonCallback callback, int page, int pageSize)
 {
-    // The user may have chosen a part of the pool. The choice is encoded as in a web form.
+    // The user may have chosen certain purchases or signals. The choice is encoded as in a web form.
     const auto choice = runtime::decoded (encodedChoice);
     const PageRequest request { start, end, order, descending, page, pageSize };
 

@@ -189,7 +189,7 @@ std::vector<market::Purchase> requestedPurchases (Library& library, Buyer buyer,
     // Purchases are updated every half hour of trade. Until the next update, users see those of the last one.
     const auto timeOfLastUpdate = boughtShares.updateTime (library);
 
-    // This is a function: it tells whether a share gave all wanted signals.
+    // A function that tells whether a share gave all wanted signals.
     const auto gaveWantedSignals = signalCondition (library, timeOfLastUpdate, request.signal);
     const auto conditions = conditionsFor (buyer, request);
     auto purchases = purchasesAt (library, buyer, timeOfLastUpdate);
@@ -282,7 +282,7 @@ void qzxg::unsubscribe() { updates.unsubscribe(); }
 void qzxg::QZdata_getCeLueXuanGu (StrategyPool pool, const StrategyPoolRequest& request, JsonCallback callback)
 {
     // Users can ask for only those shares that gave certain signals: patterns in their trade that may announce a rise.
-    // `overlays` are further signals that the shares must have given, too.
+    // `overlays` are further signals. They only count in the pools of strategies, not for what a kind of buyer bought.
     const auto signals = joinLists (request.signal, request.overlays);
     const Arguments argumentsForLog { std::to_string (static_cast<int> (pool)), runtime::decoded (signals), writeConditions (request) };
 

@@ -22,7 +22,6 @@ struct Breakout : v1::Dyna { double net = 0, netOf3Days = 0; };          // net:
 // `risingShares` have risen on this day. Trading days are numbered, so `day - 2` to `day` are three days.
 static std::vector<Breakout> selectBreakouts (const market::Exchange& exchange, const std::vector<v1::Dyna>& risingShares, int day)
 {
-    // For how much money large orders bought each share, less what they sold.
     auto nets = netOfLargeOrders (exchange, day, day), netsOf3Days = netOfLargeOrders (exchange, day - 2, day);
 
     std::vector<Breakout> breakouts;
@@ -51,10 +50,8 @@ static void listBreakouts (const market::Exchange& exchange, const std::vector<B
 // `net` is this difference, in money. `risingText` says how many shares rose, with or without large orders.
 static void addFacts (const market::Exchange& exchange, const std::vector<Breakout>& breakouts, const std::string& risingText, FigureTable& table)
 {
-    // How many breakouts there are.
     table.facts.push_back ({ "入选", std::to_string (breakouts.size()) + "只", risingText });
 
-    // The sum of `net` for all breakouts.
     double sumOfNets = 0;
     for (const auto& share : breakouts)
         sumOfNets += share.net;
@@ -80,7 +77,7 @@ void rankBreakouts (Library& library, const std::string&, FigureTable& table)
     std::erase_if (risingShares, [] (const v1::Dyna& share) { return ! (share.last > 0 && share.changePercent >= 3); });
     const auto breakouts = selectBreakouts (exchange, risingShares, dayNumber);
 
-    // "Today, 120 shares rose by more than 3%"
+    // "Today, 120 shares rose by 3% or more"
     const auto risingText = dayName + "上涨3%以上的有" + std::to_string (risingShares.size()) + "只";
     addFacts (exchange, breakouts, risingText, table);
 

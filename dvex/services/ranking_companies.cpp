@@ -44,7 +44,7 @@ int countResearchHouses (const Library& library, const std::string& code)
 }
 
 // Research houses are firms that judge companies for investors. This finds what they expect of each company whose profit
-// will grow, but by less than 200 percent.
+// is to grow by less than 200 percent.
 std::vector<Forecast> readForecasts (const Library& library)
 {
     constexpr double growthLimit = 2;
@@ -220,7 +220,6 @@ void rankCheapShares (Library& library, const std::string&, FigureTable& table)
     const bool isToday = midnight == market::beijingMidnight (exchange.now());
     const auto dayName = isToday ? "今日" : dayText (midnight), countText = std::to_string (shares.size()) + "只";
 
-    // The facts above the table.
     table.facts = { { "入选", countText } };
     if (! shares.empty())
         addMediansAndMoves (shares, dayName, table);

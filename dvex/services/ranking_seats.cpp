@@ -102,7 +102,7 @@ void addMostBoughtAndSold (const Exchange& exchange, const std::vector<ListedSha
 }
 
 // Makes a picture for a web page: a bar for each of the three largest net purchases, and for each of the three largest
-// net sales. "Net" is the money for which a share was bought, less that for which it was sold.
+// net sales. Up to six entries are all shown. "Net" is the money of purchases, less that of sales.
 json::Value pictureOfMostBoughtAndSold (const std::string& title, std::vector<NamedMoney> nets)
 {
     constexpr size_t shownOfEach = 3;
@@ -207,7 +207,7 @@ void listTraders (const Exchange& exchange, const std::vector<ListedShare>& shar
     for (const auto& share : shares)
         for (const auto& seat : share.seats)
         {
-            // If hardly anybody traded a share, its list of seats also has names that traded nothing.
+            // If there were hardly any very large orders for a share, its list of seats also has names that traded nothing.
             if (seat.money == 0)
                 continue;
 
@@ -219,7 +219,7 @@ void listTraders (const Exchange& exchange, const std::vector<ListedShare>& shar
             // "Bought" or "sold": the money of a sale is below 0.
             const auto* direction = seat.money > 0 ? "买入" : "卖出";
 
-            // While the next day is still to come, orNull() marks its change as unknown.
+            // The change on the next day is unknown while that day is still to come, or if the share wasn't traded on it.
             table.rows.push_back (rowOf (exchange, share.code, { seat.name, direction, seat.money, percentOfTrade (seat.money, share), share.change,
                                                                  orNull (share.nextDayChange) }, explanation));
         }
@@ -319,14 +319,13 @@ FigureTable tableOfPriceMoves (const std::vector<ShareWithSeats>& unusualDays, c
 }
 
 // If the trade in a share was unusual, such as a steep rise, the exchange publishes its largest traders of the day.
-// This makes the web page that lists all such shares of the newest day.
+// This fills the table of a web page with all such shares of the newest day.
 void rankUnusualTrade (Library& library, const std::string&, FigureTable& table)
 {
     const auto& exchange = library.exchange;
     const auto newest = newestUnusualTrade (exchange);
     listShares (exchange, newest.shares, table);
 
-    // Above the list stand four figures: two from addSummary(), and after them two from addMostBoughtAndSold().
     addSummary (newest.shares, table);
     addMostBoughtAndSold (exchange, newest.shares, table);
 
@@ -401,7 +400,7 @@ Background backgroundOfSeats (Library& library, const std::string& code)
     const auto seats = tableOfTraders (unusualDays.front());
     const auto priceMoves = tableOfPriceMoves (unusualDays, PriceHistory (exchange, code));
 
-    // The more interesting table comes first. The seats are only interesting while they are news.
+    // The seats come first if they are those of the newest day.
     const bool areSeatsNew = unusualDays.front().day == newestPublishedDay;
     return areSeatsNew ? Background { seats, priceMoves } : Background { priceMoves, seats };
 }

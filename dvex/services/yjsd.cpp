@@ -73,7 +73,7 @@ void announce (const std::string& userId, const Combination& combination, NodeEv
     if (event == NodeEvent::created)
         message = nodeMessage (parentNode, json::Object { { combination.key, contentOf (combination) } }.text(), event);
 
-    // A changed combination is sent as its own node. The devices expect the time there as "addTime".
+    // A changed combination is sent as its own node, with its key as "addTime".
     else if (event == NodeEvent::changed)
         message = nodeMessage (node, contentOf (combination).add ("addTime", combination.key).text(), event);
 

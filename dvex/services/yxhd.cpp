@@ -43,8 +43,8 @@ void marketing::QZdata_getDaoHang (const std::string& channel, JsonCallback call
     });
 }
 
-// On the home page of the program, pictures that advertise other pages appear in turn. Answers with these pictures, and
-// with the page that each opens when the user clicks it.
+// A pop-up on the home page of the program shows pictures in turn, which advertise other pages. Answers with these
+// pictures, and with the page that each opens when the user clicks it.
 void marketing::QZdata_getLunBoTu (const std::string& channel, JsonCallback callback)
 {
     service::answer ("yxhd::QZdata_getLunBoTu", service::ForLog { channel }, std::move (callback), [] (service::Library&)

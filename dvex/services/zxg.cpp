@@ -52,7 +52,7 @@ std::string refuseUnknownList() { return refusal (notFound, "没有这个板块"
 void changeWatchLists (const std::string& call, const runtime::Arguments& arguments, JsonCallback callback,
                        std::function<std::string (WatchLists& lists, const std::string& name)> edit)
 {
-    // `arguments` begins with the user's id and the name of a list. The name is encoded as in a web address, with
+    // `arguments` begins with the user's id and the name of a list. The name is encoded as in a web form, with
     // "%E8%87%AA" for "自".
     const auto userId = arguments[0], name = runtime::decoded (arguments[1]);
 
@@ -150,7 +150,7 @@ void cloudWatchLists::remove (const std::string& userId, const std::string& list
 // whether this was possible.
 void cloudWatchLists::rename (const std::string& userId, const std::string& encodedNewName, const std::string& encodedOldName, JsonCallback callback)
 {
-    // Both names are encoded as in a web address. changeWatchLists() decodes the new name, and passes it on as
+    // Both names are encoded as in a web form. changeWatchLists() decodes the new name, and passes it on as
     // `newName`. The old name must be decoded here.
     changeWatchLists ("zxg::rename", { userId, encodedNewName, encodedOldName }, std::move (callback),
                       [oldName = runtime::decoded (encodedOldName)] (WatchLists& lists, const std::string& newName)
