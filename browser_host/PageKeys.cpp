@@ -34,7 +34,7 @@ bool PageKeys::offerToPage (GdkEventKey& key)
 {
     bool isTaken = gtk_window_propagate_key_event (GTK_WINDOW (pageWindow), &key);
 
-    // WebKit, which shows the page, sometimes misses a key that was just pressed. So the page gets a second offer.
+    // After some presses of Tab, WebKit takes the next key only the second time. So the page gets a second offer.
     if (! isTaken && isNewKeyPress (key))
         isTaken = gtk_window_propagate_key_event (GTK_WINDOW (pageWindow), &key);
 

@@ -333,7 +333,8 @@ BrowserActions PageNavigation::loadInterrupted()
     if (isNewObstacle ("interruption"))
         return loadWantedPage();
 
-    // The page on show stays, and the main program needn't wait any longer.
+    // A second interruption means that the address leads to a file, which isn't shown. The page on show stays, and the
+    // main program needn't wait any longer.
     state = State::complete;
     return { tell ("OnLoadEnd") };
 }

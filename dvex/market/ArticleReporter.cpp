@@ -63,6 +63,7 @@ Reporter::Reporter (const Exchange& itsExchange, const Article& itsArticle, uint
 double Reporter::randomFraction (Choice choice) const { return market::randomFraction (seed, static_cast<uint64_t> (choice)); }
 
 // Finds the facts that the headline of an article can tell, such as a price. Each kind of article tells other facts.
+// If they are too few for a headline, the article doesn't appear.
 void Reporter::findFactsForHeadline()
 {
     switch (kind)
