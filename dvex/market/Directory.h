@@ -51,7 +51,7 @@ struct Share
     bool isBShare() const { return board == Board::bShares; }
     bool hasKnownInvestors() const { return ! isBShare(); }              // how much money they move into it and out of it
     bool isTradedAfterHours() const { return board == Board::star; }
-    // It is there for demonstration: something happens to it whenever the program starts, so that users can look at it.
+    // It is there to show users something, such as a suspension or a company that loses money.
     bool isDemo() const { return scenario != Scenario::none; }
     bool isOnYoungBoard() const { return board == Board::star || board == Board::chiNext; }              // for young companies
     // It has other last days whenever the exchange is started on another day. So no index or sector counts it: their past must stay the same.

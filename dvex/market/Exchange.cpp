@@ -15,7 +15,7 @@ namespace market
 struct Exchange::Inside
 {
     // Starts the simulated exchange. Its prices are made up from a number, the `seed`, but `files` may replace some:
-    // one file holds all days of a share or an index, or the minutes of a single day.
+    // a file holds all days of a share, an index or a sector, or the minutes of a share on a single day.
     explicit Inside (const Settings& settings)
         : clock (settings.start, settings.speed), files (settings.folder + "/bars", settings.log), model (files, settings.seed, clock.present().day)
     {
@@ -32,14 +32,14 @@ struct Exchange::Inside
     // Makes the day of a share from a file, which holds the price and the volume of each minute.
     StoredDay dayFromFile (const FixedHistory::MinuteFile& file, const Share& share) const
     {
-        // The file lacks some values, such as the last price of the day before. These are taken from the made-up day.
+        // The file lacks some values, such as the last price of the day before. These are taken from the day that it replaces.
         auto bar = findDay (model, share, tradingDayNumber (file.day));
         const auto seedOfTrades = share.key;
         const auto minutes = std::make_shared<const DayPath> (DayPath::fromFileAndUpdateBar (file.minutes, bar, seedOfTrades));
         return { .bar = bar, .flows = model.flowsOf (share, bar), .minutes = minutes };
     }
 
-    // Replaces a made-up day of a share by the one in a file.
+    // Replaces a day of a share by the one whose minutes are in a file.
     void storeMinutes (const FixedHistory::MinuteFile& file, const Settings& settings)
     {
         const auto* share = directory.findShare (file.code);
@@ -48,11 +48,11 @@ struct Exchange::Inside
         model.storeDay (*share, dayFromFile (file, *share));
     }
 
-    // Finds how much money a company pays as a dividend for each share, in yuan. `exRights` only says which part of the
-    // share's price is paid: at a price of 10 yuan, 2 percent are 0.2 yuan.
+    // Finds what a company gives its shareholders: new shares, and money in yuan for each share. `exRights` only says
+    // which part of the share's price is paid: at a price of 10 yuan, 2 percent are 0.2 yuan.
     Dividend dividendOf (const Share& share, const ExRights& exRights) const
     {
-        // Whoever buys the share on `exRights.day` or later gets no dividend. The last price before that day counts.
+        // Whoever buys the share on `exRights.day` or later gets nothing. The last price before that day counts.
         const auto dayBefore = findDay (model, share, exRights.day - 1);
 
         // Like all prices, the money is a whole number of small steps, mostly of 0.01 yuan.
@@ -66,8 +66,6 @@ struct Exchange::Inside
     std::vector<v1::Dyna> readQuotes (const Quotes& source, std::span<const std::string> codes, const Present& moment, bool withRanges) const
     {
         std::vector<v1::Dyna> list (codes.size());
-
-        // Several threads share the work.
         parallelFor (codes.size(), [&] (size_t i)
         {
             const auto* info = directory.find (codes[i]);
@@ -101,7 +99,7 @@ struct Exchange::Inside
     // finds the highest, lowest and average points of indices and sectors, which takes long.
     std::vector<v1::Dyna> quotesAt (std::span<const std::string> codes, int64_t time, bool withRanges) const
     {
-        // On a day without trade, and on a day to come, all quotes are empty.
+        // On a day without trade, and on one that hasn't begun yet, all quotes are empty.
         const auto moment = momentAt (time);
         if (! moment)
             return std::vector<v1::Dyna> (codes.size());
@@ -118,18 +116,16 @@ struct Exchange::Inside
     bool isDayOver (const Share& share, const Present& moment) const { return moment.progress == wholeDay || model.isFromFile (share); }
 
     // Calls `read` for each of many shares, and lists what it returns, such as the share's price at `time`.
-    // The value stays empty if a code isn't that of a share, or if the share wasn't traded on the day of `time`.
+    // The value stays empty if a code isn't that of a share, or if the share hadn't been traded on that day by then.
     template <typename Value, typename Read> std::vector<Value> readShares (std::span<const std::string> codes, int64_t time, const Read& read) const
     {
         std::vector<Value> list (codes.size());
 
-        // There is no moment if the exchange is closed on the day of `time`, or if this day is still to come. Minute 0
+        // There is no moment if the exchange is closed on the day of `time`, or if this day hasn't begun yet. Minute 0
         // is the auction in the morning, which finds the first price: nothing is traded until the auction ends.
         const auto moment = momentAt (time);
         if (! moment || moment->progress.minute == 0)
             return list;
-
-        // Several threads share the work.
         parallelFor (codes.size(), [&] (size_t i)
         {
             const auto* share = directory.findShare (codes[i]);
@@ -157,7 +153,7 @@ struct Exchange::Inside
         if (present.isBeforeAuction())
             return startOfDay;
 
-        // During the auction, quotes only change once.
+        // During the auction, quotes only change once: when it begins.
         const bool isAuctionRunning = present.progress.minute == 0;
         if (isAuctionRunning)
             return firstSecondsOfAuction;
@@ -353,7 +349,8 @@ std::vector<v1::stPriVol> Exchange::priceVolumes (const std::string& code) const
 }
 
 // The latest bars of a chart that end before a time, at most `count` of them. `hasEarlier` tells whether the chart has earlier ones.
-// If an index or a sector is shown by day, only its latest `barsWithHighAndLow` bars have exact highest and lowest prices: finding these takes long.
+// If an index or a sector is shown by day, its highest and lowest points take long to find. Only today's bar and the
+// `barsWithHighAndLow` bars before it have exact ones, and none if that is 0.
 std::vector<v1::HisQuote> Exchange::bars (const std::string& code, int period, size_t count, int64_t before,
     Adjustment adjustment, bool* hasEarlier, size_t barsWithHighAndLow) const
 {
@@ -468,8 +465,8 @@ std::shared_ptr<v1::Financial> Exchange::financial (const std::string& code) con
 
 static bool publishesReports (const Share& share) { return share.scenario != Scenario::newcomer; }
 
-// Lists the latest annual reports of a company, newest first: its income, its profit, and its equity, the money that
-// belongs to its owners.
+// Lists the latest annual reports of a company, newest first: its income, its profit, and its equity, which is what it
+// owns, less its debts.
 std::vector<AnnualReport> Exchange::annualReports (const std::string& code, int count) const
 {
     std::vector<AnnualReport> reports;
@@ -545,7 +542,7 @@ static void addSuspensions (std::vector<CompanyEvent>& list, const DailyModel& m
     if (model.isFromFile (share))
         return;
 
-    // A share can only be suspended after its first day at the exchange.
+    // Each day is compared with the one before, so the first day at the exchange is left out.
     const int firstPossibleDay = std::max (firstDay, model.listedDay (share) + 1);
     bool wasTraded = isTradedOn (firstPossibleDay - 1, model, share);
     for (int day = firstPossibleDay; day <= lastDay; ++day)
@@ -599,10 +596,10 @@ static void addListing (std::vector<CompanyEvent>& list, const DailyModel& model
 // Adds what happens to a company from one day to another, for the program's calendar and its news.
 void Exchange::Inside::addEvents (const Share& share, int64_t firstMidnight, int64_t lastMidnight, int today, std::vector<CompanyEvent>& list) const
 {
-    // The simulation begins with day 0, on which all older shares seem to be new. So events are listed from day 1 on.
+    // The simulation begins with day 0, on which all older shares seem to be new. So this day is left out.
     const int firstDay = std::max (1, firstTradingDayFrom (firstMidnight)), lastDay = tradingDayNumber (lastMidnight);
 
-    // Dividends are known ten days ahead, but suspensions aren't.
+    // Dividends are known ten trading days ahead, but suspensions aren't.
     addDividends (share, firstDay, std::min (lastDay, today + 10), list);
     addListing (list, model, share, firstDay, lastDay);
     addSuspensions (list, model, share, firstDay, std::min (lastDay, today));
@@ -615,7 +612,7 @@ void Exchange::Inside::addEvents (const Share& share, int64_t firstMidnight, int
 // Lists what happens to companies from one day to another, such as dividends. An empty `code` stands for all companies.
 std::vector<CompanyEvent> Exchange::events (int64_t firstMidnight, int64_t lastMidnight, std::string_view code) const
 {
-    // Of the events after today, only those that are known already are listed.
+    // Here, today begins at midnight, not at 9:00 as for quotes: suspensions, for example, are known before trade.
     const int today = tradingDayNumber (now());
     std::vector<CompanyEvent> list;
     if (code.empty())

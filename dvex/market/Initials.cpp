@@ -10,7 +10,8 @@ namespace market
 {
 namespace
 {
-// By the first letter of their reading: the characters in names of this exchange and of the program's functions. New names may need more of them.
+// By the first letter of their reading: the characters in names of this exchange and of the program's functions.
+// Characters that are missing have no initial, so new names may need more of them.
 struct Letter { char letter; const char* characters; };
 
 constexpr Letter letters[] = {

@@ -156,7 +156,7 @@ std::map<std::string, LimitSector> LimitUps::countSectors() const
     for (const auto* share : leadersFirst)
         for (const auto* sector : exchange.sectorsOf (share->code))
         {
-            if (! areCompaniesAlike (*sector))           // regions and very large sectors: their shares don't rise for a common reason
+            if (! areCompaniesAlike (*sector))
                 continue;
             auto& counts = sectors[sector->code];
             if (counts.leader.empty())

@@ -67,7 +67,7 @@ std::vector<PeriodFlow> PeriodFlows::ofShares (int64_t firstMidnight, int64_t la
     const auto amounts = netOfShares (firstMidnight, lastMidnight);
     std::vector<PeriodFlow> list;
     for (size_t i = 0; i < amounts.size(); ++i)
-        if (amounts[i].has_value())                      // none: nothing is known
+        if (amounts[i].has_value())                      // none: it wasn't traded, or its flows aren't known
             list.push_back ({ directory.shares()[i].info->code, *amounts[i] });
     return smallestFirst (std::move (list));
 }

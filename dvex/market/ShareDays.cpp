@@ -90,7 +90,7 @@ struct ShareDays::State
     // are kept, each with the number of the next minute to add.
     int firstMinuteNeeded (int runningMinute, bool withFlows, bool withTradeCount) const
     {
-        // The price five minutes ago is always shown, too.
+        // The price five minutes ago is always needed, too.
         const int fiveMinutesAgo = std::max (0, runningMinute - 5);
 
         // Each call needs the sums of prices and volumes.
@@ -370,8 +370,8 @@ void ShareDays::copyMinutes (const Share& share, int presentDay, int first, int 
     out.ownerOfManualTrades = state.allMinutes;
 }
 
-// A company pays its owners in money (dividends) or in new shares. `change` sums up all payments until today. This
-// function takes off the payments after `day`, and so returns the sum until that day.
+// A company pays its owners in money (dividends) or in new shares. `change` sums up the payments from the beginning of
+// 2024 until today. This function takes off the payments after `day`, and so returns the sum until that day.
 static DailyModel::CapitalChange capitalChangeUntil (int day, DailyModel::CapitalChange change, const std::vector<ExRights>& latestPayments)
 {
     for (const auto& payment : latestPayments)
@@ -506,7 +506,7 @@ void ShareDays::addCompany (DayFacts& facts, const Share& share, int day, const 
     facts.totalShares = std::floor (share.totalShares * changeSince2024.shareFactor);
     facts.dividends = changeSince2024.dividends;
 
-    // There are no published reports on B shares, which are traded in foreign money.
+    // B shares, which are traded in foreign money, have no profit and no equity in quotes.
     if (share.isBShare())
         return;
 

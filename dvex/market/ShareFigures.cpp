@@ -42,7 +42,7 @@ int64_t usualDayOfForecast (Occasion occasion, int64_t reportDay, uint64_t rando
 int64_t tradingDayFrom (int64_t time) { return midnightOf (firstTradingDayFrom (time)); }
 
 // Analysts are careful with a company that may lose money: they wait for its report on the first quarter. Tells when
-// they write a forecast that is usually written on `usualDay`.
+// they write a forecast that is usually written on `usualDay`, if they still do.
 int64_t dayOfCarefulForecast (Occasion occasion, const Share& share, int year, int64_t usualDay)
 {
     constexpr int firstQuarter = 1;
@@ -272,7 +272,7 @@ std::vector<DayFigure> ShareFigures::priceEarningsBefore (int64_t time, const Sh
     std::vector<DayFigure> list;
     for (const auto& bar : model.days (share, firstDay, lastDay, DailyModel::Content::closesOnly))
     {
-        // The ratio of a day counts the reports that were published before this day. Only the last ratio also counts
+        // The ratio of a day counts the reports that were published by its beginning. Only the last ratio also counts
         // newer reports, up to `time`.
         const auto timeOfReports = bar.day == lastDay ? time : midnightOf (bar.day);
         addPriceEarnings (share, bar, timeOfReports, list);

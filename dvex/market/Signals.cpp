@@ -240,7 +240,7 @@ SignalSet signalsOn (int day, const ShareHistory& history, SignalSet wanted)
 Signals::Signals (const Directory& d, const DailyModel& m, const ShareDays& s) : directory (d), model (m), shares (s) {}
 
 // A signal tells that the price of a share may soon rise. Each signal has a name and one bit in a SignalSet. Finds the
-// signal that a text names. The text may begin with something else: "orva蓝变粉" names the signal "蓝变粉".
+// signal that a text names. The text may begin with the name of an indicator: "orva蓝变粉" names the signal "蓝变粉".
 SignalSet Signals::named (std::string_view text)
 {
     // A name can end with another signal's name. The longer name comes first in `rules`, so it is found first.
@@ -274,8 +274,6 @@ std::optional<TradedDay> Signals::dayUntil (int64_t time, const Share& share, co
 {
     if (! dayRecord.traded)
         return std::nullopt;
-
-    // How much of the day's trading hours is over at `time`?
     auto progress = progressAt (midnightOf (dayRecord.day), time);
 
     // The prices of some shares come from a file. For each day, the file only has the prices and the volume of the
@@ -313,7 +311,7 @@ static std::vector<double> priceFactors (const std::vector<DayBar>& days)
 ShareHistory Signals::historyOf (const Share& share, int firstDay, int64_t time, bool withMoneyFlows) const
 {
     const auto bars = model.days (share, std::max (0, firstDay - daysNeededByRules), tradingDayNumber (time));
-    const auto factors = priceFactors (bars);            // make prices comparable in spite of dividends
+    const auto factors = priceFactors (bars);
     ShareHistory history;
     history.days.reserve (bars.size());
     for (size_t i = 0; i < bars.size(); ++i)

@@ -37,15 +37,15 @@ static v1::HisQuote tradeOfDayUntil (int64_t time, const std::vector<v1::HisQuot
 // prices in the article.
 static TradeAt::State stateAt (int64_t timeOfArticle, int64_t latestOpenedDay, const v1::ObjInfo& subject)
 {
-    // Trade hadn't begun on the day of the article: the latest day with trade is an earlier one.
+    // The latest day with trade is an earlier one: on the day of the article, trade hadn't begun, or there was none.
     if (latestOpenedDay < beijingMidnight (timeOfArticle))
         return TradeAt::State::beforeOpening;
     if (timeOfArticle >= latestOpenedDay + clock_times::close)
         return TradeAt::State::closed;
 
-    // During trade, an article on a share tells the price of its minute. The exchange still knows this price when the
-    // article is opened days later. For an index or a sector, the exchange only keeps the prices of whole days. So an
-    // article on an index or a sector tells the opening price, which doesn't change any more.
+    // An article must always read the same, also when it is opened days later. During trade, an article on a share tells
+    // the price of its minute. The true minutes of an index or a sector are only kept until the next day, so an article
+    // on these tells the opening price, which doesn't change any more.
     const bool areMinutesKept = subject.type == securityTypes::share;
     return areMinutesKept ? TradeAt::State::duringTrade : TradeAt::State::onlyOpeningKnown;
 }
@@ -104,8 +104,6 @@ Trend::Trend (const Exchange& exchange, const v1::ObjInfo& subject, const TradeA
     // over. Otherwise, findCloses() adds the latest price of the unfinished day, as if it were a close.
     const auto finishedDays = exchange.dayBars (subject.code, mostDays, latestTrade.endOfLastFinishedDay());
     findCloses (finishedDays, latestTrade);
-
-    // Count for how many days in a row the price rose or fell, and for how many it moved as far as the exchange allows.
     findStreak (latestTrade.change);
     countDaysAtLimit (finishedDays, subject, latestTrade);
 

@@ -106,7 +106,8 @@ static void sendAll (int connection, std::string_view text)
     }
 }
 
-// Carries out a command of dvexctl, which sends the words of the command, each closed by a zero byte, and gets a text as the answer.
+// Carries out a command of dvexctl, which sends the words of the command, each closed by a zero byte. The answer is the
+// exit code of dvexctl, "0" or "1", with a text after it.
 void ControlSocket::serve (int connection) const
 {
     if (! isFromSameUser (connection))

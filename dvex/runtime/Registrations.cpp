@@ -73,8 +73,8 @@ void Registrations::closeAll()
         registration->close();
 }
 
-// The market is simulated, and once a second, the program that shows it is told what has changed, such as prices.
-// After a command has changed the market, for instance in a test, this tells the program at once.
+// Once a second, all registrations look for changes of the simulated market, such as new prices, to tell the program.
+// After a command has changed the market, for instance in a test, this has them do so at once.
 void Registrations::sendChangesNow()
 {
     // Rankings of shares are computed anew when this number has changed.
