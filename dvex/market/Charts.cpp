@@ -144,6 +144,8 @@ void Charts::fillShareFlows (const Share& share, const DayBar& bar, const DayPat
     {
         flowCounter.addMinute (day[m], day.firstPriceOf (m), shares.randomBitsOfFlows (share, bar.day, m));
         const TradedMoney wholeMinute { .amount = day[m].amount, .flows = flowCounter.ofLatestMinute() };
+
+        // A minute that is over counts as a whole. Of the running minute, only the trade until now counts.
         sinceOpening.addMinuteUntilNow (wholeMinute, minuteUntilNow (day, m, now).amount);
         setFlows (chart[static_cast<size_t> (m)], flowsInYuan (sinceOpening.flows, bar.units, sinceOpening.amount));
     }
@@ -329,31 +331,37 @@ static DayBar findDayOfChart (const ShareDays& shares, const DailyModel& model, 
 // Makes the minute chart of a share on a day: how its price moved from minute to minute, and how much was traded.
 MinuteDay Charts::shareMinutes (const Share& share, const Present& present, int day) const
 {
-    const auto bar = findDayOfChart (shares, model, share, day, present.day);
-    if (! bar.traded)
+    // `summaryOfDay` has the prices and the volume of the whole day, and `minutesOfDay` those of each minute.
+    const auto summaryOfDay = findDayOfChart (shares, model, share, day, present.day);
+    if (! summaryOfDay.traded)
         return {};
-    const auto minutesOfDay = shares.minutesOfDay (share, bar);
+    const auto minutesOfDay = shares.minutesOfDay (share, summaryOfDay);
+
+    // If the day is over, the chart shows all of it. Otherwise the chart ends now.
     const auto endOfChart = isDayOver (share, day, present) ? wholeDay : present.progress;
-    auto chart = makeShareChart (*minutesOfDay, bar, endOfChart);
+    auto chart = makeShareChart (*minutesOfDay, summaryOfDay, endOfChart);
 
     // Flows tell how much money large and small orders have bought and sold.
     if (areFlowsKnown (share, day, present))
-        fillShareFlows (share, bar, *minutesOfDay, endOfChart, chart);
+        fillShareFlows (share, summaryOfDay, *minutesOfDay, endOfChart, chart);
     if (share.isTradedAfterHours())
-        addMinutesAfterHours (quotes, share, bar, afterHoursMinutesOn (day, present), chart);
-    return { headOf (share.info->code, bar), std::move (chart) };
+        addMinutesAfterHours (quotes, share, summaryOfDay, afterHoursMinutesOn (day, present), chart);
+    return { headOf (share.info->code, summaryOfDay), std::move (chart) };
 }
 
-// Finds what has happened to a block (an index or a sector) today, minute by minute up to now.
+// Finds what has happened to a block (an index or a sector) today, in total and minute by minute up to now. The flows
+// say how much money large and small orders have bought and sold.
 static DayByMinute findTodayByMinute (const BlockDays& blocks, int indexOrSector, const Present& present)
 {
     constexpr bool withHighAndLow = true;
+
+    // How far today's trading has come: `now.minute` is the number of minutes that are over.
     const auto now = present.progress;
     DayByMinute today { .total = blocks.snapshot (indexOrSector, present.day, now, ShareDays::withFlows, withHighAndLow),
                         .minutes = blocks.minutes (indexOrSector, present.day, now),
                         .flowsSoFar = blocks.flowsByMinute (indexOrSector, present.day, now.minute) };
 
-    // Of the running minute, `minutes` only has the points, but not yet what was traded.
+    // If a minute is running, `today.minutes` ends with that minute. Its volume and amount are still missing.
     if (now.isMinuteRunning())
         addTradeOfRunningMinute (today);
     return today;
@@ -363,8 +371,12 @@ static DayByMinute findTodayByMinute (const BlockDays& blocks, int indexOrSector
 static MinuteDay blockMinutesUntilNow (const v1::ObjInfo& info, const BlockDays& blocks, int indexOrSector, const Present& present)
 {
     const auto today = findTodayByMinute (blocks, indexOrSector, present);
+
+    // `today.total` describes the whole block up to now. Its hundredths of a point become points: 300050 becomes
+    // 3000.5.
     const double previousClose = unitsOfIndices.priceToYuan (today.total->previousClose);
-    return { { info.code, present.midnight, previousClose }, chartOf (info, today, present.midnight) };
+    return { .head = { .code = info.code, .time = present.midnight, .previousClose = previousClose },
+             .minutes = chartOf (info, today, present.midnight) };
 }
 
 // Finds a past day of a block (an index or a sector). If the block has no such day, the result is one without trade.

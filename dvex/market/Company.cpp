@@ -147,7 +147,7 @@ static double incomeFor (double profitOrLoss, const Share& share, int year)
 static double partOfYearSince2024 (int year, double time) { return std::clamp<double> (time, year, year + 1) - std::clamp (2024, year, year + 1); }
 
 // What a company loses in some years if its yearly loss grows steadily.
-static double totalOfGrowingLoss (double yearlyLoss, double growth, double years) { return yearlyLoss * (exponential (growth * years) - 1) / growth; }
+static double sumOfGrowingLosses (double yearlyLoss, double growth, double years) { return yearlyLoss * (exponential (growth * years) - 1) / growth; }
 
 // How far the equity of a company grows from the beginning of 2024 to `time`, as a logarithm, if it grows in good
 // years and shrinks in bad ones.
@@ -168,10 +168,13 @@ static double growthWithBadYears (const Share& share, double growthInGoodYear, d
 static double equityGrowthSince2024 (const Share& share, double equityIn2024, double time, const DailyModel& model)
 {
     // What such a company usually earns in a year, as a part of its equity.
-    const double usualReturn = usualProfitIn2024 (share) / equityIn2024;
+    const double profitPerEquity = usualProfitIn2024 (share) / equityIn2024;
+
+    // The growth of all years is added up, and exponential() makes a factor of the sum. Two years with a growth of 0.1
+    // each make 0.2, which is a factor of 1.22. Losses count as negative growth.
     if (share.losesEveryYear)
-        return exponential (-totalOfGrowingLoss (lossRatioOfEveryYear * usualReturn, steadyLossGrowth, time - 2024));
-    return exponential (growthWithBadYears (share, equityGrowthOf (share), lossRatioOfBadYear * usualReturn, time, model));
+        return exponential (-sumOfGrowingLosses (lossRatioOfEveryYear * profitPerEquity, steadyLossGrowth, time - 2024));
+    return exponential (growthWithBadYears (share, equityGrowthOf (share), lossRatioOfBadYear * profitPerEquity, time, model));
 }
 
 // Makes up the equity of a simulated company at the end of a quarter, in yuan: the money that belongs to its owners.

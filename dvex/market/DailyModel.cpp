@@ -180,12 +180,15 @@ static int daysBeforeFirstChart (const Share& share) { return 120 + static_cast<
 // The day on which a simulated share is first traded at the exchange. Trading days are numbered from 0.
 int DailyModel::listedDay (const Share& share) const
 {
-    // One share always shows users what a newcomer looks like.
+    // One share shows users what a newcomer looks like: it is first traded 15 days before the program starts.
     if (share.scenario == Scenario::newcomer)
         return std::max (0, programStartDay - 15);
 
     // Users see charts from the start of the program on. The pictures in its manual may show an earlier day.
     const int firstDayWithCharts = std::min (programStartDay, dayOfManualScreenshots());
+
+    // By then, a share must have been traded for at least 120 days, so that its chart isn't too short. A share that
+    // would be listed too late for this is listed earlier.
     const int latestPossibleDay = firstDayWithCharts - daysBeforeFirstChart (share);
     return std::max (0, std::min (share.listedDay, latestPossibleDay));
 }
@@ -228,12 +231,15 @@ static std::vector<ExRights> dividendsOfDemo (int lastDay)
 {
     constexpr int daysBetweenDividends = 240;
 
-    // The manual shows new shares on this day, so one dividend must fall on it. The others are counted from there.
+    // The pictures in the manual were taken on one day, and show new shares that came 300 days earlier.
     const int dayWithNewShares = dayOfManualScreenshots() - 300;
+
+    // If new shares come on day 500, there are dividends on the days 20, 260, 500, 740 and so on.
     const int firstDividendDay = dayWithNewShares % daysBetweenDividends;
     std::vector<ExRights> dividends;
     for (int day = firstDividendDay; day <= lastDay; day += daysBetweenDividends)
     {
+        // Every eighth dividend brings new shares, counted from `dayWithNewShares` in both directions.
         const bool bringsNewShares = (day - dayWithNewShares) % (8 * daysBetweenDividends) == 0;
         dividends.push_back (bringsNewShares ? ExRights { .day = day, .newSharesPerTen = 3 } : ExRights { .day = day, .yield = 0.018 });
     }
@@ -305,11 +311,16 @@ static double restlessnessOf (const Share& share)
 static bool hasNews (int dayOfPeriod, uint64_t randomBitsOfDay) { return dayOfPeriod >= 3 && dayOfPeriod <= 55 && randomBitsOfDay % 61 == 0; }
 
 // Makes up how far a share's price moves on a day, apart from the moves of the whole market. The result is a logarithm:
-// 0.01 is a rise by about 1 percent.
+// 0.01 is a rise by about 1 percent. Each share has a new random seed for every period of 64 days, and
+// `dayOfPeriod` is the number of the day in this period.
 static double makeUpMove (double usualMove, uint64_t seedOfPeriod, int dayOfPeriod)
 {
     const auto randomBitsOfDay = randomBits (seedOfPeriod, static_cast<uint64_t> (dayOfPeriod));
+
+    // On a day with news of the share, the price moves farther.
     const double typicalMove = hasNews (dayOfPeriod, randomBitsOfDay) ? 3.6 * usualMove : usualMove;
+
+    // The day's random bits have already decided whether there is news, so new bits are made for the move.
     return typicalMove * randomNormal (randomBits (randomBitsOfDay));
 }
 
@@ -527,14 +538,17 @@ struct DailyModel::Simulation
         return distance;
     }
 
-    // Makes up whether and when the share's price jumps in a period of 64 days: far up, far down, or a shorter way up.
+    // Makes up whether and when the share's price jumps in a period of 64 days: up or down as far as the exchange
+    // allows in a day (to the upper or lower limit), or about half as far up.
     Jump jumpIn (int periodNumber) const
     {
         // Shares that are there to show users something don't jump by chance. Nor do B shares, traded in foreign money.
         if (periodNumber < 0 || share.isDemo() || share.isBShare())
             return {};
 
-        // One random number, the luck, decides which of the jumps happens, if any, and also on which day.
+        // One random number from 0 to 1, the luck, decides on the jump and its day. Each jump has its own range of
+        // luck: a sharp rise happens from 0 to 0.25. With a luck of 0, the rise begins on the first possible day, and
+        // with 0.125 half a period later.
         const double luck = model.luckOf (share, forJumps, periodNumber);
         const int firstPossibleDay = periodNumber * daysPerPeriod + 1;
         if (const auto firstDay = sharpRise.dayIfItHappens (luck, firstPossibleDay))
@@ -547,7 +561,8 @@ struct DailyModel::Simulation
     }
 
     // Makes up how the share's price wanders in a period of 64 days, apart from the moves of the whole market. For each
-    // day, the walk says how far it has come since the first day, as a logarithm: 0.01 is a rise by about 1 percent.
+    // day, the walk says how far the price has come since the first day, as a logarithm: 0.01 is a rise by about 1
+    // percent.
     auto makeWalk (int periodNumber, const Jump& jump) const
     {
         // How far the price moves on a usual day differs from share to share. `restlessness` is larger for shares whose
@@ -555,8 +570,8 @@ struct DailyModel::Simulation
         const double usualMove = (0.011 + 0.012 * traitOf (share, moveWithoutMarket)) * restlessness;
         const auto seedOfPeriod = randomBits (seedOfShare, forOwnMoves, static_cast<uint64_t> (periodNumber));
 
-        // The walk has 65 numbers: 0 for the first day of the period, one for each of the other 63 days, and one for the
-        // first day of the next period.
+        // `walk[3]` is how far the price has come three days after the first day of the period. `walk[0]` stays 0, and
+        // `walk[64]` belongs to the first day of the next period.
         std::array<double, daysPerPeriod + 1> walk {};
         for (int dayOfPeriod = 1; dayOfPeriod <= daysPerPeriod; ++dayOfPeriod)
         {
@@ -742,9 +757,12 @@ Flows DailyModel::flowsOf (const Share& share, const DayBar& bar) const
         return storedDay->flows;
 
     Random random (randomBits (seedOf (share), forFlows, static_cast<uint64_t> (bar.day)));
+
+    // A surplus says by how much purchases exceed half of the day's money: at 0.1, purchases are about 60 percent.
     const double usualSurplus = makeUpSurplus (bar, random);
 
-    // One share shows users a day on which many people buy.
+    // On one day, one share shows users a price that touches its upper limit, the highest price that the exchange
+    // allows. Many people buy on that day.
     const double surplus = demonstratesTouchOfLimit (bar.day, share) ? 0.26 : usualSurplus;
     const auto weights = makeUpWeights (share, random);
     return divideAmount (bar.amount, weights, makeUpSurplusBySize (surplus, random));

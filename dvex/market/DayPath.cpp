@@ -116,10 +116,12 @@ struct FirstHour
         return movement * partThatStays + latestStep * missingPartOfLatestStep;
     }
 
-    // Adds the large movement of a lively first hour to the random movements of a day's price, which shrink for this.
+    // Makes the first hour of a simulated day lively. For each minute, `movements` contains how far the price is from a
+    // straight line between the day's first and last price. These random distances shrink, and a large one is added.
     void changeMovements (MinuteValues& movements) const
     {
-        // Each minute is computed from the unchanged minute before, so the last minute comes first.
+        // Each minute is computed from its own random movement and that of the minute before. So the last minute comes
+        // first: the minute before is still unchanged.
         for (size_t m = lastMinute; m > 0; --m)
         {
             const auto minute = static_cast<int> (m);
@@ -330,12 +332,16 @@ static void stayAtLimit (const DayBar& bar, uint64_t seed, DayPlan& plan)
     // The share closes at its limit. So if its first price is the same as its last, it opens at the limit, too.
     const bool opensAtLimit = bar.open == bar.close;
     const auto random = randomForLimit (seed);
+
+    // Copies some of the prices that were planned for the day. The share gets them while it is away from its limit.
     const auto pricesAway = pickPricesAway (opensAtLimit, bar.close, random, plan.prices);
 
-    // A share that opens at its limit leaves it in one of the first 90 minutes.
+    // A share that opens at its limit leaves it in one of the first 90 minutes. Any other share is away from its limit
+    // from the day's first minute on, which is the opening auction.
     plan.firstMinuteAway = opensAtLimit ? randomUpTo (89, random) : openingAuction;
     plan.returnsToLimit = plan.firstMinuteAway + makeUpMinutesAway (plan.firstMinuteAway, static_cast<int> (pricesAway.size()), random);
 
+    // At first, all minutes get the limit as their price. Then the minutes away from it get the copied prices.
     plan.prices.fill (bar.close);
     fitIntoFewerMinutes (pricesAway, bar.close, plan.pricesAwayFromLimit());
 }
@@ -411,8 +417,11 @@ static double turnoverGrowthInTrial (double averagePrice, const MinuteValues& pr
 // but minutes whose prices lie in the wanted direction get more volume (traded shares), and the others less.
 static void changeVolumes (double change, const DayAverage& average, const MinuteValues& prices, MinuteValues& volumes)
 {
-    // If all prices are nearly the same, other volumes can't change their average.
+    // The trial changes nothing yet. It finds by how much the day's turnover (the money paid) would grow if minutes with
+    // a price of 0.2 above the average got 20 percent more volume, and those at 0.2 below it 20 percent less.
     const double growthInTrial = turnoverGrowthInTrial (average.price, prices, volumes);
+
+    // If all prices are nearly the same, other volumes can't change their average.
     if (growthInTrial < 0.001 * average.volume)
         return;
 
@@ -536,9 +545,9 @@ static void widenRange (const DayBar& bar, uint64_t random, Minute& minute)
     minute.low = std::max (bar.low, minute.low - randomUpTo (littleWay, random >> 20));
 }
 
-// The minutes that have room for one more price, as they are busy enough to have several trades. If no minute is busy,
-// only the busiest one counts.
-static auto minutesWithRoomForPrice (std::span<Minute> minutes)
+// Selects the minutes that are busy enough to have several trades, and so several prices. If there are none, only the
+// minute with the most trade is selected. The result refers to the given minutes, and doesn't copy them.
+static auto selectBusyMinutes (std::span<Minute> minutes)
 {
     const auto* busiest = &*std::ranges::max_element (minutes, {}, &Minute::lots);
     return minutes | std::views::filter ([busiest] (const Minute& m) { return isBusy (m) || &m == busiest; });
@@ -548,15 +557,17 @@ static auto minutesWithRoomForPrice (std::span<Minute> minutes)
 // `minutes` are all but the first and the last minute, whose prices are fixed.
 static void reachExtremes (const DayBar& bar, std::span<Minute> minutes)
 {
-    auto possibleMinutes = minutesWithRoomForPrice (minutes);
+    // Only busy minutes can have one more price. `busyMinutes` refers to elements of `minutes`, and has no copies.
+    auto busyMinutes = selectBusyMinutes (minutes);
     const bool opensOrClosesAtHighest = bar.high <= higherOfOpenAndClose (bar);
     const bool opensOrClosesAtLowest = bar.low >= lowerOfOpenAndClose (bar);
 
-    // The minute that comes nearest to the missing price gets it.
+    // If the day neither opens nor closes at its highest price, the busy minute that comes nearest to this price gets
+    // it. The same goes for the lowest price.
     if (! opensOrClosesAtHighest)
-        std::ranges::max_element (possibleMinutes, {}, &Minute::high)->high = bar.high;
+        std::ranges::max_element (busyMinutes, {}, &Minute::high)->high = bar.high;
     if (! opensOrClosesAtLowest)
-        std::ranges::min_element (possibleMinutes, {}, &Minute::low)->low = bar.low;
+        std::ranges::min_element (busyMinutes, {}, &Minute::low)->low = bar.low;
 }
 
 // Gives each minute of a simulated day its last, highest and lowest price. They follow `plan`, but must fit the first,
@@ -609,8 +620,8 @@ static int64_t possibleChangeOfDay (const Minutes& minutes, bool isIncrease)
 }
 
 // Estimates from its prices how much money was paid in each minute of a simulated day. Returns how much is missing to
-// the known amount of the whole day, and how much the minutes can add at their prices. If the estimates are too high,
-// money must be taken away, and both numbers are below 0.
+// the known amount of the whole day, and how much more can have been paid at these prices. If the estimates are too
+// high, both numbers are below 0, and the second one tells how much less can have been paid.
 static MissingMoney estimateAmounts (const DayBar& bar, Minutes& minutes)
 {
     int64_t missing = bar.amount;
@@ -620,6 +631,9 @@ static MissingMoney estimateAmounts (const DayBar& bar, Minutes& minutes)
         minute.amount = estimateAmount (firstPriceOf (m, minutes), minute);
         missing -= minute.amount;
     }
+
+    // If 10 lots were traded at prices from 8 to 9, they can't have cost more than 90. So if the estimate for a minute
+    // is 85, its prices allow 5 more at most.
     return { .amount = missing, .allowedByPrices = possibleChangeOfDay (minutes, missing > 0) };
 }
 
@@ -817,8 +831,8 @@ void DayPath::writeTotals (DayBar& bar) const
         bar.amount += minute.amount;
     }
 
-    // Some money of the day may fit into no minute. If 10 lots cost 100 on the whole day, but the highest price was 9,
-    // the minutes can only have 10 times 9, which is 90. The other 10 are left over.
+    // The money of a simulated day is made up before it is divided among the minutes. What didn't fit into any minute
+    // at its prices was kept in `amountLeftOver`, and still counts for the day.
     bar.amount += amountLeftOver;
 }
 

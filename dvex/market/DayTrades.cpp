@@ -245,7 +245,7 @@ static int64_t costAtLastPrices (const SlotTrades& trades)
 
 // How many lots (bundles of shares) get a new price, so that they cost more or less. One more lot may get a price
 // between the old and the new one. `changeLeft` is the part of the wanted change that isn't reached.
-struct PriceChange { uint32_t lots = 0; std::optional<int> priceOfOneMoreLot {}; int64_t changeLeft = 0; };
+struct PriceChange { uint32_t lots = 0; std::optional<int> priceInBetween {}; int64_t changeLeft = 0; };
 
 // Finds how many lots (bundles of shares) must cost `newPrice` instead of `oldPrice`, so that their cost changes by
 // `wantedChange`. At most `mostLots` can get the new price.
@@ -262,18 +262,18 @@ static PriceChange findPriceChange (int64_t wantedChange, int oldPrice, int newP
         return { .lots = lots, .changeLeft = changeLeft };
 
     // If the cost must rise by 25, and each lot costs 10 more, two lots get the new price. A third one costs 5 more.
-    return { .lots = lots, .priceOfOneMoreLot = oldPrice + static_cast<int> (changeLeft) };
+    return { .lots = lots, .priceInBetween = oldPrice + static_cast<int> (changeLeft) };
 }
 
 // Changes what a simulated trade costs by `wantedChange`, or as far as possible. For this, up to `mostLots` of its lots
 // (bundles of shares) get `newPrice`. Returns the rest of the change.
-static int64_t changeCost (int64_t wantedChange, int newPrice, int64_t mostLots, SlotTrade& trade)
+static int64_t changePricesOfLots (int64_t wantedChange, int newPrice, int64_t mostLots, SlotTrade& trade)
 {
     const auto change = findPriceChange (wantedChange, trade.lastPrice, newPrice, mostLots);
     trade.otherPrice = newPrice;
     trade.lotsAtOtherPrice = change.lots;
-    if (change.priceOfOneMoreLot)
-        setPriceOfOneLot (*change.priceOfOneMoreLot, trade);
+    if (change.priceInBetween)
+        setPriceOfOneLot (*change.priceInBetween, trade);
     return change.changeLeft;
 }
 
@@ -288,11 +288,14 @@ static void takeLots (uint32_t lots, SlotTrade& t) { t.lots -= lots; t.lotsAtOth
 static int64_t moveLots (SlotTrade& from, SlotTrade& to, int64_t mostLots, int64_t wantedChange)
 {
     const auto change = findPriceChange (wantedChange, priceOfMovableLots (from), to.lastPrice, mostLots);
-    const uint32_t movedLots = change.priceOfOneMoreLot ? change.lots + 1 : change.lots;
+
+    // If the cost must rise by 25, and each moved lot costs 10 more, two lots move to the new price. A third one moves,
+    // too, but only costs 5 more: its price lies between the old and the new one.
+    const uint32_t movedLots = change.priceInBetween ? change.lots + 1 : change.lots;
     takeLots (movedLots, from);
     to.lots += movedLots;
-    if (change.priceOfOneMoreLot)
-        setPriceOfOneLot (*change.priceOfOneMoreLot, to);
+    if (change.priceInBetween)
+        setPriceOfOneLot (*change.priceInBetween, to);
     return change.changeLeft;
 }
 
@@ -308,16 +311,21 @@ static int64_t moveLotsFromEach (std::span<SlotTrade> givers, SlotTrade& taker, 
 }
 
 // Changes what the trades of a simulated minute cost by `wantedChange`, or as far as possible. For this, lots (bundles
-// of shares) move from earlier trades to the first trade at `newPrice`. Returns the rest of the change.
+// of shares) move from earlier trades to the first trade at `newPrice`: a lot that moves from a price of 8 to 10 costs
+// 2 more. `newPrice` is the highest price of the minute if the cost must rise, or else the lowest. Returns the rest of
+// the change.
 static int64_t moveLotsToPrice (int newPrice, SlotTrades& trades, int64_t wantedChange)
 {
     const auto target = std::ranges::find (trades, newPrice, &SlotTrade::lastPrice);
     if (target == trades.end())
         return wantedChange;
 
-    // First, each earlier trade gives up to a third of its movable lots. If that isn't enough, it may give all of them.
     const std::span earlierTrades (trades.begin(), target);
+
+    // First, each earlier trade gives up to a third of its movable lots: their number is divided by 3.
     const int64_t changeLeft = moveLotsFromEach (earlierTrades, *target, 3, wantedChange);
+
+    // If that isn't enough, each earlier trade may give all its movable lots: their number is divided by 1.
     return moveLotsFromEach (earlierTrades, *target, 1, changeLeft);
 }
 
@@ -343,10 +351,12 @@ static int64_t useHighestOrLowestSoFar (int firstPrice, SlotTrades& trades, int6
     const bool mustCostMore = wantedChange > 0;
     const auto newPrices = highestOrLowestSoFar (firstPrice, trades, mustCostMore);
 
-    // The latest trade comes first. One lot of each trade keeps its price, so that the trade still ends at it.
+    // The latest trade comes first. In each trade, as many lots as necessary get the new price, but one lot always
+    // keeps the old one, so that the last price of the trade stays the same. What is still missing is left to the next
+    // trade.
     int64_t changeLeft = wantedChange;
     for (size_t i = trades.size(); i-- > 0 && changeLeft != 0;)
-        changeLeft = changeCost (changeLeft, newPrices[i], allButLastLot (trades[i]), trades[i]);
+        changeLeft = changePricesOfLots (changeLeft, newPrices[i], allButLastLot (trades[i]), trades[i]);
     return changeLeft;
 }
 
@@ -362,9 +372,10 @@ static void useHighestOrLowestOfMinute (const Minute& minute, SlotTrades& trades
     int64_t changeLeft = minute.amount - costAtLastPrices (trades);
     const int newPrice = extremePriceFor (changeLeft, minute);
 
-    // The latest trade comes first.
+    // The latest trade comes first. In each trade, as many lots as necessary get the new price, if need be all of them.
+    // What is still missing is left to the next trade.
     for (size_t i = trades.size(); i-- > 0 && changeLeft != 0;)
-        changeLeft = changeCost (changeLeft, newPrice, trades[i].lots, trades[i]);
+        changeLeft = changePricesOfLots (changeLeft, newPrice, trades[i].lots, trades[i]);
 }
 
 // Makes the trades of a simulated minute cost as much as was paid in the minute. For this, some of their lots (bundles
@@ -375,13 +386,15 @@ static void changePricesToMeetTurnover (const Minute& minute, int firstPrice, Sl
     if (changeLeft == 0)
         return;
 
-    // First, lots get a price that the minute has had before.
+    // First, lots get the highest price that the minute has had until their own trade, or the lowest one if they must
+    // cost less.
     changeLeft = useHighestOrLowestSoFar (firstPrice, trades, changeLeft);
 
-    // If that isn't enough, lots move to the trade that has the highest or the lowest price of the minute.
+    // If that isn't enough, lots move to a later trade, which has the highest or the lowest price of the whole minute.
     changeLeft = moveLotsToPrice (extremePriceFor (changeLeft, minute), trades, changeLeft);
 
-    // As a last resort, lots get this price even before the minute has reached it.
+    // As a last resort, lots stay in their trade, but get the highest or the lowest price of the whole minute, even if
+    // the minute only reaches that price later.
     if (changeLeft != 0)
         useHighestOrLowestOfMinute (minute, trades);
 }

@@ -240,9 +240,11 @@ void setProspects (Share& share, const Industry& industry, std::string_view code
 {
     const bool isForecastByChance = isPickedForForecast (share), hasResearchByChance = isPickedForResearch (code);
     share.losesEveryYear = chooseLosses (share, industry);
+
+    // Only companies that chance has picked for neither a forecast nor a report may lose money in some years.
     share.mayLoseSomeYears = ! isForecastByChance && ! hasResearchByChance && canHaveBadYears (share, industry);
 
-    // Analysts always watch a company that may lose money in some years.
+    // Analysts watch companies that may lose money in some years, so these get a forecast and a report after all.
     share.isForecast = share.mayLoseSomeYears || isForecastByChance;
     share.hasResearch = share.mayLoseSomeYears || hasResearchByChance;
 }

@@ -104,7 +104,8 @@ struct Exchange::Inside
         if (! moment)
             return std::vector<v1::Dyna> (codes.size());
 
-        // For a time that is still to come today, the present quotes are read.
+        // `moment` is never later than now. So if `time` is later than `moment`, it is still to come today, and the
+        // present quotes are read.
         const bool isStillToCome = time > moment->time;
         return isStillToCome ? readQuotes (quotes, codes, *moment, withRanges) : readPastQuotes (codes, *moment, withRanges);
     }
@@ -162,7 +163,8 @@ struct Exchange::Inside
         if (share == nullptr)
             return present.progress;
 
-        // A share at rest isn't traded today, or has its prices from a file.
+        // A share is at rest if it isn't traded today, or if its prices come from a file, which only has days that are
+        // over. The quote of a share at rest doesn't change after the auction.
         if (shares.facts (*share, present.day).isAtRest())
             return endOfAuction;
         return share->isTradedAfterHours() ? progressWithAfterHours (present) : present.progress;
@@ -348,15 +350,18 @@ std::vector<v1::stPriVol> Exchange::priceVolumes (const std::string& code) const
     return inside->quotes.priceVolumes (code, inside->clock.present());
 }
 
-// The latest bars of a chart that end before a time, at most `count` of them. `hasEarlier` tells whether the chart has earlier ones.
-// If an index or a sector is shown by day, its highest and lowest points take long to find. Only today's bar and the
-// `barsWithHighAndLow` bars before it have exact ones, and none if that is 0.
+// The latest bars of a chart that end before a time, at most `count` of them. `hasEarlier` tells whether the chart has
+// earlier ones. If an index or a sector is shown by day, exact highest and lowest points take long to find. If
+// `barsWithHighAndLow` is 5, today's bar and the 5 bars before today have exact ones. If it is 0, no bar has them, not
+// even today's.
 std::vector<v1::HisQuote> Exchange::bars (const std::string& code, int period, size_t count, int64_t before,
     Adjustment adjustment, bool* hasEarlier, size_t barsWithHighAndLow) const
 {
     std::vector<v1::HisQuote> bars;
     if (const auto* info = find (code))
         bars = inside->charts.barsAndSomeEarlier (*info, inside->clock.present(), { period, count, before, adjustment, barsWithHighAndLow });
+
+    // If the chart goes further back, the list has more than `count` bars. The oldest ones are removed.
     const bool areEarlierIncluded = bars.size() > count;
     if (areEarlierIncluded)
         bars.erase (bars.begin(), bars.end() - static_cast<std::ptrdiff_t> (count));

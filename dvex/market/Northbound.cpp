@@ -50,6 +50,9 @@ std::vector<NorthboundMinute> makeUpForeignTrade (std::span<const v1::HisQuote> 
         const double traded = makeUpTrade (minute, seedOfDay), bought = amountBought (traded, optimism);
         totalBought += bought;
         totalSold += traded - bought;
+
+        // A quota limits by how much the purchases of a day may exceed the sales. Orders that still wait for a seller
+        // use up a part of the quota, too: 3 to 5 percent of the purchases.
         const double quotaUsed = totalBought - totalSold + makeUpOpenOrders (totalBought, seedOfDay);
         totals.push_back ({ .time = minute.time, .bought = totalBought, .sold = totalSold, .quotaUsed = quotaUsed });
     }

@@ -183,7 +183,8 @@ void addMinute (const std::string& code, const DayBar& bar, int minute, const Sl
     }
 }
 
-// Sums up what was traded on a day before a minute.
+// Sums up what was traded on a day before a minute: the lots (bundles of shares), and in how many slots of three
+// seconds there was trade. The number of single trades is estimated from both.
 ShareSnapshot totalsBefore (int firstMinute, const DayPath& day)
 {
     ShareSnapshot totals;
@@ -259,10 +260,11 @@ VolumesByPrice estimateVolumesByPrice (const ShareDays& shares, const Share& sha
     {
         flows.addMinute (day[minute], day.firstPriceOf (minute), shares.randomBitsOfFlows (share, bar.day, minute));
 
-        // Finds which part of the minute's lots was bought, such as 3 of 10.
+        // Finds which part of the minute's lots was bought, such as 3 of 10. If the minute is still running, it has
+        // been simulated to its end, and the part is that of the whole minute.
         const PartBought partBought { .bought = flows.lotsBoughtInLatestMinute(), .ofLots = day[minute].lots };
 
-        // The running minute is simulated to its end, but only its trades until now are added.
+        // Adds the minute's trades until now. The same part of their lots counts as bought.
         if (partBought.ofLots > 0)
             addTrades (tradesSoFar (day, minute, now), partBought, volumes);
     }
@@ -546,6 +548,8 @@ void Quotes::fillShare (const Share& share, const Present& present, const Wanted
         fillFlows (flowsInYuan (today, facts.bar.units), result.flows);
     if (today.opened && wanted.orders)
         fillOrders (share, facts, today, present, result.orders);
+
+    // Sums up the flows of several days: today's and those of the days before. For B shares, all of them are 0.
     fillLongerFlows (facts, result.flows);
 }
 
