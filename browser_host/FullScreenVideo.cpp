@@ -237,10 +237,12 @@ const GtkWidget* FullScreenVideo::findWindowOfFirstPress (const GdkEventButton& 
 }
 
 // Whether this press of a mouse button is the second one of a double click that began in another window. The page
-// mustn't get it: if the first click has let a video fill the screen, the second one would stop the video.
+// mustn't get such a press: if the first click has let a video fill the screen, the second one would stop the video.
 bool FullScreenVideo::isRestOfDoubleClick (const GdkEventButton& press)
 {
     const auto* presentWindow = gtk_widget_get_parent (GTK_WIDGET (webView));
+
+    // If this press itself begins a click, `windowOfFirstPress` becomes the present window.
     windowOfFirstPress = findWindowOfFirstPress (press, presentWindow);
     lastPressTime = press.time;
     return windowOfFirstPress != presentWindow;

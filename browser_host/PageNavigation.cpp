@@ -36,14 +36,16 @@ BrowserActions PageNavigation::open (const std::string& address, const std::stri
     contentFromMainProgram = content;
     wantedPage = { openedAddress };
 
-    // If the browser is still starting, it loads the wanted page as soon as it is ready.
+    // A browser that is still starting can't load a page yet. It will load the wanted page as soon as it is ready.
     auto actions = state == State::browserStarts ? nothingToDo : loadWantedPage();
-    actions.push_back (setFirstScrollPosition());
+
+    // The main program hears at once how far down the page will begin, even if the page loads later.
+    actions.push_back (noteAndTellStartPosition());
     return actions;
 }
 
-// Sets how far down the opened page begins, as the main program has asked by setStartPosition(): mostly at its top.
-BrowserAction PageNavigation::setFirstScrollPosition()
+// Notes how far down the opened page begins, as the main program has asked by setStartPosition(): mostly at its top.
+BrowserAction PageNavigation::noteAndTellStartPosition()
 {
     const int pixels = std::exchange (startPosition, 0);
     restoresScrollPosition = pixels > 0;
@@ -61,13 +63,13 @@ BrowserActions PageNavigation::loadAgain (const std::string& webKitAddress)
     if (state == State::browserStarts)
         return nothingToDo;
 
-    wantPresentPageUnlessWaiting (webKitAddress);
+    setWantedPageToPresentUnlessWaiting (webKitAddress);
     restoresScrollPosition = true;
     return canReloadPageOnShow() ? reloadPageOnShow() : loadWantedPage();
 }
 
 // Makes the present page the wanted one, unless the user is waiting for another page.
-void PageNavigation::wantPresentPageUnlessWaiting (const std::string& webKitAddress)
+void PageNavigation::setWantedPageToPresentUnlessWaiting (const std::string& webKitAddress)
 {
     if (! isUserWaitingForNextPage())
         wantedPage = { getPresentAddress (webKitAddress) };
@@ -193,7 +195,7 @@ BrowserActions PageNavigation::requestWantedPage()
 {
     state = State::waitsForWantedPage;
 
-    // The browser has tried before to go back to this page, and tries again.
+    // The user is going back to this page. goBackTo() has made the first attempt, so this is another one.
     if (wantedPage.isFormerPage)
         return { { BrowserAction::retryGoingBack } };
 
@@ -262,7 +264,7 @@ PageNavigation::PageKind PageNavigation::kindBeforeServerAnswers() const
     return contentFromMainProgram.empty() ? PageKind::unknown : PageKind::trusted;
 }
 
-// Notes that a link in the page on show begins to load.
+// A link in the page on show begins to load. The main program is told, but only if the page on show was complete.
 BrowserActions PageNavigation::linkBegan()
 {
     if (state == State::complete)
@@ -271,9 +273,11 @@ BrowserActions PageNavigation::linkBegan()
         return { tell ("OnLoadStart") };
     }
 
-    // The page on show is still loading itself. The main program isn't told that another page begins.
+    // The page on show was still loading itself.
     if (state == State::partlyShown)
         state = State::linkLoads;
+
+    // In all other states, such as while the browser starts, the link changes nothing.
     return nothingToDo;
 }
 
@@ -285,10 +289,10 @@ BrowserActions PageNavigation::wantedPageBegan()
 }
 
 // The first part of the page at `address` can be seen. Usually, this is the wanted page, which the main program or the
-// user has asked for. Then the main program is told, and ends its spinner.
+// user has asked for.
 BrowserActions PageNavigation::pageAppeared (const std::string& address)
 {
-    // The page was requested before the wanted one, which hasn't begun to load.
+    // The wanted page hasn't begun to load, so an earlier page has appeared.
     if (! hasWantedPageBegun())
         return outdatedPageAppeared();
 
@@ -298,14 +302,15 @@ BrowserActions PageNavigation::pageAppeared (const std::string& address)
     if (isLoadingStartOrErrorPage())
         return nothingToDo;
 
-    // The browser may show a blank page shortly before the wanted one.
+    // Once the browser has started, a blank page can appear shortly before the wanted one, or be the wanted one.
     if (kindOnShow == PageKind::blank)
         return blankPageAppeared();
 
-    // Another page has come instead of the wanted one.
+    // Another page has come instead of the wanted one, which gets another attempt.
     if (shouldRetryWantedPageAfter (address))
         return loadWantedPage();
 
+    // The user sees the page for which he has waited. The main program is told, and ends its spinner.
     state = State::partlyShown;
     return { tell ("OnLoadShown") };
 }
@@ -324,22 +329,25 @@ BrowserActions PageNavigation::blankPageAppeared()
     return nothingToDo;
 }
 
-// WebKit has stopped loading a page, mostly because a script in the page on show has opened another address. If this
-// has stopped the wanted page, that page gets another attempt, unless the attempt before was stopped in the same way.
+// WebKit has stopped loading a page. If this was the wanted page, which the main program or the user has asked for, the
+// page gets a second attempt.
 BrowserActions PageNavigation::loadInterrupted()
 {
     if (! wasWantedPageStoppedByPageOnShow())
         return nothingToDo;
+
+    // The first time, a script in the page on show has mostly opened another address, and so stopped the wanted page.
     if (isNewObstacle ("interruption"))
         return loadWantedPage();
 
-    // A second interruption means that the address leads to a file, which isn't shown. The page on show stays, and the
-    // main program needn't wait any longer.
+    // If the second attempt is stopped as well, the address leads to a file, which isn't shown. The page on show stays,
+    // and the main program needn't wait any longer.
     state = State::complete;
     return { tell ("OnLoadEnd") };
 }
 
-// The browser has stopped loading, with or without success. What follows depends on how far it had come.
+// The browser has stopped loading, with or without success. A page loads for one of two reasons: the main program or
+// the user has asked for this page (the wanted page), or the user has chosen a link in the page on show.
 BrowserActions PageNavigation::loadEnded (const std::string& address)
 {
     if (state == State::browserStarts)
@@ -347,11 +355,12 @@ BrowserActions PageNavigation::loadEnded (const std::string& address)
     if (hasGoneBackWithinPage())
         return stayOnSamePage();
 
-    // If the wanted page had appeared, the state would be `partlyShown`.
+    // The wanted page has stopped loading before it could be seen, and the user still waits for this page. Otherwise,
+    // the state would be `partlyShown`.
     if (state == State::wantedPageLoads)
         return wantedPageDidNotAppear();
 
-    // The link has led nowhere, so the page with the link stays on show.
+    // A link has stopped loading before its page could be seen. The page with the link stays on show, and is complete.
     if (state == State::linkLoads)
         return finishVisiblePage (address);
 
@@ -397,14 +406,15 @@ BrowserActions PageNavigation::finishVisiblePage (const std::string& address)
     return actions;
 }
 
-// A page can't be loaded. If the user is waiting for it, he gets an error page instead.
+// A page can't be loaded. If the user is waiting for this page, he gets an error page instead.
 BrowserActions PageNavigation::loadFailed (const std::string& failedAddress)
 {
     const bool isUserWaiting = ! isLoadingStartOrErrorPage() && ! hasUserLeft (failedAddress);
     if (! isUserWaiting)
         return nothingToDo;
 
-    // The page that failed had come instead of the wanted one.
+    // The browser was told to load the wanted page, but another page came instead, and failed. The wanted page gets
+    // another attempt, unless the attempt before has ended with the same other page.
     if (shouldRetryWantedPageAfter (failedAddress))
         return loadWantedPage();
 
@@ -418,20 +428,27 @@ BrowserActions PageNavigation::endPageThatBlocksNext()
     return isPageOnShow && isUserWaitingForNextPage() ? endPageAndLoadWanted() : nothingToDo;
 }
 
-// Loads a crashed page again, or the next page if the user is waiting for one. After a second crash within a minute, he gets an error page.
+// The page on show has crashed. This loads the page again, or the next one if the user is waiting for another page.
 BrowserActions PageNavigation::pageCrashed (const std::string& webKitAddress, int64_t seconds)
 {
-    wantPresentPageUnlessWaiting (webKitAddress);
+    // `wantedPage` becomes the crashed page, unless the user is waiting for another one.
+    setWantedPageToPresentUnlessWaiting (webKitAddress);
     kindOnShow = PageKind::blank;
+
+    // An empty page needn't load again.
     if (wantedPage.address.empty() || wantedPage.address == blankPage)
     {
         state = State::complete;
         return nothingToDo;
     }
+
+    // After a second crash within a minute, the user gets an error page.
     const bool isSecondWithinMinute = lastCrash && seconds - *lastCrash < 60;
     lastCrash = seconds;
     if (isSecondWithinMinute)
         return showErrorPage (wantedPage.address);
+
+    // The page will scroll to the place where the user was.
     restoresScrollPosition = true;
     return loadWantedPage();
 }

@@ -81,8 +81,8 @@ private:
     bool canReloadPageOnShow() const { return state == State::complete && kindOnShow == PageKind::trusted; }
     bool isOwnPage (const std::string& address) const { return trustedPages.isTrusted (address) || address == errorPage; }
     bool hasContentFromMainProgram() const { return wantedPage.address == openedAddress && ! contentFromMainProgram.empty(); }
-    BrowserAction setFirstScrollPosition();
-    void wantPresentPageUnlessWaiting (const std::string& webKitAddress);
+    BrowserAction noteAndTellStartPosition();
+    void setWantedPageToPresentUnlessWaiting (const std::string& webKitAddress);
     PageKind kindBeforeServerAnswers() const;
 
     // A script in the page on show can open another address, which stops the wanted page. A blank page has no script:

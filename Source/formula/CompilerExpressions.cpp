@@ -277,11 +277,13 @@ int FuncParser::compileArgument (int functionId, int allowedTypes)
 }
 
 // Compiles an argument for which a function needs the variable itself, not its value: SORT (X, 1, 10, 0) sorts elements
-// of X. All variables of a formula are numbered, and the function gets the number of X as its argument.
+// of X.
 int FuncParser::compileArgumentVariable (int functionId)
 {
     if (token.kind != Token::name || getMeaning (token.word).kind != Meaning::variableOrUnknown)
         throwError (variableExpected);
+
+    // All variables of a formula are numbered: the first one is 0, the next one 1, and so on.
     const size_t variableNumber = findDefinedVariable (token.word);
 
     // These functions work on the elements of an array, or of a series, which has one number for each step in time of a
@@ -290,7 +292,8 @@ int FuncParser::compileArgumentVariable (int functionId)
     if (isSingleValue && functionId != getFunctionId ("SETLBOUND"))
         throwError (wrongType);
 
-    // The number is passed as the bits of a floating-point constant, from which getArgumentVariable() reads it again.
+    // The function gets `variableNumber` as its argument, in the bits of a floating-point constant. So the argument's
+    // type is always a number, even if the variable is a series.
     emitVariable (opPushConstant, variableNumber);
     readNextToken();
     return typeNumber;
@@ -342,19 +345,19 @@ int FuncParser::compileReference()
     return typeSeries;
 }
 
-// Adds the instruction for a reference. In a formula, "MA.MA1" (5, 10) is a reference to the result MA1 of the formula
-// MA, with two arguments. Other references are to data of a security (such as a share), for example its price.
+// Adds the instruction for a reference to other data. In a formula, "MA.MA1#WEEK" (5, 10) refers to the result MA1 of
+// the formula MA, computed for weeks, with two arguments. "SHARE$CLOSE" refers to the price CLOSE of a share.
 void FuncParser::emitReference (const Reference& reference, uint32_t argumentCount)
 {
-    // The names in the reference are added to a list, and the instruction has their index there. It has only one byte
-    // for each of its numbers.
+    // `reference.record` has the names, such as MA and MA1. The record is added to a list, and the instruction gets the
+    // record's index in the list. Each number of an instruction must fit into one byte.
     constexpr uint32_t largestByte = 255;
     const auto index = static_cast<uint32_t> (formula.references.size());
     if (index > largestByte || argumentCount > largestByte)
         throwError (tooManyReferences);
     formula.references.push_back (reference.record);
 
-    // `fieldOrPeriod` tells which data of the security to read, or for which period, such as days, the formula MA runs.
+    // `fieldOrPeriod` stands for WEEK in "MA.MA1#WEEK", and for CLOSE in "SHARE$CLOSE".
     emit (Instruction::withBytes (opReference, index, reference.fieldOrPeriod, argumentCount, reference.kind));
 }
 

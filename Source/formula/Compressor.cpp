@@ -77,11 +77,13 @@ struct PrefixCodes
     std::array<uint8_t, 256> numberOfByte {};         // for each byte, the number whose code it begins with
 
     // Gives each number from 0 to 63 a code of 3 to 8 bits. No code is the beginning of another one.
-    // So the first bits of a byte can only be one code, and numberOfByte tells which number this code stands for.
     constexpr PrefixCodes()
     {
+        // The number 0 has the code 000, as all codes are zero at first. Each other number gets the next code.
         for (size_t number = 1; number < codes.size(); ++number)
             codes[number] = getCodeAfter (number - 1);
+
+        // Each byte begins with exactly one of the codes. `numberOfByte` tells which number this code stands for.
         for (size_t byte = 0; byte < numberOfByte.size(); ++byte)
             numberOfByte[byte] = findNumberAtBeginOf (byte);
     }
@@ -280,13 +282,16 @@ struct Match
 class MatchFinder
 {
 public:
-    // Prepares the search for earlier bytes that a text repeats. Blanks stand before the text, so that even its first
-    // bytes can repeat something.
+    // Prepares the search for earlier bytes that a text repeats. All earlier places are kept in a search tree, with
+    // which each new place of the text is compared.
     explicit MatchFinder (std::string_view textToSearch) : text (textToSearch)
     {
+        // Blanks stand before the text, so that even the first bytes of the text can repeat something.
         putBlanksBeforeText();
         loadFirstBytes();
-        addBlanksToTree();
+        addBlanksToSearchTree();
+
+        // Find the match for the first place of the text.
         addPlaceAndFindMatch (beginOfText);
     }
 
@@ -334,7 +339,7 @@ private:
     }
 
     // Lets a match begin at any of the last blanks before the text. Further back, it would only find the same blanks.
-    void addBlanksToTree()
+    void addBlanksToSearchTree()
     {
         for (int distance = 1; distance <= maxMatchLength; ++distance)
             addPlaceAndFindMatch (beginOfText - distance);

@@ -229,20 +229,26 @@ std::optional<Value> Evaluator::prepareIf (Arguments arguments)
     return computeLater (Calculation::makeOperator ({ .kind = Calculation::ifThenElse }, { &condition, &yes, &no }));
 }
 
-// Prepares REF (source, barsBack), to be computed when somebody needs the result.
-// Each bar will get the value that the source has so many bars earlier.
+// Prepares REF (source, barsBack) in a formula, to be computed when somebody needs the result: each bar (such as a day)
+// of a chart will get the value that the source has so many bars earlier.
+// Returns an empty result, `mustComputeAtOnce`, if the caller has to compute REF now.
 std::optional<Value> Evaluator::prepareRef (Arguments arguments)
 {
     Value &source = arguments[0], &barsBack = arguments[1];
     finishComputing (source);
+
+    // With few bars, waiting saves no time. And only a series can be prepared, shifted by the same number at all bars.
     if (! hasManyBars() || ! source.isValidSeries() || ! barsBack.isNumber())
         return mustComputeAtOnce;
 
+    // A number such as -1 is no count of bars.
     const auto wholeBarsBack = toCount (barsBack.number);
     if (! wholeBarsBack)
         return mustComputeAtOnce;
 
     auto shiftedCopy = Calculation::makeShiftedCopy (source.series, *wholeBarsBack);
+
+    // If the chart has too few bars, none of them gets a value, and there is nothing to compute later.
     if (shiftedCopy.firstBar >= barCount)
         return mustComputeAtOnce;
     return computeLater (std::move (shiftedCopy));
@@ -262,6 +268,8 @@ Evaluator::Series Evaluator::computeNow (const Calculation& calculation)
 {
     auto series = makeSeries();
     series->firstValid = calculation.firstBar;
+
+    // REF (CLOSE, 1) in a formula only copies CLOSE, shifted by one bar. Operators, such as CLOSE + 1, are computed.
     if (calculation.isShiftedCopy())
         calculation.copyShiftedValues (*series);
     else

@@ -211,10 +211,14 @@ KernelInput Evaluator::toKernelInput (const Value& value)
     return { .number = value.number };
 }
 
-// Computes a function of a formula, such as MA (CLOSE, 5), for all bars of a chart. Its code is the kernel.
+// Computes a function of a formula, such as MA (CLOSE, 5), for all bars of a chart: steps in time, such as days.
 Value Evaluator::computeForAllBars (int id, Arguments arguments)
 {
+    // The kernel is the code that computes the function MA.
     const auto* kernel = findKernelFor (id, arguments);
+
+    // The kernel's `shape` tells which arguments are series, with a value for each bar: here CLOSE, but not 5.
+    // If a series has no values, or if there is no kernel for the arguments, the function has no result.
     if (kernel == nullptr || ! prepareSeriesArguments (kernel->shape, arguments))
         return Value::makeInvalidSeries();
     return runKernel (*kernel, makeKernelCall (arguments));

@@ -71,7 +71,8 @@ bool holdsAtAnyBar (const KernelInput& condition, int begin, int end)
 // This finds the first bar with a result.
 int findStartOfValueWhen (const KernelInput& condition, const KernelInput& data)
 {
-    // The data may begin later than the condition. This only matters if a bar before meets the condition.
+    // The data may begin later than the condition. If no bar meets the condition before the data begins, the results up
+    // to there are 0, for which no data is needed. Otherwise, the results begin with the data.
     const bool needsMissingData = holdsAtAnyBar (condition, condition.firstValid, data.firstValid);
     return needsMissingData ? data.firstValid : condition.firstValid;
 }
@@ -81,7 +82,7 @@ std::array<const Value*, 4> getTermsThatMayBeSeries (std::span<Value> terms) { r
 
 // Whether a function accepts its smallest turn: PEAK (CLOSE, 5, 1), for example, ignores turns of less than 5%, and
 // PEAKA (CLOSE, 5, 1) those of less than 5 yuan. Only zigzag lines, which have two arguments, accept less than 1. (0.9 still counts as 1.)
-bool acceptsSmallestTurn (std::span<const Value> arguments)
+bool isSmallestTurnAccepted (std::span<const Value> arguments)
 {
     const bool isZigzag = arguments.size() == 2;
     return isZigzag || toCount (arguments[1].number).value_or (0) >= 1;
@@ -319,9 +320,13 @@ Value Evaluator::chooseForEachBar (int id, Arguments arguments)
     // A number becomes a series that has this number at each bar.
     for (auto& argument : arguments)
         convertToSeries (argument);
+
+    // Without values of the condition, there is no result.
     if (! arguments[0].isValidSeries())
         return Value::makeInvalidSeries();
 
+    // `yes` or `no` may lack values, as the condition may never choose that side. The loop over the bars reads both
+    // sides all the same, so getSideOfIf() gives the loop the condition's values to read instead.
     const KernelInput condition = toKernelInput (arguments[0]);
     const KernelInput yes = getSideOfIf (arguments[1], condition), no = getSideOfIf (arguments[2], condition);
     return computeSeries (*findKernel (id, Shape::threeSeries), { .argument1 = condition, .argument2 = yes, .argument3 = no });
@@ -357,14 +362,16 @@ Value Evaluator::callColour (int, Arguments arguments)
     return static_cast<double> (colour);
 }
 
-// Computes functions that find where prices turn. ZIG (CLOSE, 5), for example, draws a line from each turn to the next,
-// and ignores turns of less than 5%.
+// Computes functions that find where prices turn. ZIG (CLOSE, 5), for example, draws a line from each turn to the next.
+// The second argument is the smallest turn that counts, here 5%.
 Value Evaluator::callTurning (int id, Arguments arguments)
 {
     // A number stands for prices: ZIG (3, 5) means ZIG (CLOSE, 5).
     if (arguments[0].isNumber())
         return findTurnsOfChosenPrices (id, arguments);
-    if (! acceptsSmallestTurn (arguments))
+
+    // Some functions accept no smallest turn below 1: PEAK (CLOSE, 0, 1), for example, has no result.
+    if (! isSmallestTurnAccepted (arguments))
         return Value::makeInvalidSeries();
     return computeForAllBars (id, arguments);
 }

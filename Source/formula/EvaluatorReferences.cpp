@@ -138,7 +138,7 @@ struct BarReader
 };
 
 // Finds for each bar of a security, such as each day, the bar of another security from the same time.
-// If there is none, it takes the next later one, or at the end the last one.
+// If there is none, the next later bar is taken, or the last bar if none is later.
 std::vector<const v1::HisQuote*> findBarsOfSameTime (const std::vector<v1::HisQuote>& bars, const std::vector<v1::HisQuote>& otherBars, int period)
 {
     if (otherBars.empty())
@@ -147,11 +147,13 @@ std::vector<const v1::HisQuote*> findBarsOfSameTime (const std::vector<v1::HisQu
     BarReader other { .current = &otherBars.front(), .last = &otherBars.back(), .period = period };
     for (const auto& bar : bars)
     {
+        // Bars from the same time have the same number.
         const int64_t periodNumber = getPeriodNumber (bar.time, period);
         other.skipBarsBefore (periodNumber);
         found.push_back (other.current);
 
-        // If both securities have two bars with the same number, the second ones belong together.
+        // The next bar may have the same number. If both securities have bars with the numbers 7, 7 and 8, the second 7
+        // of one security belongs to the second 7 of the other.
         other.skipOneBarOf (periodNumber);
     }
     return found;
@@ -175,11 +177,14 @@ int64_t getNumberOfBegin (const v1::HisQuote& bar, int period, int otherPeriod)
 // The result has the indices of these other bars, or -1 where none has begun.
 std::vector<int> findLatestBars (const std::vector<v1::HisQuote>& bars, int period, const std::vector<v1::HisQuote>& otherBars, int otherPeriod)
 {
+    // All bars are numbered by the longer period: days and weeks by the number of the week. So each day gets the week
+    // in which the day lies, and each week gets its last day.
     const int longerPeriod = std::max (period, otherPeriod);
     std::vector<int> latestIndices;
     size_t begunCount = 0;
     for (const auto& bar : bars)
     {
+        // Count the other bars that have begun by now. The latest of them is the result.
         const int64_t now = getPeriodNumber (bar.time, longerPeriod);
         while (begunCount < otherBars.size() && getNumberOfBegin (otherBars[begunCount], otherPeriod, period) <= now)
             ++begunCount;

@@ -114,7 +114,10 @@ CFormulaMgr::Formulas CFormulaMgr::searchFormulas (const std::string& keyword, b
         return {};
     auto found = amongAllFormulas ? getAllFormulas() : collectCommonFormulas();
     keepNamesWith (keyword, found);
+
+    // House indicators are the formulas of the program's own services, which can hide some of these formulas.
     removeHiddenHouseIndicators (found);
+
     std::ranges::stable_sort (found, {}, [] (auto& formula) { return formula->getName().size(); });
     return found;
 }
@@ -313,7 +316,8 @@ bool CFormulaMgr::removeTreeItem (const std::string& group, int categoryId)
     if (std::ranges::find (groups, group) == groups.end())
         return false;
 
-    // Groups that aren't stored, but named by a formula, stay in the category as long as a formula names them.
+    // Only a stored group can be removed. A group that a formula names stays in the category as long as the formula
+    // names the group, but the result is true all the same.
     std::erase (groupTree[categoryId].items, group);
     return true;
 }

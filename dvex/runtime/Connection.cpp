@@ -91,10 +91,11 @@ void Connection::finishConnecting()
 // program the latest data. Only then do the monitors, callbacks that watch the connection, hear of its return.
 void Connection::sendNewData()
 {
-    // Each registration gets a copy of this pointer, and destroys the copy after sending its data. When all copies are
-    // gone, tellMonitorsOf() is called.
+    // The monitors hear of the return last. So tellMonitorsOf() isn't called here, but only when the last copy of the
+    // pointer `heldUntilSent` is destroyed.
     const auto heldUntilSent = startWhenLastCopyIsGone (executor, [this, connection = presentConnection] { tellMonitorsOf (connection); });
 
+    // Each registration keeps a copy of the pointer until its data is sent.
     for (const auto& registration : registrations.all())
         registration->connectionReturned (heldUntilSent);
 }

@@ -120,26 +120,35 @@ void HttpClient::stop()
     curl_multi_cleanup (curlTransfers);
 }
 
-// Sends all requests side by side and takes the answers, until the client is stopped.
+// Sends all requests side by side and takes the answers, until the client is stopped. A transfer is a request with its
+// answer, and curl is the library that carries out the transfers.
 void HttpClient::runTransfers()
 {
-    while (beginNewTransfers())
+    while (beginNewTransfersUnlessStopped())
     {
+        // curl sends and receives what is possible without waiting.
         int runningCount = 0, messageCount = 0;
         curl_multi_perform (curlTransfers, &runningCount);
+
+        // Finish the transfers that have ended. Mostly, their callbacks get the answers.
         while (const auto* message = curl_multi_info_read (curlTransfers, &messageCount))
             if (message->msg == CURLMSG_DONE)
                 transferEnded (message->easy_handle, message->data.result);
-        constexpr int second = 1000, hour = 3'600'000;   // milliseconds
+
+        // Sleep until data or a new request comes, but at most for a second while transfers run, and for an hour
+        // otherwise. Times are in milliseconds.
+        constexpr int second = 1000, hour = 3'600'000;
         const int longestSleep = runningTransfers.empty() ? hour : second;
         curl_multi_poll (curlTransfers, nullptr, 0, longestSleep, nullptr);
     }
+
+    // The client was stopped, so curl gives up the transfers that still run.
     for (const auto& [handle, transfer] : runningTransfers)
         curl_multi_remove_handle (curlTransfers, handle);
 }
 
 // Begins the requests that have come since the last time. False: the client is stopped.
-bool HttpClient::beginNewTransfers()
+bool HttpClient::beginNewTransfersUnlessStopped()
 {
     std::unique_lock lock (mutex);
     if (stopping)

@@ -40,7 +40,7 @@ public:
 private:
     struct Transfer;
     void runTransfers(), begin (std::unique_ptr<Transfer> transfer), transferEnded (void* handle, int result);
-    bool beginNewTransfers();
+    bool beginNewTransfersUnlessStopped();
     void followRedirect (const Transfer& transfer, const std::string& newAddress);
 
     std::mutex mutex;

@@ -93,17 +93,20 @@ double Winner_Calc::getWinner (double price) const
     if (wasNothingTraded())
         return 1;
 
-    // Each bucket holds what was bought in a small range of prices.
+    // Each bucket holds what was bought in a small range of prices. The range of bucket 3 ends 3 bucket widths above
+    // the lowest price. If `bucketOfPrice` is 3.5, the price lies half a bucket width above that end.
     const double bucketOfPrice = (price - lowestPrice) / bucketWidth;
     const bool wasNothingBoughtAbove = bucketOfPrice >= highestUsedBucket;
     if (wasNothingBoughtAbove)
         return 1;
 
-    // A price that is no number (NaN) counts like one below all others.
+    // A price that is no number (NaN) counts like one below all others. For NaN, `wasNothingBoughtAbove` is always
+    // false.
     if (std::isnan (price) || price < lowestPrice)
         return 0;
 
-    // 1 is only for all shares, so the result stays a little below 1 here.
+    // Add up the buckets whose whole range lies below the price, such as those up to bucket 3. The result 1 is only for
+    // all shares, so the sum stays a little below 1 here.
     return std::min (addUpHoldings (static_cast<int> (bucketOfPrice)) / totalHoldings, nearlyAll);
 }
 
@@ -137,7 +140,9 @@ double Winner_Calc::findPrice (double wantedSum, int firstBucket, int step) cons
         sum += holdingsHere;
         if (sum > wantedSum)
         {
-            // If a quarter of this bucket was too much, the search went a quarter of a bucket too far.
+            // Bucket 7, for example, stands for the price 7 bucket widths above the lowest one. If a quarter of what
+            // the bucket holds was too much, the search went a quarter too far: the result is the price for 6.75 if the
+            // search goes upwards, and for 7.25 if the search goes downwards.
             const double partTooMuch = (sum - wantedSum) / holdingsHere;
             return getPrice (bucket - step * partTooMuch);
         }

@@ -51,7 +51,7 @@ FirstResultBar filterAlternately (const KernelCall& call)
 
 // Whether IF (condition, A, B) chooses a side at a bar where this side has no value yet.
 // A is chosen where the condition is true, and B where it is false.
-bool isChosenTooEarly (const KernelInput& side, bool conditionOfSide, const KernelCall& call)
+bool isChosenBeforeFirstValue (const KernelInput& side, bool conditionOfSide, const KernelCall& call)
 {
     const KernelInput& condition = call.argument1;
     const int firstBarOfSide = std::min (side.firstValid, call.barCount);
@@ -61,14 +61,19 @@ bool isChosenTooEarly (const KernelInput& side, bool conditionOfSide, const Kern
     return false;
 }
 
-// Finds the first result of IF (condition, A, B). If a side is chosen too early, all results wait for its first value.
+// Finds the first bar (such as a day) of a chart at which IF (condition, A, B) has a result. The series A and B may
+// begin later than the condition.
 FirstResultBar findFirstResultOfIf (const KernelCall& call)
 {
     const KernelInput &condition = call.argument1, &a = call.argument2, &b = call.argument3;
     int firstResult = condition.firstValid;
-    if (isChosenTooEarly (a, true, call))
+
+    // If the condition is true at a bar where A has no value yet, all results wait for A's first value.
+    if (isChosenBeforeFirstValue (a, true, call))
         firstResult = std::max (firstResult, a.firstValid);
-    if (isChosenTooEarly (b, false, call))
+
+    // If the condition is false at a bar where B has no value yet, all results wait for B's first value.
+    if (isChosenBeforeFirstValue (b, false, call))
         firstResult = std::max (firstResult, b.firstValid);
     return firstResult;
 }
@@ -248,22 +253,27 @@ void copyAndSetBarsAfterSignals (const KernelCall& call, int firstResult)
 // Whether there is a signal of SETVAL (signals, A, N, V) at a bar, and sets the bars before.
 bool setsBarsBefore (const KernelCall& call, int bar) { return isNonZero (call.argument1.values[bar]) && getN (call, bar) < 0; }
 
-// Sets bars for SETVAL (signals, A, N, V) in formulas: if a signal has the N -3, the 3 bars before it get its V.
+// SETVAL (signals, A, N, V) in formulas copies the series A, but sets some bars of the chart (days, for example) to V.
+// This sets the bars for signals with a negative N: if N is -3, the 3 bars before the signal get the signal's V.
 void setBarsBeforeSignals (const KernelCall& call, int firstResult)
 {
     const double* v = call.argument4.values;
 
-    // Later signals count more. So begin with the latest, and leave only the bars before `endOfFreeBars` to the others.
-    int64_t endOfFreeBars = call.barCount;
+    // If two signals would set the same bar, the later signal counts. So the loop begins with the latest signal, and
+    // each signal only sets bars before `firstBarSetByLaterSignals`.
+    int64_t firstBarSetByLaterSignals = call.barCount;
     for (int signalBar = call.barCount - 1; signalBar >= firstResult; --signalBar)
     {
         if (! setsBarsBefore (call, signalBar))
             continue;
+
+        // If N is -3, the signal's farthest bar is 3 bars before the signal.
         const int64_t start = std::max<int64_t> (getFarthestBar (call, signalBar), firstResult);
-        const int64_t end = std::min<int64_t> (signalBar, endOfFreeBars);
+        const int64_t end = std::min<int64_t> (signalBar, firstBarSetByLaterSignals);
         for (int64_t bar = start; bar < end; ++bar)
             call.out[bar] = v[signalBar];
-        endOfFreeBars = std::min (endOfFreeBars, start);
+
+        firstBarSetByLaterSignals = std::min (firstBarSetByLaterSignals, start);
     }
 }
 
