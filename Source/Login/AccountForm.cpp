@@ -14,7 +14,7 @@ namespace
 constexpr juce::juce_wchar passwordDot = 0x2022;
 constexpr int lineHeight = 34, linkHeight = 30, errorHeight = 20, codeButtonWidth = 110;
 
-constexpr int smsRequest = 10015, registrationSmsRequest = 10023, smsAfterPictureRequest = 10024;
+constexpr int codeRequest = 10015, registrationCodeRequest = 10023, codeRequestWithCaptcha = 10024;
 constexpr const char* codeTypes[] { "login", "forget", "bind" };      // by CodeField::Purpose
 
 const juce::Colour errorColour { 0xffff2d4b }, linkColour { 0xff2289e7 }, hintColour { 0xff999999 };
@@ -147,11 +147,13 @@ void CodeField::askForCode()
     });
 }
 
+// Returns the number of the request by which the server is asked to send a code to the user's phone.
 int CodeField::getRequestForCode() const
 {
+    // A captcha is a picture whose digits the user has typed. With a captcha, the request is the same for all purposes.
     if (needsCaptcha)
-        return smsAfterPictureRequest;
-    return purpose == Purpose::registration ? registrationSmsRequest : smsRequest;
+        return codeRequestWithCaptcha;
+    return purpose == Purpose::registration ? registrationCodeRequest : codeRequest;
 }
 
 // The server hasn't sent a verification code to the user's phone. The reason appears below the phone number if that is
@@ -205,7 +207,8 @@ void CodeField::showCaptcha()
     }));
 }
 
-// Each second, the button says how long the user has to wait until he can get another code. For another phone he needn't wait.
+// Called each second after a code was sent to the user's phone. The button says how long he must wait for another code.
+// If he types another phone number, the wait is over, also for the first number.
 void CodeField::timerCallback()
 {
     const bool mustWait = secondsLeft > 0 && phone.getText() == phoneWithCode;
@@ -281,7 +284,7 @@ void AccountForm::addRow (juce::Component& row, int height)
     addAndMakeVisible (row);
 }
 
-// Puts the cursor into the first empty field, or else into the last field. Until the window has the keyboard, this is tried again.
+// Puts the cursor into the first empty field of the form, or else into the last field.
 void AccountForm::focusFirstEmptyOrLast()
 {
     const auto firstEmpty = std::ranges::find_if (fields, [] (const auto* field) { return field->getText().isEmpty(); });
@@ -291,6 +294,8 @@ void AccountForm::focusFirstEmptyOrLast()
         fields.back()->focus();
     else if (isShowing())
         button.grabKeyboardFocus();
+
+    // If the window has no keyboard yet, focusOfChildComponentChanged() calls this function again once it has.
     isCursorPlaced = hasKeyboardFocus (true);
 }
 

@@ -77,6 +77,9 @@ public:
     void globalFocusChanged (juce::Component* focused) override
     {
         CQZCommonDialog::globalFocusChanged (focused);
+
+        // The login dialog blocks other windows only because another dialog would have blocked the login dialog.
+        // Once that other dialog has closed, there is no reason left to block any window.
         const bool isOnlyBlockingDialog = isCurrentlyModal() && getNumCurrentlyModalComponents() == 1;
         if (isOnlyBlockingDialog)
             stopBlockingOtherWindows();

@@ -86,13 +86,15 @@ private:
     int latest = 0;
 };
 
-// Starts a new request, and returns the function that takes its answer. That function gives the answer to `takeAnswer`,
-// a member function of the receiver, unless a newer request was started meanwhile.
+// For an object, the `receiver`, that asks a question again and again, and only wants the latest answer. Returns the
+// function to which the answer to a new question must be given. That function passes the answer on to `takeAnswer`, a
+// member function of the receiver, unless the receiver has asked again meanwhile.
 template <typename Receiver, typename Member> auto passOnLatest (Receiver& receiver, RequestNumber& requests, Member takeAnswer)
 {
     const int number = requests.startNew();
 
-    // `requests` is a member of the receiver, and toMessageThread() calls this function only while the receiver lives.
+    // toMessageThread() calls this lambda with the receiver, and only while the receiver lives. So `requests`, a member
+    // of the receiver, still exists then.
     return toMessageThread (receiver, [&requests, number, takeAnswer] (Receiver& livingReceiver, const auto&... answer)
     {
         if (requests.isLatest (number))

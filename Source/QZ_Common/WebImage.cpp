@@ -244,10 +244,13 @@ static juce::Image readAndStore (const std::string& content, const juce::File& f
 // Downloads a picture from the web. `onFetched` gets the picture later, or a null image if that fails.
 void WebImageCache::fetch (const juce::String& address, std::function<void (const juce::Image&)> onFetched) const
 {
+    // An address without a path names no picture, and IPv6 servers aren't supported. In both cases, `onFetched` gets a
+    // null image, but not at once: toMessageThread() makes a function that calls `onFetched` after the present event.
     const auto path = getPath (address);
     if (path.isEmpty() || hasIpv6Server (address))
         return toMessageThread (onFetched) (juce::Image());
 
+    // Ask the server for the picture.
     const auto takeAnswer = [file = getFile (address), onFetched] (const std::string& content, const std::string&, dvex::getter_indicator status)
     {
         const bool hasFailed = status == dvex::getter_indicator::failed;

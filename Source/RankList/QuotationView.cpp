@@ -490,16 +490,22 @@ void CQuotationViewBase::rowSelected (int row)
         showInLinkedPanels (code);
 }
 
-// A row was selected. Remembers its security, such as a share, which then stays selected when the rows move.
+// A row of this list was selected. Remembers the row's security, such as a share, so that the security stays selected
+// when the rows move.
 void CQuotationViewBase::rememberSelection (int row, const juce::String& code)
 {
+    // After a click on a security that was selected already, cellClicked() shows the security again in other panels.
     wasAlreadySelected = code == selectedCode;
     selectedCode = code;
+
+    // A later click with Shift selects all rows from the "anchor" to the clicked one. Usually, this row is the anchor.
     rememberShiftAnchor();
 
     // While a row is loading, its security isn't known. The row is remembered instead, and selected again later.
     const bool isLoading = code.isEmpty();
     selectedRow = isLoading ? row : noRow;
+
+    // The row counts as chosen by the user. He sees the row already, so the list needn't scroll there.
     treatAsChoiceOfUser();
 }
 

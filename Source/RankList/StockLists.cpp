@@ -102,11 +102,11 @@ void StockListComponent::showSector (const juce::String& code)
     if (code.isEmpty())
         return undoTabClick();
 
-    // The program knows a tab by its name, which never changes.
+    // A tab has a name for the program, which stays the same. The sector is remembered under this name.
     tabOfShownList = tabBar->getCurrentTabName();
     lastSectorOfTab[tabOfShownList] = code;
 
-    // The user reads another text on the tab: now, it is the name of the sector. All other tabs get their first text.
+    // A tab also has a text for the user. Here, it becomes the name of the sector. All other tabs get their usual text.
     tabBar->restoreTabTexts();
     tabBar->renameCurrentTab (findName (code));
     setBlock (code);

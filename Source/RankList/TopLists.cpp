@@ -203,14 +203,17 @@ void BlockTopDoubleComponnet::applyLayoutParams (const juce::var& settings)
     resized();
 }
 
-// Makes one of the two lists of this panel as the settings describe it, and as the user left it.
+// Makes one of the two lists of shares in this panel. `settings` say which shares the list shows, and `formerState`
+// says how the user left the list on his last visit.
 void BlockTopDoubleComponnet::makeList (size_t number, const juce::var& settings, const juce::var& formerState)
 {
     // The list stays the same when the user selects a share in another panel.
     auto& placeOfList = listHolders[number];
     placeOfList.followsOtherPanels = false;
+
+    // makeTopList() creates the list. describeList() returns the name of the list, and its former state.
     placeOfList.show (describeList (number, formerState), settings, makeTopList);
-    letOthersFollow (number);
+    showSelectedShareInOtherPanels (number);
 }
 
 // What a new list has to know: its name, the title of its page, and how the user left it.
@@ -222,7 +225,7 @@ PanelContext BlockTopDoubleComponnet::describeList (size_t number, const juce::v
 
 // When the user selects a share in a list, other panels, such as a chart, show the share. The other list loses its
 // selection.
-void BlockTopDoubleComponnet::letOthersFollow (size_t list)
+void BlockTopDoubleComponnet::showSelectedShareInOtherPanels (size_t list)
 {
     showSelectionInOtherPanels (*this, getList (list), [this, list] { deselectOther (list); });
 }

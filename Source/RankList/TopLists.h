@@ -58,7 +58,7 @@ private:
     CTopCountComponent& getList (size_t number) const { return *static_cast<CTopCountComponent*> (listHolders[number].get()); }
     void makeList (size_t number, const juce::var& settings, const juce::var& formerState);
     PanelContext describeList (size_t number, const juce::var& formerState) const;
-    void letOthersFollow (size_t list);
+    void showSelectedShareInOtherPanels (size_t list);
     void deselectOther (size_t list);
 
     std::array<InnerPanel, 2> listHolders { InnerPanel { *this }, InnerPanel { *this } };

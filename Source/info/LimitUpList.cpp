@@ -53,16 +53,17 @@ void LimitUp_InfoComponent::paint (juce::Graphics& g)
 // same rows as before.
 void LimitUp_InfoComponent::limitUpDataChanged()
 {
-    // How far the user has scrolled down. If the page has just opened, and these are its first rows, this is how far he
-    // had scrolled down on his last visit.
+    // How far the user has scrolled down. If the page has just opened, his position on his last visit counts.
     const int formerPosition = getScrollPosition();
     list.updateContent();
     list.repaint();
     if (hasLoadingFailed())
         return;
+
+    // `idOfNewestRow` is still the id of the row that was at the top before. All rows above that one are new.
     scrollBelowNewRows (formerPosition, idOfNewestRow);
 
-    // The position of his last visit is restored now. From now on, getScrollPosition() returns the present position.
+    // The user's position on his last visit has been restored, and doesn't count any longer.
     positionToRestore = nothingToRestore;
     updateNewestRow();
 

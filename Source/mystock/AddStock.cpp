@@ -42,7 +42,7 @@ CodeListComponent::CodeListComponent (const GroupName& group) : list (group), up
     setUpButton (importButton, findPicture (importPicture), findPicture (importPicture));
     setUpButton (backButton, findPicture (backPicture), findPicture (backPicture));
     clearButton.onClick = [this] { editor.setText ({}); };               // unlike clear(), this also renews the matches
-    importButton.onClick = [this] { setState (State::upload); };
+    importButton.onClick = [this] { setState (State::choosingFile); };
     backButton.onClick = [this]
     {
         search (editor.getText());
@@ -116,17 +116,17 @@ void CodeListComponent::search (const juce::String& typed)
 void CodeListComponent::setState (State newState)
 {
     state = newState;
-    const bool isImporting = state == State::loading;
+    const bool isImporting = state == State::readingFile;
     if (! isImporting)
     {
         StockImport::getInstance()->cancel();
         stopTimer();
     }
     clearButton.setVisible (editor.getText().isNotEmpty());
-    backButton.setVisible (state == State::upload || isImporting || state == State::imported);
+    backButton.setVisible (state == State::choosingFile || isImporting || state == State::imported);
     searchIcon.setVisible (! backButton.isVisible());
     list.setVisible (state == State::history || state == State::search || state == State::imported);
-    uploadButton.setVisible (state == State::upload);
+    uploadButton.setVisible (state == State::choosingFile);
     toggleAllButton.setVisible (state == State::imported);
     progressBar.setVisible (isImporting);
     resized();
@@ -145,7 +145,7 @@ void CodeListComponent::chooseFile()
 void CodeListComponent::startImport (const juce::File& file)
 {
     progress = 0.0;
-    setState (State::loading);
+    setState (State::readingFile);
     startTimer (50);
     StockImport::getInstance()->start (file, [alive = SafePointer<CodeListComponent> (this)] (auto result, const auto& found)
     {
@@ -173,7 +173,7 @@ void CodeListComponent::showImport (StockImport::Result result, const std::vecto
         updateButtonText();
         return setState (State::imported);
     }
-    setState (State::upload);
+    setState (State::choosingFile);
     showQZMessageBox ("提示"_s, getImportError (result));
 }
 
@@ -267,7 +267,7 @@ static void drawExplanation (juce::Graphics& g, juce::Rectangle<int> area)
 }
 
 // Asks the user to upload a picture or a file with a list of shares.
-static void drawUploadRequest (juce::Graphics& g, juce::Rectangle<int> area)
+static void drawRequestForFile (juce::Graphics& g, juce::Rectangle<int> area)
 {
     const auto pictureArea = area.withTrimmedTop (15).withHeight (95).withSizeKeepingCentre (120, 95);
     const auto placement = juce::RectanglePlacement::centred | juce::RectanglePlacement::onlyReduceInSize;
@@ -276,7 +276,8 @@ static void drawUploadRequest (juce::Graphics& g, juce::Rectangle<int> area)
     drawCentred (g, "只支持常见图片格式、txt和excel的文件格式"_s, area.withTrimmedTop (160).withHeight (30), 18.0f, greyText);
 }
 
-// Draws the frames of the search field and the list, and what the user sees instead of the list or next to it.
+// In this panel, the user finds shares for his watch lists. He searches for them, or imports them from a file: the
+// program reads the names of the shares in a picture or table. Draws the frames, and a text for the present `state`.
 void CodeListComponent::paint (juce::Graphics& g)
 {
     const auto searchRow = getLocalBounds().reduced (margin).removeFromTop (searchHeight);
@@ -288,15 +289,16 @@ void CodeListComponent::paint (juce::Graphics& g)
     g.drawRect (listFrame);
     g.drawRect (searchRow.expanded (1));
 
+    // The text stands next to the list of shares, or in place of the list.
     g.setColour (juce::Colour (greyText));
     g.setFont (makeYaHeiFont (18.0f));
     if (state == State::explanation)
         drawExplanation (g, listFrame.reduced (20));
     else if (state == State::history)
         drawText (g, "搜索历史"_s, listFrame.translated (8, 2).withSize (200, 22), juce::Justification::centredLeft);
-    else if (state == State::upload)
-        drawUploadRequest (g, listFrame);
-    else if (state == State::loading)
+    else if (state == State::choosingFile)
+        drawRequestForFile (g, listFrame);
+    else if (state == State::readingFile)
         drawCentred (g, "识别中"_s, listFrame.withTrimmedTop (85).withHeight (30), 20.0f, textColour);
     else if (state == State::imported)
         drawText (g, "共导入"_s + juce::String (list.getNumResults()) + "只股票"_s, toggleAllButton.getBounds().withX (margin).withWidth (250),

@@ -11,7 +11,7 @@
 class CodeListComponent : public juce::Component, private juce::TextEditor::Listener, private juce::KeyListener, private juce::Timer
 {
 public:
-    enum class State { explanation, history, search, upload, loading, imported };
+    enum class State { explanation, history, search, choosingFile, readingFile, imported };
 
     explicit CodeListComponent (const GroupName& group);
     ~CodeListComponent() override;

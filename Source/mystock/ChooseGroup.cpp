@@ -49,6 +49,8 @@ ChooseBlockPanel::~ChooseBlockPanel() { clearSingletonInstance(); }
 bool ChooseBlockPanel::showPanel (bool includeDefaultGroup)
 {
     refresh (includeDefaultGroup);
+
+    // The default group can't be edited. So the dialog lists this group only if the user is to choose one.
     mustChooseGroup = isOpenedForChoice (includeDefaultGroup);
     const bool wasConfirmed = runComponentInDialog (*this, "选择板块"_s) == dialogOk;
     clearInput();

@@ -66,7 +66,7 @@ bool CloudGroups::mayDifferFromServer (const SyncedGroup& group) const
     const bool hasSameName = group.onServer.name == group.localName;
 
     // If another device changed the group while the user's change was being sent, it may have overwritten his change.
-    return wasDeletedHere || group.wasReportedDuringRequest || ! hasSameName || group.onServer.codes != localGroup->codes;
+    return wasDeletedHere || group.wasReceivedWhileSending || ! hasSameName || group.onServer.codes != localGroup->codes;
 }
 
 // Restores the user's groups from his archive. All of them are stored there if the server lacked any change, and none if it had all changes.
@@ -295,7 +295,8 @@ bool CloudGroups::willBeSentAgain (const juce::String& groupName)
     return group != nullptr && isBeingSent (*group);
 }
 
-// Takes over a group as the server has it now, and keeps what the user has changed in it here.
+// The server has sent one of the user's groups, which are watch lists, with the codes of its shares. Takes over what
+// other devices have changed in the group, and keeps what the user has changed here.
 const CloudGroups::SyncedGroup& CloudGroups::mergeServerGroup (const juce::String& serverName, const juce::StringArray& serverCodes)
 {
     // The codes are merged first, because mergeCodes() needs the codes that the server had before.
@@ -303,7 +304,10 @@ const CloudGroups::SyncedGroup& CloudGroups::mergeServerGroup (const juce::Strin
     if (! group.isDeletedHere())
         mergeCodes (group, serverCodes);
     group.onServer = { serverName, serverCodes };
-    group.wasReportedDuringRequest = isBeingSent (group);
+
+    // If this program is just sending the group to the server, one change may overwrite the other. So the group will be
+    // sent once more.
+    group.wasReceivedWhileSending = isBeingSent (group);
     return group;
 }
 
@@ -326,11 +330,14 @@ CloudGroups::SyncedGroup& CloudGroups::findGroupFor (const juce::String& serverN
 
     // The server's group is new, and belongs to the group of the same name in this program from now on.
     auto& group = getSyncedGroup (serverName);
+
+    // The user may have just renamed his group "A" to "B", while another device has added a "B" to the server. Then the
+    // server still has "A", too, and "A" is deleted there.
     giveUpFormerServerGroup (group);
     return group;
 }
 
-// Separates a group from the one that it was on the server so far, under an older name. That one is deleted there.
+// The user has renamed a group, but the server may still have the group under the older name. Deletes it there.
 void CloudGroups::giveUpFormerServerGroup (SyncedGroup& group)
 {
     if (group.onServer.exists())
@@ -498,7 +505,7 @@ bool CloudGroups::mustSendCodes (const SyncedGroup& group, const juce::StringArr
         return isFreeOnServer (group.localName);
 
     // If another device sent its codes at the same time, either may have won. So they are sent once more.
-    return group.wasReportedDuringRequest || group.onServer.codes != codes;
+    return group.wasReceivedWhileSending || group.onServer.codes != codes;
 }
 
 // Deletes a group on the server after the user has deleted it here.
@@ -524,16 +531,18 @@ void CloudGroups::renameOnServer (SyncedGroup& group)
 void CloudGroups::sendCodes (const MyStockGroup& localGroup)
 {
     auto& group = getSyncedGroup (localGroup.name.text);
+
+    // The server may still have the group under an older name. A group that the server lacks gets the present name.
     if (group.onServer.exists())
-        replaceCodes (group, group.onServer.name, localGroup.codes);
+        storeOnServer (group, group.onServer.name, localGroup.codes);
     else if (localGroup.codes.isEmpty())
         addEmptyGroup (group);
     else
-        replaceCodes (group, group.localName, localGroup.codes);
+        storeOnServer (group, group.localName, localGroup.codes);
 }
 
-// Replaces the codes that a group has on the server. If the server lacks the group, the group is added.
-void CloudGroups::replaceCodes (SyncedGroup& group, const juce::String& nameOnServer, const juce::StringArray& codes)
+// Stores a group on the server with these codes, in place of its former ones. A group that the server lacks is added.
+void CloudGroups::storeOnServer (SyncedGroup& group, const juce::String& nameOnServer, const juce::StringArray& codes)
 {
     rememberRequest (group, { nameOnServer, codes });
     cloudWatchLists::replace (userId, urlEncodeToStd (nameOnServer), toStdStrings (codes), passAnswerTo (&CloudGroups::requestAnswered));
@@ -551,7 +560,7 @@ void CloudGroups::rememberRequest (SyncedGroup& group, const ServerState& expect
 {
     idBeingSent = group.id;
     group.expectedOnServer = expectedOnServer;
-    group.wasReportedDuringRequest = false;
+    group.wasReceivedWhileSending = false;
 }
 
 // Notes whether the server has accepted the latest change, and sends the next one.
@@ -569,17 +578,20 @@ void CloudGroups::requestAnswered (const std::string& json)
     sendChangesToServer();
 }
 
-// The server has changed a group as this program has asked. Remembers how the server has the group now.
+// This program has sent a change of a group, which is a watch list, and the server has carried out the change.
+// Remembers which name and codes the group has on the server now.
 void CloudGroups::changeAccepted (SyncedGroup& group)
 {
+    // Usually, the server has the group exactly as this program has sent it.
     const auto& newState = group.expectedOnServer;
-    if (! group.wasReportedDuringRequest)
+    if (! group.wasReceivedWhileSending)
     {
         group.onServer = newState;
         return;
     }
 
-    // Another device has changed the codes at the same time, and its codes are already known. Only the name is new.
+    // While the change was on its way, the server sent the group with the codes from another device. `group.onServer`
+    // has these codes already, and only gets the new name.
     group.onServer.name = newState.name;
 
     // If the group was deleted, the other device may have brought the group back. The list of all groups will tell.

@@ -40,14 +40,14 @@ private:
         ServerState onServer {};
         ServerState expectedOnServer {};                 // what the server will have once it has carried out the request that is on its way
         bool wasRefused = false;                         // by the server: not sent again before the next change or the next reading of the list
-        bool wasReportedDuringRequest = false;           // Another change may have overwritten the one from here: the group is sent again.
+        bool wasReceivedWhileSending = false;            // Another change may have overwritten the one from here: the group is sent again.
 
         bool isDeletedHere() const { return localName.isEmpty(); }
         void markForSending() { wasRefused = false; }
         bool mustBeDeleted() const { return ! wasRefused && isDeletedHere(); }
         bool mustBeRenamed() const { return ! wasRefused && ! isDeletedHere() && onServer.exists() && onServer.name != localName; }
         void markDeletedHere()     { localName.clear(); wasRefused = false; }
-        void stopWaitingForAnswer() { expectedOnServer = {}; wasRefused = false; wasReportedDuringRequest = false; }
+        void stopWaitingForAnswer() { expectedOnServer = {}; wasRefused = false; wasReceivedWhileSending = false; }
     };
 
     void restoreUnsentChanges();
@@ -105,7 +105,7 @@ private:
     void deleteOnServer (SyncedGroup& group);
     void renameOnServer (SyncedGroup& group);
     void sendCodes (const MyStockGroup& localGroup);
-    void replaceCodes (SyncedGroup& group, const juce::String& nameOnServer, const juce::StringArray& codes);
+    void storeOnServer (SyncedGroup& group, const juce::String& nameOnServer, const juce::StringArray& codes);
     void addEmptyGroup (SyncedGroup& group);
     void rememberRequest (SyncedGroup& group, const ServerState& expectedOnServer);
     using AnswerFunction = void (CloudGroups::*) (const std::string& json);

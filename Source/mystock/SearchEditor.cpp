@@ -111,14 +111,16 @@ bool MyEditor::finishTyping (const juce::KeyPress& key, const juce::String& type
     // The listener may have closed the page with this field.
     if (self == nullptr)
         return true;
-    const bool isKeyUsed = hasListenerUsedKey || ! isKeyForDialog (typedText);
+
+    // If the user has typed nothing into a field in a dialog, Return and Escape are meant for the dialog.
+    const bool isKeyUsed = hasListenerUsedKey || ! isEmptyFieldInDialog (typedText);
     endSearchUnlessContinued();
     return isKeyUsed;
 }
 
 // Search fields in dialogs and pages keep the keyboard when they are empty, unlike the one in the status bar. If the user
 // has typed nothing there, Return and Escape are meant for the dialog or page.
-bool MyEditor::isKeyForDialog (const juce::String& typedText) const
+bool MyEditor::isEmptyFieldInDialog (const juce::String& typedText) const
 {
     const bool isInDialog = keepsFocusWhenEmpty;
     return isInDialog && typedText.isEmpty();

@@ -48,7 +48,7 @@ private:
     void endSearch();
     void endSearchUnlessContinued();
     bool finishTyping (const juce::KeyPress& key, const juce::String& typedText);
-    bool isKeyForDialog (const juce::String& typedText) const;
+    bool isEmptyFieldInDialog (const juce::String& typedText) const;
     bool isListOpen() const;
     void hideList();
     void showMatches();                                  // those of the text, in a list that was closed

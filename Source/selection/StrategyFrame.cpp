@@ -80,8 +80,10 @@ void TeacherSelector::openLastSubPage (const juce::var& sidebarSettings, int las
     if (! isFirstVisit)
         settings.getDynamicObject()->setProperty ("current", lastSubPage);
 
-    // This opens the sub-page with the number "current". If the user no longer has its entry, the first one that he may use opens.
+    // Opens the sub-page with the number "current", or the first one to which the user has a right.
     sidebar->applyLayoutParams (settings);
+
+    // If the sidebar has become shorter since the last visit, there may be no entry with this number.
     const bool isSubPageOpen = sidebar->getSelectedIndex() >= 0;
     if (! isSubPageOpen)
         openFirstSubPage();

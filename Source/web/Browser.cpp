@@ -288,13 +288,16 @@ void CCefBrowser::embedPageWindow (uint64_t window)
     placePage();
 }
 
-// A video of the page begins or ends to fill the screen. The window that contains the page mustn't cover it, even if it usually stays on top.
+// A video in the web page begins or ends to fill the screen. The window with the page mustn't cover the video, even if
+// the user has chosen that this window stays on top of all others.
 void CCefBrowser::setVideoFillsScreen (bool fillsScreen)
 {
     videoFillsScreen = fillsScreen;
     platform::DesktopWindows::letVideoCoverWindow (*this, fillsScreen);
+
+    // Another program, QZ_Browser, shows the web page. This message has QZ_Browser bring the video to the front.
     if (fillsScreen)
-        send ("qzFilmInFront");                          // The program that shows the page brings the video to the front.
+        send ("qzFilmInFront");
 }
 
 // The path that a server gets. What follows a # in an address is for the page only.

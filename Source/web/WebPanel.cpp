@@ -105,11 +105,13 @@ void Web_Component::showPage (Loading loading)
 
     // The address can contain the code of the share that the page is about.
     const auto address = expandUrl (urlTemplate, params.code);
+
+    // A page that is open already stays as it is, unless the caller wants the page to be loaded again.
     const bool isOpenAlready = address == shownAddress;
     if (! isOpenAlready || loading == loadAlways)
         loadPage (address, loading);
 
-    // Another user may have signed in since the page was opened.
+    // Remember who sees the page now. Even if the page has stayed open, another user may have signed in meanwhile.
     userOfPage = CUserMgr::getInstance()->getUserName();
 }
 
@@ -395,16 +397,18 @@ void Web_Component::resized()
     view.setBounds (minimizeMode == minimized ? area.withHeight (0) : area);
 }
 
-// The user has chosen a share in the web page: the panels beside the page, such as charts, show the share, too.
+// The user has chosen a share in the web page. The panels beside the page, such as charts, then show the share, too,
+// unless the page is a list.
 void Web_Component::setStockLinkage (const juce::String& code)
 {
-    // In a list, such as a ranking, the user has only marked the share.
+    // In a list, such as a ranking, the user has only marked the share. The other panels stay as they are.
     if (isList())
     {
         params.code = code;
         return;
     }
 
+    // A page about a single share has switched to the chosen one by itself, and needn't be loaded again for this share.
     if (hasPageSwitchedTo (code))
         rememberPageSwitchTo (code);
     showInOtherPanels (code);

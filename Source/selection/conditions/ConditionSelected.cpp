@@ -8,12 +8,15 @@
 
 static constexpr int rowHeight = 60, optionsHeight = 80;
 
-// Makes a row in the list of the conditions that the user has chosen for his search for shares. With a cross, he can
-// remove the condition. A click on its description opens a box, where he can change its values.
+// Makes a row in the list of the conditions that the user has chosen for his search for shares. The row consists of
+// `groupChip`, a small button with the name of the condition's group, and of the condition's `description`.
 CSelectedListItem::CSelectedListItem (const st_condition& condition, juce::Colour textColour)
     : groupChip (std::make_unique<COffButton> (condition.getGroupText(), juce::Colours::red)), description (condition.getDescription())
 {
+    // While the mouse is over the row, `groupChip` shows a cross. A click on the cross removes the condition.
     groupChip->onOff = [this] (const juce::String&) { runCallback (onDelete); };
+
+    // The description looks like plain text. A click on the text opens a box, where the user can change the condition.
     description.setFont (makeYaHeiFont (20.0f));
     description.setJustification (juce::Justification::centredLeft);
     for (const int id : { skin::button::fill, skin::button::fillHover })
@@ -24,7 +27,7 @@ CSelectedListItem::CSelectedListItem (const st_condition& condition, juce::Colou
     addAndMakeVisible (*groupChip);
     addAndMakeVisible (description);
 
-    // The cross shows while the mouse is over any part of the row.
+    // The row must know when the mouse is over one of its parts, to show the cross.
     constexpr bool alsoOverParts = true;
     addMouseListener (this, alsoOverParts);
 }

@@ -25,15 +25,18 @@ struct CParamBoxCharacterRestriction : juce::TextEditor::InputFilter
     // Called when the user types into a field for a number. The result replaces the marked text in the field.
     juce::String filterNewText (juce::TextEditor& editor, const juce::String& typedText) override
     {
+        // A field for whole numbers refuses a point, and the digits that the user types right after the point: 1.55
+        // gives 1, not 155. Is the user typing digits after a refused point now?
         const bool goesOnWithDecimals = isBehindRefusedPoint (editor);
         forgetRefusedPoint();
+
         const bool deletesMarkedText = typedText.isEmpty();
         if (deletesMarkedText)
             return {};
-
-        // A field for whole numbers refuses all decimals, not only the point: typing 1.55 gives 1, not 155.
         if (goesOnWithDecimals)
             return refuseWithNextDigits (editor);
+
+        // Of a pasted text, only a part may be allowed.
         const auto allowedText = findAllowedPart (typedText, editor);
         if (allowedText.isNotEmpty())
             return allowedText;

@@ -50,7 +50,8 @@ FundsTable readPurchases (const PoolData& pool, const juce::Identifier& sumKey)
 CFundsRevealed::CFundsRevealed (const PanelContext& context)
     : BaseComponent (context), sidebar ({ .componentName = "siderBar", .pageTitle = pageTitle })
 {
-    // The user can choose an indicator, a rule that finds shares to buy. Then, only shares with its signal are listed.
+    // An indicator is a rule that gives a signal for some shares. `signalButtons` has a button for each indicator. The
+    // one that the user chooses is the "selected condition": the page then lists only the shares with its signal.
     constexpr bool allowsOneSignalOnly = true;
     signalButtons.createConditionRow (allowsOneSignalOnly);
     signalButtons.setRestoreText ("清空已选"_s);
@@ -58,10 +59,12 @@ CFundsRevealed::CFundsRevealed (const PanelContext& context)
     signalButtons.onRestoreDefault = [this] { clearSignal(); };
     addAndMakeVisible (signalButtons);
 
-    // In the sidebar, he chooses the kind of investors. For each kind, there are further conditions.
+    // In the sidebar, the user chooses the kind of investors.
     addAndMakeVisible (sidebar);
-    conditionButtons.onChange = [this] (const CAppendCondition::State& state) { changeConditions (state); };
-    addAndMakeVisible (conditionButtons);
+
+    // For each kind of investors, further buttons narrow down the list of the shares that they buy.
+    buttonsForKind.onChange = [this] (const CAppendCondition::State& state) { changeConditions (state); };
+    addAndMakeVisible (buttonsForKind);
 
     // The shares come from pools, which are lists that the server keeps up to date.
     createLists();
@@ -356,7 +359,7 @@ void CFundsRevealed::updateButtons()
     const auto& chosenConditions = userChoice.conditions[userChoice.kind];
     signalButtons.setSelectedConditions (userChoice.signal);
     signalButtons.setChoicesEnabled (! chosenConditions.serverChoosesShares);
-    conditionButtons.show (userChoice.kind, chosenConditions);
+    buttonsForKind.show (userChoice.kind, chosenConditions);
 }
 
 // Makes the request to the server. Each kind of investors has two conditions, with the numbers 0 and 1. The number 2 lets the server choose.
@@ -395,7 +398,7 @@ void CFundsRevealed::resized()
     auto upperArea = area.removeFromTop (juce::jlimit (leastUpperHeight, largestUpperHeight, area.getHeight() * 3 / 5));
     sidebar.setBounds (upperArea.removeFromLeft (sidebarWidth));
     upperArea.removeFromLeft (lineWidth);
-    conditionButtons.setBounds (upperArea.removeFromTop (conditionsHeight));
+    buttonsForKind.setBounds (upperArea.removeFromTop (conditionsHeight));
     upperPanel.setBounds (upperArea);
     area.removeFromTop (lineWidth);
     lowerPanel.setBounds (area);

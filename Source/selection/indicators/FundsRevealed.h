@@ -57,7 +57,7 @@ private:
     Choice userChoice;
     CSelectStockCondition signalButtons;
     SidebarComponent sidebar;
-    CAppendCondition conditionButtons;
+    CAppendCondition buttonsForKind;
     InnerPanel upperPanel { *this }, lowerPanel { *this };
     CExtendSelectStockResult *upperList = nullptr, *lowerList = nullptr;
     CExtendSelectStockResult* lastUsedList = nullptr;    // has the page's keys

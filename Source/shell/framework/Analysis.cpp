@@ -98,6 +98,8 @@ void AnalysisComponent::showWebPage()
 void AnalysisComponent::replacePanel (const juce::String& kind, const PanelContext& context, const juce::var& settings)
 {
     const auto makePanel = [kind] (const auto& panelContext) { return PanelFactory::getInstance()->create (kind, panelContext); };
+
+    // If the new panel can't be made, the former one stays.
     const bool isReplaced = content.show (context, settings, makePanel);
     if (isReplaced)
         makeRoomForPanel();

@@ -262,13 +262,17 @@ static void removeWebAddress (ComponentParams& params, const juce::var& settings
         params.code.clear();
 }
 
-// Makes the panel that the page file (`layout`) describes, and shows a share there. `params` and `openingOptions` say
-// what the page was opened for.
+// Makes the panel that the page file (`layout`) describes, and shows a share there. `params` name the share or the web
+// page for which the page was opened, and `openingOptions` are further wishes of whoever opened the page.
 void BaseContent::buildPanel (const juce::var& layout, ComponentParams params, const juce::var& openingOptions)
 {
     const auto name = layout["CONTENTNAME"].toString();
     const auto settings = makePanelSettings (layout, params, openingOptions);
+
+    // When the user comes back to a page, the panel looks as he left it.
     const auto formerState = getStateOfPanel (getStateToRestore (params, openingOptions), name);
+
+    // `params.code` may be the address of a web page. The panel would take the address for the code of a share.
     removeWebAddress (params, settings);
     panel = makePanel (name, params, formerState);
     if (panel == nullptr)
@@ -476,17 +480,23 @@ BaseComponent* BaseContent::findActiveComponent() const { return findPanelWhere 
 // The panel whose state is kept as that of the page, where the page file names another than the main one.
 BaseComponent* BaseContent::findActiveComponentEx() const { return findPanelWhere ([] (auto& candidate) { return candidate.isInitModule; }); }
 
-// What the page needs to look the same when the user comes back to it.
+// Returns what the page needs to look the same when the user comes back to the page. A page consists of panels, and one
+// of the panels is the main one.
 juce::var BaseContent::getPageState() const
 {
+    // The state of the page begins with the values of its main panel.
     auto state = getStateOfMainPanel();
     const auto panelStates = getStatesOfPanels();
     if (panelStates.isEmpty())
         return state;
+
+    // Under "Panels", the state also contains the values of each single panel.
     if (! state.isObject())
         state = makeObject ({});
     auto& values = *state.getDynamicObject();
     values.setProperty ("Panels", makeObject (panelStates));
+
+    // "ListInUse" is the panel, often a list, that gets the keyboard when the user comes back.
     values.setProperty ("ListInUse", getNameOfPanelInUse());
     return state;
 }

@@ -323,13 +323,17 @@ void CombineComponent::resized()
     content.setBounds (isMinimized() ? juce::Rectangle<int>() : area);
 }
 
+// Opens the tab that the user left open, or else the tab with the list for which he has opened the page.
 void CombineComponentEx::showInitialTab (const juce::var& settings)
 {
-    // The user can add stocks to his own lists by a button. The list of recently browsed stocks fills itself.
+    // "typeLinkage" is the kind of the list for which the page was opened, such as the user's own lists.
     const int requestedList = readInt (settings, "typeLinkage", ComponentParams::noList);
+
+    // The user can add stocks to his own lists by a button. The list of recently browsed stocks fills itself.
     const bool hasAddButton = requestedList != ComponentParams::recentlyBrowsed;
     makeMyStockTabBar (settings["MyStockTabBar"], hasAddButton);
 
+    // If there is no tab to begin with, the first one opens. A new tab bar has marked its first tab already.
     constexpr int firstTab = 0;
     const auto tab = findInitialTab (requestedList);
     if (tab)
