@@ -466,17 +466,21 @@ void MainContentComponent::goBack()
         pages.goBack();
 }
 
-// Returns the window for web pages of the account or the lessons, and makes it if there is none yet. Its pages may ask the program for these actions.
-WebUserCenter& MainContentComponent::getOrMakeWindow (std::unique_ptr<WebUserCenter>& window, const juce::String& title, uint32_t browserId)
+// Returns the window for web pages about the user's account, or the one for web pages with lessons. If there is no such
+// window yet, this makes one. `sourceOfLogin` is noted in the usage records when such a web page asks the user to sign
+// in.
+WebUserCenter& MainContentComponent::getOrMakeWindow (std::unique_ptr<WebUserCenter>& window, const juce::String& sourceOfLogin, uint32_t browserId)
 {
     if (window != nullptr)
         return *window;
     window = std::make_unique<WebUserCenter> (browserId);
+
+    // When the user clicks a button or a link in a web page, the page can call these functions of the program.
     window->onRegister = [this] { showRegisterWindow(); };
-    window->onLogin = [this, title] { showLoginWindow ({ .source = title, .showHomePage = false }); };
-    window->onGrowthClass = [this] (const juce::String& path) { openUserCenter (path); };
-    window->onExpertAnalysis = [this] (const juce::String& path) { openUrlInStockDetail (path); };
-    window->onTimePage = [] (const juce::String& code, const juce::StringArray& codes)
+    window->onLogin = [this, sourceOfLogin] { showLoginWindow ({ .source = sourceOfLogin, .showHomePage = false }); };
+    window->onOpenLessons = [this] (const juce::String& path) { openUserCenter (path); };
+    window->onOpenArticle = [this] (const juce::String& path) { openUrlInStockDetail (path); };
+    window->onOpenMinuteChart = [] (const juce::String& code, const juce::StringArray& codes)
     {
         openStockMinute ({ .sender = "MainComponent", .params = { .code = code, .stockList = codes } });
     };

@@ -96,7 +96,7 @@ private:
     juce::TooltipWindow tooltips { this };
     FrameActions actions { *this, pages };
 
-    WebUserCenter& getOrMakeWindow (std::unique_ptr<WebUserCenter>& window, const juce::String& title, uint32_t browserId);
+    WebUserCenter& getOrMakeWindow (std::unique_ptr<WebUserCenter>& window, const juce::String& sourceOfLogin, uint32_t browserId);
 
     void updateWebWindows (bool closesAccountWindows);   // after a login
     void closeAccountWindows();

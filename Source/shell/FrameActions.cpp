@@ -260,7 +260,8 @@ void FrameActions::openWatchListCharts (const juce::String& page, const juce::St
 // the user's edition.
 static constexpr auto videoManual = "#addr#/helpvideo?pid=#level#";
 
-// Does what a menu entry stands for that leads to no page of the program: opens a dialog or a web page, for instance.
+// The user has chosen a menu entry that opens none of the program's own pages. Does what the entry says: opens a dialog
+// or a web page, for instance.
 void FrameActions::runEntryAction (const stMenuItem& entry, const MenuPath& path)
 {
     // The navigation bar has this entry, too. Statistics also count it as chosen there.

@@ -154,14 +154,16 @@ static bool haveSameList (const PageRecord& visit, const PageRecord& otherVisit)
     return otherVisit.pageType == PageType::ordinary && visit.params.sourceLinkage == otherVisit.params.sourceLinkage;
 }
 
-// The user goes back to an earlier visit of a page. Returns the state in which he finds the page, such as a chosen row.
+// The user goes back to a page that he has visited before. Returns the state in which he finds the page, such as the
+// chosen row of a list.
 static juce::var chooseStateToRestore (const PageRecord& earlierVisit)
 {
     const auto latestVisit = CPageMgr::getInstance()->getPage (earlierVisit.pageFile);
     const auto& earlierState = earlierVisit.params.extend;
 
-    // Usually, he finds the page as he left it last. But if it had another list then, a row of that list doesn't fit. The
-    // stock page and web pages have no list, and always return to the state of the earlier visit, if that is known.
+    // Usually, he finds the page as he left it on the latest visit. But if the page showed another list then, the row
+    // chosen there doesn't fit, and he finds the page as it was on the earlier visit. The stock page and web pages have
+    // no list: haveSameList() returns false for them, so they also appear as on the earlier visit.
     const bool hasEarlierState = ! earlierState.isVoid();
     if (hasEarlierState && ! haveSameList (earlierVisit, latestVisit))
         return earlierState;

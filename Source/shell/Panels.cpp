@@ -12,7 +12,7 @@
 #include "stock/Panels.h"
 #include "web/Panels.h"
 
-// Makes the panels of all folders known to the factory, which builds the pages from them. Remote help has no panel, but functions that panels call.
+// Tells the factory which panels the program has. The factory builds the program's pages from these panels.
 void registerPanels (PanelFactory& factory)
 {
     registerShellPanels (factory);
@@ -25,5 +25,7 @@ void registerPanels (PanelFactory& factory)
     registerCapitalPanels (factory);
     registerSelectionPanels (factory);
     registerInfoPanels (factory);
+
+    // An adviser can help the user over the network. This adds no panel, but lets panels start the help.
     offerRemoteSessions();
 }

@@ -129,14 +129,17 @@ bool FrameActions::keyPressed (const juce::KeyPress& key)
 // Insert and Delete put a stock into the user's watch list, or take it out.
 static bool isKeyForWatchList (int keyCode) { return keyCode == juce::KeyPress::insertKey || keyCode == juce::KeyPress::deleteKey; }
 
-// Handles a key for the panel that the user works with. False: the key goes on to the other panels of the page.
+// Handles two cases in which a key concerns only the panel that the user works with: F10 shows data on the company
+// whose stock is in the panel, and a panel without a stock ignores Insert and Delete. False: the key is for others to
+// handle.
 bool FrameActions::takeKeyForPanelInUse (int keyCode)
 {
     auto* panel = BaseContent::getPanelWithKeyboard();
     if (panel == nullptr)
         return false;
 
-    // Insert and Delete do nothing in a panel without a stock. No other panel may use these keys for its own stock.
+    // In a panel without a stock, Insert and Delete do nothing: there is no stock to put into the watch list, or to
+    // take out. Returning true keeps other panels from using these two keys for their own stocks.
     const bool hasStock = panel->getStockCode().isNotEmpty();
     if (! hasStock)
         return isKeyForWatchList (keyCode);

@@ -81,12 +81,15 @@ void InnerPanel::handleMessage (const juce::Message& message)
 {
     if (panel == nullptr || ! followsOtherPanels)
         return;
-    avoidTellingSecurityTwice();
+
+    // A new panel still waits to be told which share to show. If this message names a share, the panel needn't wait any
+    // longer.
+    stopWaitingIfSecurityIsTold();
     panel->handleMessage (message);
 }
 
 // A new panel is told a little later which security to show. This is cancelled if a message tells the panel already.
-void InnerPanel::avoidTellingSecurityTwice()
+void InnerPanel::stopWaitingIfSecurityIsTold()
 {
     if (hasOuterPanelReadNewSecurity())
         cancelPendingUpdate();

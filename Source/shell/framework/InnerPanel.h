@@ -28,7 +28,7 @@ private:
     bool replacePanel (PanelContext context, const PanelFactory::Maker& make);
     void handleMessage (const juce::Message& message);                           // passes on what was sent to the outer panel
     bool hasOuterPanelReadNewSecurity() const { return outerPanel.commandValid && outerPanel.lastCommand.is (HubCommand::stockChosen); }
-    void avoidTellingSecurityTwice();
+    void stopWaitingIfSecurityIsTold();
     void handleAsyncUpdate() override;
 
     BaseComponent& outerPanel;

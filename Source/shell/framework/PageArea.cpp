@@ -28,8 +28,9 @@ bool PageArea::showPage (const PageFile& page)
         return false;
     }
 
-    // A page that stands inside another page has the title of the outer one.
     content->setPageName (page.fileName);
+
+    // A page that stands inside another page has the title of the outer one.
     if (page.titleOfOuterPage.isNotEmpty())
         content->setGroupName (page.titleOfOuterPage);
 

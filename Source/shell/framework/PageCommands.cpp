@@ -113,10 +113,13 @@ void openStockTickDetail (const StockPageRequest& request) { openStockDetailPage
 void openStockPriceDetail (const StockPageRequest& request) { openStockDetailPage (request, makeDetailType (StockView::priceVolume)); }
 void openStockDetailType5 (const StockPageRequest& request) { openStockDetailPage (request, makeDetailType (StockView::multiPeriod)); }
 
+// Opens the page with the user's watch lists, which are his own lists of shares. The request names the list to show.
 void openMyStockPage (const StockPageRequest& request)
 {
     auto params = request.params;
-    params.stockList.clear();                            // the page looks up itself what the group holds now
+
+    // `stockList` may hold the shares of this watch list, but the page itself looks up which shares the list has now.
+    params.stockList.clear();
     postOpenPageCommand ({ .sender = request.sender, .page = "mystock.json", .params = params, .openedFrom = request.openedFrom });
 }
 
