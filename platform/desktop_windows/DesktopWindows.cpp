@@ -51,7 +51,7 @@ Window findFrame (Window window)
 }
 
 // Puts the menus and call-outs that wait for a dialog below it. The window manager leaves these above all windows.
-void putWaitingMenusBelow (Window dialog)
+void putBlockedMenusBelow (Window dialog)
 {
     XWindowChanges belowDialog { .sibling = findFrame (dialog), .stack_mode = Below };
     for (int i = juce::ComponentPeer::getNumPeers(); --i >= 0;)
@@ -110,8 +110,11 @@ struct DesktopWindows::Interceptor
     void openOrBringBack (Window window, juce::ComponentPeer& peer)
     {
         allowToFront (window);
+
+        // Some window managers only hide a minimised window, which X11 still counts as open. Then openIfClosed() does
+        // nothing, and only activate() brings the window back.
         if (isMinimised (window))
-            activate (window);                           // some window managers keep it open meanwhile, and to open it again does nothing
+            activate (window);
         else if (isClosed (window))
             prepareToOpen (window, peer);
         else
@@ -266,7 +269,11 @@ struct DesktopWindows::Interceptor
     // Remembers the window in which the user has just clicked or typed. Menus and other pop-ups don't count.
     void noteThatUserWorksIn (Window windowOrPart)
     {
+        // After the program was minimised, its windows come back one by one. Meanwhile, the program keeps the window in
+        // front that was there before. That ends now, so that the user can bring another window to the front.
         minimisedWindows.letUserChooseFrontWindow();
+
+        // `dialogOwners` remembers in which order the user has used the windows.
         if (const auto* peer = findOrdinaryWindow (windowOrPart))
             dialogOwners.windowUsed (getWindow (*peer));
     }
@@ -308,9 +315,12 @@ struct DesktopWindows::Interceptor
 
         windowPlaces.opened (window);
         letUserActivate (window);
+
+        // While the user must answer a dialog, the program's open menus don't react to clicks. So they mustn't cover
+        // the dialog.
         const bool mustBeAnsweredFirst = content.isCurrentlyModal();
         if (mustBeAnsweredFirst)
-            putWaitingMenusBelow (window);
+            putBlockedMenusBelow (window);
         updateMinimised (window);
     }
 
@@ -377,7 +387,10 @@ struct DesktopWindows::Interceptor
         const auto window = getWindow (peer);
         if (peer.isMinimised())
             juce::PopupMenu::dismissAllActiveMenus();
-        if (hasUserMinimisedOnly (peer))
+
+        // All windows are minimised together with the main window. When they come back, the program keeps the window in
+        // front that was there before. That ends when the user minimises a single window.
+        if (hasUserMinimisedSingleWindow (peer))
             minimisedWindows.letUserChooseFrontWindow();
         dialogOwners.updateOwners();
         minimisedWindows.keepSameWindowInFront (dialogOwners);
@@ -390,7 +403,7 @@ struct DesktopWindows::Interceptor
 
     // Whether the user has minimised just this window. All windows are minimised together with the main window, and a
     // dialog together with its owner, the window below it.
-    static bool hasUserMinimisedOnly (juce::ComponentPeer& window)
+    static bool hasUserMinimisedSingleWindow (juce::ComponentPeer& window)
     {
         const bool hasOwner = getOwner (getWindow (window)) != 0;
         return window.isMinimised() && ! MinimisedWindows::isMainWindowMinimised() && ! hasOwner;

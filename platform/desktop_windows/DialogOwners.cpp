@@ -67,7 +67,7 @@ bool DialogOwners::isUserAnswering (juce::ComponentPeer& window)
 }
 
 // Whether a window is the login window, which stays in front of the program's other windows, and would hide a dialog.
-bool DialogOwners::wouldHideAsLogin (juce::ComponentPeer& window, juce::ComponentPeer& dialog) const
+bool DialogOwners::isLoginThatWouldHide (juce::ComponentPeer& window, juce::ComponentPeer& dialog) const
 {
     return isLogin (window) && window.getComponent().getScreenBounds().contains (dialog.getComponent().getScreenBounds());
 }
@@ -75,15 +75,20 @@ bool DialogOwners::wouldHideAsLogin (juce::ComponentPeer& window, juce::Componen
 // Whether a dialog should always lie above another window of the program.
 bool DialogOwners::shouldLieAbove (juce::ComponentPeer& dialog, juce::ComponentPeer& other)
 {
+    // Windows that belong to the dialog must lie above the dialog. Minimised windows aren't on the screen.
     const Window otherWindow = getWindow (other);
     if (belongsTo (otherWindow, getWindow (dialog)) || isMinimised (otherWindow))
         return false;
+
+    // Every dialog lies above plain windows. A dialog that the user must answer lies above other dialogs, too.
     if (! isDialog (other) || waitsForAnswer (dialog))
         return true;
 
-    // Of two dialogs, the new one usually needn't lie above the other.
+    // A dialog that needs no answer lies above another dialog in two cases. Either the user was just answering the
+    // other one, so he has opened the dialog from there. Or the other one is the login window, which stays in front and
+    // would hide the dialog.
     const bool wasOpenedFromOther = isUserAnswering (other);
-    const bool wouldBeHidden = wouldHideAsLogin (other, dialog);
+    const bool wouldBeHidden = isLoginThatWouldHide (other, dialog);
     return wasOpenedFromOther || wouldBeHidden;
 }
 
@@ -132,7 +137,7 @@ static bool canChangeOwner (juce::ComponentPeer& window)
 
 // Prepares a window to become the owner of a dialog. Two windows can't own each other. So if the dialog owns the
 // window, the dialog's own owner takes the window over.
-static void freeFromDialog (Window window, Window dialog)
+static void replaceOwnerIfDialog (Window window, Window dialog)
 {
     if (window != 0 && getOwner (window) == dialog)
         setOwner (window, getOwner (dialog));
@@ -145,7 +150,10 @@ void DialogOwners::putAboveWindowInUse (juce::ComponentPeer& requested)
     const auto requestedWindow = getWindow (requested), windowInUse = getLastUsedWindow();
     if (! canChangeOwner (requested) || windowInUse == requestedWindow)
         return;
-    freeFromDialog (windowInUse, requestedWindow);
+
+    // If the dialog owns the window in use, that window lies above the dialog, and can't become the dialog's owner. So
+    // the window in use gets another owner first.
+    replaceOwnerIfDialog (windowInUse, requestedWindow);
     chooseOwnerOf (requested);
 }
 

@@ -28,7 +28,7 @@ private:
     bool isLogin (juce::ComponentPeer& window) const { return &window.getComponent() == loginWindow; }
     bool waitsForUser (juce::ComponentPeer& window) const { return isLogin (window) || window.getComponent().isCurrentlyModal (false); }
     bool isUserAnswering (juce::ComponentPeer& window);
-    bool wouldHideAsLogin (juce::ComponentPeer& window, juce::ComponentPeer& dialog) const;
+    bool isLoginThatWouldHide (juce::ComponentPeer& window, juce::ComponentPeer& dialog) const;
     Window findOwner (juce::ComponentPeer& dialog);
     void replaceOwner (juce::ComponentPeer& dialog);
     void keepLoginInFront() const;

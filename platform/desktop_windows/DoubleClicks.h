@@ -1,4 +1,5 @@
-// Which clicks count: not the rest of a double click whose first half has done all, or has brought something else under the mouse.
+// Decides which clicks count. The second half of a double click may not: the first half may have opened a window under
+// the mouse, which the second one would hit.
 #pragma once
 
 #include "platform/desktop_windows/WindowManager.h"
@@ -33,15 +34,16 @@ public:
         ignoreRepeats();
     }
 
-    // Whether to ignore a click, because it is only the rest of a double click whose first half has done all, or has
-    // brought another window under the mouse.
+    // Whether to ignore a click. Some users double-click where one click is enough. If the first click has opened a
+    // window under the mouse, for instance, the second one must not hit that window.
     bool shouldIgnore (const XEvent& event)
     {
         if (event.type != ButtonPress)
             return false;
         const bool isIgnored = isUnwantedRepeat (event.xbutton);
 
-        // After an ignored click, a third quick one is ignored, too.
+        // After an ignored click, a third quick one at the same place is ignored, too. After an accepted click, a
+        // second quick one in the same window usually counts: the user may mean a double click.
         if (isIgnored)
             ignoreRepeats();
         else

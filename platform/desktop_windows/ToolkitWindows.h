@@ -34,11 +34,11 @@ namespace platform
 template <typename Function>
 struct Replaced
 {
-    Replaced (Function& tableEntry, Function replacement) : entry (tableEntry), original (std::exchange (entry, replacement)) {}
-    ~Replaced() { entry = original; }
+    Replaced (Function& tableEntry, Function replacement) : entry (tableEntry), formerFunction (std::exchange (entry, replacement)) {}
+    ~Replaced() { entry = formerFunction; }
 
     Function& entry;
-    const Function original;
+    const Function formerFunction;
 };
 
 }

@@ -65,18 +65,23 @@ static void moveKeyboardAwayAndBack (Window window, Window other)
     XSetInputFocus (getDisplay(), window, RevertToParent, CurrentTime);
 }
 
-// A call-out is a small window that pops up beside a button, for instance. A desktop that uses Wayland may not notice
-// that a call-out has got the keyboard. This mends that. `opener` is the window with the button.
+// A call-out is a small window that pops up beside a button, for instance. X11 gives the keyboard to a call-out, but a
+// desktop that uses Wayland may not notice that. This makes the desktop notice. `opener` is the window with the button.
 void WindowKeys::ensureCallOutGetsKeys (Window opener)
 {
     if (opener == 0 || ! hasWaylandMissedKeyboard())
         return;
-    const auto callOut = getFocused();
-    const bool isDone = callOut == latestRefocusedCallOut;
-    if (! isOpenPopUp (callOut) || isDone)
+
+    // Call-outs are pop-ups. If another window has the keyboard, nothing is to be done.
+    const auto focusedWindow = getFocused();
+    const bool isDone = focusedWindow == latestRefocusedCallOut;
+    if (! isOpenPopUp (focusedWindow) || isDone)
         return;
-    latestRefocusedCallOut = callOut;                    // the next line leads here again, perhaps without end
-    moveKeyboardAwayAndBack (callOut, opener);
+
+    // Moving the keyboard leads to another call of this function. To prevent an endless loop, the keyboard is moved
+    // only once for each call-out.
+    latestRefocusedCallOut = focusedWindow;
+    moveKeyboardAwayAndBack (focusedWindow, opener);
 }
 
 // Tells the former window that it has lost the keyboard to a new one, while the toolkit still knows which component had it.
@@ -124,7 +129,8 @@ static void letUserTypeIn (juce::ComponentPeer& window, Window lastUsedWindow)
 static void callWhenToolkitIsDone (std::function<void()> action) { juce::MessageManager::callAsync (std::move (action)); }
 
 // A window has got the keyboard. Makes sure that the user's keys arrive there, and not in a web page under the mouse.
-// `lastUsedWindow` is the window of this program in which he was before.
+// If he must answer a dialog first, the keys go to the dialog. But if he was in a window opened from that dialog before
+// (`lastUsedWindow`), the keys go to this window.
 void WindowKeys::keyboardArrived (Window window, Window lastUsedWindow)
 {
     if (doesPageGetKeys (window))
@@ -154,14 +160,17 @@ void WindowKeys::pageShown (Window window)
     if (! doesPageGetKeys (window))
         return;
     takeKeysFromPage (window);
+
+    // X11 refuses a request whose time is older than the moment when the window got the keyboard. Then a second request
+    // names the present time.
     const bool hasFailed = doesPageGetKeys (window);
     if (hasFailed)
-        takeKeysFromPageNow (window);
+        takeKeysFromPageWithPresentTime (window);
 }
 
 // Takes a window's keys from a web page with the present time. X11 refuses an older time, such as lastFocusTime, if the
 // window has got the keyboard since then: KWin gives it to an opening window once more, later than it tells.
-void WindowKeys::takeKeysFromPageNow (Window window)
+void WindowKeys::takeKeysFromPageWithPresentTime (Window window)
 {
     lastFocusTime = getServerTime();
 
@@ -260,9 +269,9 @@ bool WindowKeys::repeatsCommand (const XEvent& event) const
 // type Return, a letter, and Return again, faster than the toolkit works.
 static bool separatesCommands (const XKeyEvent& press) { return getSymbol (press) == XK_Escape || typesCharacter (press); }
 
-// The toolkit is about to handle a key. If the key carries out a command, such as pressing a button, no further command
-// is accepted until that is done, or until the user types something else. The toolkit presses a button only after all
-// keys that have come: two keys would press the same one.
+// The toolkit is about to handle a key. If that is Return on a button, for instance, the toolkit presses the button a
+// little later. A second Return that comes before would press the same button again, so it is ignored, unless the user
+// types a letter or Escape in between.
 void WindowKeys::willHandle (const XKeyEvent& press)
 {
     if (isCommand (getSymbol (press)))

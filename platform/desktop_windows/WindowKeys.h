@@ -26,7 +26,7 @@ public:
 
 private:
     void takeKeysFromPage (Window window) { giveFocus (window, RevertToParent, CurrentTime); }
-    void takeKeysFromPageNow (Window window);
+    void takeKeysFromPageWithPresentTime (Window window);
     Time chooseTimeOfRequest (Window window, Time time);
     static void rejectCommandsUntilToolkitIsDone();
 

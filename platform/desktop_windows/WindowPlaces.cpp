@@ -28,19 +28,20 @@ static bool fillsScreen (juce::Rectangle<int> pixels)
 // has just asked to give the window its former size back.
 static bool staysMaximised (const juce::ComponentPeer& window, bool shouldBeMaximised) { return window.isFullScreen() && shouldBeMaximised; }
 
-// The toolkit asks for a window to get other bounds, its place and size. Pop-ups, such as menus, simply move. Other
-// windows may be maximised, or the bounds may be old.
+// The toolkit asks for a window to get these bounds, which are its place and size. Pop-ups, such as menus, simply move.
 void WindowPlaces::toolkitMoves (Window window, juce::Rectangle<int> bounds)
 {
     const auto* peer = findOrdinaryWindow (window);
     if (peer == nullptr)
         return moveWindow (window, bounds);
 
+    // A maximised window keeps its bounds. When a window has just been maximised, the toolkit asks once more for the
+    // bounds that the window had before. This is ignored, too.
     auto& place = places[window];
-    const bool mustIgnore = staysMaximised (*peer, place.shouldBeMaximised) || areToolkitBoundsOld (place);
+    const bool mustIgnore = staysMaximised (*peer, place.shouldBeMaximised) || doesToolkitTellFormerBounds (place);
     if (! mustIgnore)
         moveOrMaximise (window, bounds);
-    place.areNextBoundsOld = false;
+    place.mustIgnoreNextBounds = false;
 }
 
 // Moves a window to these bounds, or maximises it if they fill the screen: window managers keep unmaximised windows of that size above all others.
@@ -65,7 +66,7 @@ void WindowPlaces::setMaximised (Window window, bool shouldBeMaximised)
 // Maximises a window, or gives it its former size back, as the toolkit asks.
 void WindowPlaces::toolkitMaximises (Window window, bool maximised)
 {
-    places[window].areNextBoundsOld = maximised;         // after maximising a window, the toolkit sends its old bounds once
+    places[window].mustIgnoreNextBounds = maximised;     // after maximising a window, the toolkit sends its old bounds once
     setMaximised (window, maximised);
 }
 
@@ -136,12 +137,14 @@ void WindowPlaces::addSizeLimits (juce::ComponentPeer& peer, XSizeHints& hints)
 // calls a maximised window full-screen.
 bool WindowPlaces::mayToolkitTellFormerSize (const juce::ComponentPeer& window, const Place& place) const
 {
-    return areToolkitBoundsOld (place) || window.isFullScreen();
+    return doesToolkitTellFormerBounds (place) || window.isFullScreen();
 }
 
 // Whether a window will fill the screen. `bounds` holds the place and size that the toolkit tells.
 bool WindowPlaces::willFillScreen (juce::ComponentPeer& window, const XSizeHints& bounds)
 {
+    // When a window has just been maximised, `bounds` may still hold its former size. Then `shouldBeMaximised` tells
+    // whether the window will fill the screen.
     const auto& place = places[getWindow (window)];
     if (mayToolkitTellFormerSize (window, place))
         return place.shouldBeMaximised;
@@ -174,13 +177,14 @@ void WindowPlaces::windowChanged (Window window)
     if (! isOnScreen)
         return;
 
+    // The toolkit needs to hear only of a change: the window was maximised just now, or that was undone.
     const bool isNowMaximised = isMaximised (window);
-    if (found->second.noteWhetherMaximised (isNowMaximised))
+    if (found->second.noteIfMaximisedHasChanged (isNowMaximised))
         tellToolkit (window, isNowMaximised);
 }
 
 // Notes whether a window is maximised now. True: that has changed.
-bool WindowPlaces::Place::noteWhetherMaximised (bool isNowMaximised)
+bool WindowPlaces::Place::noteIfMaximisedHasChanged (bool isNowMaximised)
 {
     if (isNowMaximised)
         isMaximisingPending = false;

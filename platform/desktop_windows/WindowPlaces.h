@@ -28,13 +28,13 @@ private:
     {
         // The window manager will open the window, and maximise it if the program wants that.
         void beginOpening() { isOpening = true; isMaximisingPending = wasLastSeenMaximised = shouldBeMaximised; }
-        bool noteWhetherMaximised (bool isNowMaximised);
+        bool noteIfMaximisedHasChanged (bool isNowMaximised);
 
         juce::Point<int> wantedPosition;                 // by the program
         bool isOpening = false;
-        bool areNextBoundsOld = false;                   // those that the toolkit sends after maximising the window
+        bool mustIgnoreNextBounds = false;               // after maximising a window, the toolkit sends its old bounds once
         bool shouldBeMaximised = false;                  // as the program wants it
-        bool wasLastSeenMaximised = false;               // noteWhetherMaximised() compares the window with this
+        bool wasLastSeenMaximised = false;               // noteIfMaximisedHasChanged() compares the window with this
         bool isMaximisingPending = false;                // the window opens, and the window manager hasn't maximised it yet
         std::optional<juce::Point<int>> userPosition;    // where it stood before the screens changed
         juce::Point<int> restoredPosition;               // where it came to stand after that
@@ -43,7 +43,7 @@ private:
     void moveOrMaximise (Window window, juce::Rectangle<int> bounds);
     void setMaximised (Window window, bool shouldBeMaximised);
     void tellToolkit (Window window, bool isMaximised);  // before the toolkit sees the new size
-    bool areToolkitBoundsOld (const Place& place) const { return place.areNextBoundsOld || isTellingToolkit; }
+    bool doesToolkitTellFormerBounds (const Place& place) const { return place.mustIgnoreNextBounds || isTellingToolkit; }
     bool mayToolkitTellFormerSize (const juce::ComponentPeer& window, const Place& place) const;
     bool willFillScreen (juce::ComponentPeer& window, const XSizeHints& bounds);
     void addSmallestSize (juce::ComponentPeer& peer, XSizeHints& hints);

@@ -30,7 +30,10 @@ public:
         const bool isSignFinished = countWaitingEvents() != formerEventCount;
         if (isSignFinished)
             finishedSign = readSign();
-        return isSignFinished || continuesSign (formerKey, key);
+
+        // Xlib also uses a key that makes no sign with the key before, such as a t after the dead key '. The t must be
+        // typed as usual, so this returns false.
+        return isSignFinished || belongsToSign (formerKey, key);
     }
 
 private:
@@ -39,7 +42,7 @@ private:
     static bool beginsSign (KeySym key) { return isDeadKey (key) || key == XK_Multi_key; }
 
     // After the dead key ', a t makes no sign and is typed as usual. Backspace only takes back the '.
-    static bool continuesSign (KeySym formerKey, KeySym key) { return ! isDeadKey (formerKey) || isDeadKey (key) || key == XK_BackSpace; }
+    static bool belongsToSign (KeySym formerKey, KeySym key) { return ! isDeadKey (formerKey) || isDeadKey (key) || key == XK_BackSpace; }
 
     static int countWaitingEvents() { return XQLength (getDisplay()); }
 

@@ -24,7 +24,9 @@ public:
     explicit AnswerLimit (Window anyWindow) : hiddenWindow (anyWindow) {}
     ~AnswerLimit() override { stopTimer(); }
 
-    // Calls a function that waits for the input method. A timer counts the seconds, and ends the wait if it takes too long. False: it took too long.
+    // Calls a function that waits for an answer of the input method. Meanwhile, a timer on another thread counts
+    // `secondsWaited`. If that exceeds `longestWait`, the timer sends a false answer, so that the function returns, and
+    // this returns false.
     template <typename Function> bool call (Function function)
     {
         startTimeLimit();
@@ -120,12 +122,13 @@ struct InputMethod::Bridge : private juce::Timer
     // the event is used to type a Chinese character or an é, the toolkit gets an empty one.
     int readEvent (::Display* connection, XEvent* event)
     {
-        const int result = xNextEvent.original (connection, event);
+        // The program has replaced XNextEvent twice. `formerFunction` is the first replacement. It reads an event, and
+        // empties the event if the toolkit should ignore it: a key that is repeated by mistake, for instance.
+        const int result = xNextEvent.formerFunction (connection, event);
 
         // This is kept for repeatLatestKey(): a key that opens a text field is also typed there.
         latestEvent = *event;
 
-        // xNextEvent.original returns an empty event if the toolkit should ignore it: a repeated key, for instance.
         const bool isEmpty = event->type == 0;
         if (! isEmpty && isUsedForTyping (*event))
             *event = {};
@@ -192,15 +195,19 @@ struct InputMethod::Bridge : private juce::Timer
             return false;
         lastKeyTime = juce::Time::getMillisecondCounter();
 
+        // A key that the input method uses presses no button. So a Return that follows at once isn't ignored as a
+        // repetition.
         const bool isUsed = doesInputMethodUse (event);
         if (isUsed)
-            noteThatKeyOnlyWrites (event);
+            acceptReturnAfter (event);
+
+        // An event that the input method doesn't use may hold finished text, which the input method has sent.
         return isUsed || insertText (event);
     }
 
     // A second Return or Space that comes too soon is ignored, as the first one may have pressed a button. But a key
     // that only writes text presses no button, so the next Return or Space counts.
-    static void noteThatKeyOnlyWrites (const XEvent& event)
+    static void acceptReturnAfter (const XEvent& event)
     {
         if (event.type == keyPress)
             WindowKeys::acceptNextCommand();
@@ -251,7 +258,9 @@ struct InputMethod::Bridge : private juce::Timer
         juce::String finishedSign;
         if (! deadKeys.take (event, finishedSign))
             return false;
-        noteThatKeyOnlyWrites (event);
+
+        // The key has pressed no button. So a Return that follows at once isn't ignored as a repetition.
+        acceptReturnAfter (event);
         if (finishedSign.isNotEmpty())
             text->insertTextAtCaret (finishedSign);
         return true;

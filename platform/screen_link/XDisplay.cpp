@@ -130,7 +130,8 @@ public:
     XScreen (Display* itsDisplay, bool isOwnDisplay, bool withMouseAndKeys) : display (itsDisplay), root (DefaultRootWindow (itsDisplay)),
         takesMouseAndKeys (withMouseAndKeys), isWayland (isOwnDisplay && std::getenv ("WAYLAND_DISPLAY") != nullptr)
     {
-        // When another display ends, the X library would end this program, too. This prevents it.
+        // When a display ends that isn't the program's own, the X library would end the program, too. Instead, the
+        // library will now set the member isDisplayLost to true.
         if (! isOwnDisplay)
             surviveEndOf (display, isDisplayLost);
     }
