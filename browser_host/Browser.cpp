@@ -543,7 +543,8 @@ bool Browser::dialogOpened (WebKitScriptDialog* dialog)
         return true;
     }
 
-    // WebKit opens the dialog after this function. Only then can the dialog keep the next page from loading.
+    // While a page has an open dialog, WebKit doesn't load the next page. If the user is waiting for the next page, the
+    // page with the dialog must be ended. This is checked later, as WebKit only opens the dialog after this function.
     callLater<&Browser::endPageIfItBlocksNext> (this);
     return false;
 }

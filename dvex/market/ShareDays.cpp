@@ -44,7 +44,7 @@ struct ShareDays::State
     int        firstKeptMinute = 0, endOfKeptMinutes = 0;
 
     struct { int nextMinuteOfSums = 0, nextMinuteOfTradeCount = 0, minuteOfLatestTrade = -1; ShareSnapshot sums; } finishedMinutes;
-    FlowsByMinute flowsWithRunningMinute;                // with all of it, up to its end
+    FlowsByMinute simulatedFlows;                        // up to the end of the running minute
     int        minuteOfKeptTrades = -1;
     SlotTrades keptTrades;
     struct LatestTrade { int minute = -1; int64_t lots = 0, time = 0; } latestTrade;     // found only when it is asked for
@@ -54,7 +54,7 @@ struct ShareDays::State
     void resetSums()
     {
         finishedMinutes = {};
-        flowsWithRunningMinute = flowsAtOpening;
+        simulatedFlows = flowsAtOpening;
 
         // -1: no minute's trades are kept.
         minuteOfKeptTrades = -1;
@@ -86,22 +86,22 @@ struct ShareDays::State
             finishedMinutes.sums.slotsWithTrade += minutes.countSlotsWithTrade (minute);
     }
 
-    // Tells from which minute on a share's day must be loaded to sum up its trade until now. The sums of earlier calls
-    // are kept, each with the number of the next minute to add.
+    // Users see what was traded since the morning. The sums are kept from call to call, so that each call only adds
+    // the newest minutes. Tells the first minute that a call has to read.
     int firstMinuteNeeded (int runningMinute, bool withFlows, bool withTradeCount) const
     {
-        // The price five minutes ago is always needed, too.
+        // Users also see the price five minutes ago.
         const int fiveMinutesAgo = std::max (0, runningMinute - 5);
 
-        // Each call needs the sums of prices and volumes.
+        // Each call adds the newest minutes to the sums of prices and volumes.
         int firstNeeded = std::min (fiveMinutesAgo, finishedMinutes.nextMinuteOfSums);
 
-        // Flows are the money that large and small investors have moved. Only some calls need them, so minutes that
-        // other calls have added to the prices and volumes may still be missing in the flows.
+        // Flows are the money that large and small investors have moved. Only some calls ask for flows, so the flows
+        // may lack more minutes than the prices do.
         if (withFlows)
-            firstNeeded = std::min (firstNeeded, flowsWithRunningMinute.nextMinute());
+            firstNeeded = std::min (firstNeeded, simulatedFlows.nextMinute());
 
-        // The number of trades is needed by some calls only, too.
+        // Only some calls ask for the number of trades, so this number may lack more minutes, too.
         if (withTradeCount)
             firstNeeded = std::min (firstNeeded, finishedMinutes.nextMinuteOfTradeCount);
         return firstNeeded;
@@ -153,6 +153,9 @@ struct ShareDays::State
             if (trade.hasTrade())
                 addTrade (trade, snapshot);
         setLatestTrade (findLatestTrade (now.minute, tradesSoFar), snapshot);
+
+        // Users also see waiting orders to buy or sell the share. Some of the orders wait at the price of the next
+        // trade.
         snapshot.priceOfNextTrade = findPriceOfNextTrade (tradesToCome, snapshot.last);
     }
 
@@ -192,17 +195,19 @@ struct ShareDays::State
         return nextTrade != tradesToCome.end() ? nextTrade->lastPrice : lastPrice;
     }
 
-    // Adds to a snapshot how much money large and small orders have moved today (the flows), and how many lots (packets
-    // of shares) were bought.
+    // Adds to a snapshot how much money large and small orders have moved today until now (the flows), and how many
+    // lots (packets of shares) were bought.
     void addFlows (const PathView& minutes, Progress now, ShareSnapshot& snapshot)
     {
+        // Flows are simulated for whole minutes. So at 10:05:20, they already contain all trade until 10:06.
         simulateFlows (latestMinute (now), minutes);
-        snapshot.flows = flowsWithRunningMinute.soFar();
-        snapshot.bought = flowsWithRunningMinute.lotsBoughtSoFar();
+        snapshot.flows = simulatedFlows.soFar();
+        snapshot.bought = simulatedFlows.lotsBoughtSoFar();
         if (now >= wholeDay)
             return;
 
-        // Flows are simulated for whole minutes, so the rest of the running minute doesn't count yet.
+        // Take off what is still to come in the running minute. This follows from what was traded in this minute so
+        // far: the trade until now (`snapshot`), less the trade until the minute began (`finishedMinutes`).
         snapshot.flows -= flowsToCome (minutes[now.minute], snapshot.amount - finishedMinutes.sums.amount);
         snapshot.bought -= purchasesToCome (minutes[now.minute], snapshot.lots - finishedMinutes.sums.lots);
     }
@@ -210,10 +215,10 @@ struct ShareDays::State
     // Makes up the flows of all minutes up to `lastMinute` that have none yet.
     void simulateFlows (int lastMinute, const PathView& minutes)
     {
-        for (int minute = flowsWithRunningMinute.nextMinute(); minute <= lastMinute; ++minute)
+        for (int minute = simulatedFlows.nextMinute(); minute <= lastMinute; ++minute)
         {
             const auto random = randomBits (seedOfFlows, static_cast<uint64_t> (minute));
-            flowsWithRunningMinute.addMinute (minutes[minute], minutes.firstPriceOf (minute), random);
+            simulatedFlows.addMinute (minutes[minute], minutes.firstPriceOf (minute), random);
         }
     }
 
@@ -221,7 +226,7 @@ struct ShareDays::State
     // flows are still to come.
     Flows flowsToCome (const Minute& runningMinute, int64_t amountSoFar) const
     {
-        auto flows = flowsWithRunningMinute.ofLatestMinute();
+        auto flows = simulatedFlows.ofLatestMinute();
         flows -= scaledFlows (flows, amountSoFar, runningMinute.amount);
         return flows;
     }
@@ -229,7 +234,7 @@ struct ShareDays::State
     // How many lots will be bought in the rest of the running minute.
     int64_t purchasesToCome (const Minute& runningMinute, int64_t lotsSoFar) const
     {
-        const auto boughtInMinute = flowsWithRunningMinute.lotsBoughtInLatestMinute();
+        const auto boughtInMinute = simulatedFlows.lotsBoughtInLatestMinute();
         const auto boughtSoFar = runningMinute.lots > 0 ? boughtInMinute * lotsSoFar / runningMinute.lots : 0;
         return boughtInMinute - boughtSoFar;
     }
@@ -366,7 +371,8 @@ void ShareDays::copyMinutes (const Share& share, int presentDay, int first, int 
     // The last price of the minute before is the first price of minute `first`.
     copyRange (loaded.minutes, minuteBefore (first), last, out);
 
-    // Trades that users have entered by hand aren't copied. The caller keeps the originals alive by this pointer.
+    // Trades that users have entered by hand aren't copied: `out.view` refers to the originals, which belong to
+    // `state.allMinutes`. This pointer keeps the originals alive for the caller.
     out.ownerOfManualTrades = state.allMinutes;
 }
 
@@ -484,10 +490,13 @@ static DayFacts::Past pastValue (const Share& share, int day, const DailyModel::
     return { .value = circulatingShares * priceAtEndOf (day, days), .dividends = changeUntilThen.dividends };
 }
 
-// Adds what a company was worth one, three and five days ago. The points of an index on these days follow from this.
+// Adds what a company was worth one, three and five days ago: the price of a share, times the number of shares. From
+// this, the points of a stock index on these days are computed.
 void ShareDays::addPastValues (DayFacts& facts, const Share& share, int today, DailyModel::CapitalChange changeUntilToday,
     const std::vector<DayBar>& days) const
 {
+    // A company may pay its owners in new shares, and then has more shares than before. `changeUntilToday` sums up all
+    // payments since 2024. To find how many shares there were three days ago, the payments since then are taken off.
     const auto latestPayments = model.exRights (share, today - std::ranges::max (DayFacts::daysAgo), today);
     for (size_t i = 0; i < facts.past.size(); ++i)
     {
@@ -551,7 +560,8 @@ void ShareDays::switchToDay (State& state, const Share& share, int day) const
     state.forgetKeptMinutes();
     state.facts = findFacts (share, day);
 
-    // The bar sums up `day`, or the last day of the share's file if its prices come from a file that ends earlier.
+    // `facts.bar` has the prices of the day that users see. This is `day`, but if the prices of a share come from a
+    // file, users see the last day in the file.
     prepareSimulation (state, share, state.facts.bar);
     state.resetSums();
 }
@@ -604,7 +614,8 @@ ShareSnapshot ShareDays::tradedSoFar (State& state, const Share& share, Progress
     if (state.finishedMinutes.nextMinuteOfSums > now.minute)
         state.resetSums();
 
-    // Loads all minutes that aren't in the sums yet, up to the running one.
+    // Each figure has its own sum, which lacks all minutes since somebody last wanted this figure. Loads the minutes
+    // that the sums of the wanted figures lack, and the running minute.
     const int firstMinute = state.firstMinuteNeeded (now.minute, areFlowsWanted, isTradeCountWanted);
     const auto loaded = loadMinutes (state, share, firstMinute, latestMinute (now));
 
@@ -725,8 +736,8 @@ Flows scaledFlows (const Flows& flows, int64_t newAmount, int64_t amount)
     Flows runningTotals, newFlows;
     std::partial_sum (flows.begin(), flows.end(), runningTotals.begin());
 
-    // A total that has reached `amount` becomes `newAmount` without the factor. So nothing is rounded there, and the
-    // factor isn't used if `amount` is 0, by which nothing can be divided.
+    // The last total is `amount`, and must become exactly `newAmount`, so it isn't multiplied and rounded. If `amount`
+    // is 0, all flows and totals are 0, too. Then the factor, a division by 0, is never used.
     const double factor = static_cast<double> (newAmount) / static_cast<double> (amount);
     for (auto& total : runningTotals)
         total = total == amount ? newAmount : static_cast<int64_t> (static_cast<double> (total) * factor);

@@ -63,6 +63,8 @@ int64_t dayOfForecast (Occasion occasion, const Share& share, int64_t reportDay,
         return never;
 
     const auto usualDay = tradingDayFrom (usualDayOfForecast (occasion, reportDay, random));
+
+    // If a company may lose money, analysts wait for its report on the first quarter before they write a forecast.
     return share.mayLoseSomeYears ? dayOfCarefulForecast (occasion, share, yearOf (reportDay), usualDay) : usualDay;
 }
 
@@ -117,15 +119,18 @@ std::vector<DayFigure> ShareFigures::priceEarningsOf (const Share& share, int fi
         if (day.day <= lastFinished)
             addPriceEarnings (share, day, midnightOf (day.day), ratios);
 
+    // While today's trade isn't over, the list ends with yesterday. Charts then estimate today's ratio from
+    // yesterday's, so yesterday's ratio must be computed with the newest profit, even if the company published it only
+    // this morning.
     const bool endsWithYesterday = ! ratios.empty() && daysUntilToday.back().day > lastFinished;
     if (endsWithYesterday)
-        useProfitOfThisMorning (share, daysUntilToday.back(), ratios.back());
+        useNewestProfit (share, daysUntilToday.back(), ratios.back());
     return ratios;
 }
 
 // Charts estimate today's ratio from yesterday's. So if the company has published a new profit since yesterday, the
 // ratio of yesterday is computed from the new profit.
-void ShareFigures::useProfitOfThisMorning (const Share& share, const DayBar& today, DayFigure& yesterday) const
+void ShareFigures::useNewestProfit (const Share& share, const DayBar& today, DayFigure& yesterday) const
 {
     const double ratio = ratioBeforeOpening (share, today);
     if (ratio != 0)
@@ -301,8 +306,9 @@ std::vector<DayHolding> ShareFigures::northbound (const std::string& code) const
     const int yesterday = clock.present().day - 1;
     const int firstDay = std::max (model.listedDay (*share), firstDayOf (mostDaysOfList, yesterday));
 
-    // Circulating shares can be traded. If a company doubles its shares by giving new ones to all owners,
-    // nobody has bought any. So the holdings of all days are computed with yesterday's number of circulating shares.
+    // Foreign investors own a part of the circulating shares (those that can be traded), such as 2%. For every day,
+    // this part is multiplied by yesterday's number of shares. Otherwise, if a company gave each owner a second share
+    // for free, foreign investors would seem to have bought many.
     const double circulatingShares = model.circulatingShares (*share, yesterday);
     std::vector<DayHolding> list;
     for (int day = firstDay; day <= yesterday; ++day)
@@ -331,8 +337,9 @@ std::optional<HoldingFigures> ShareFigures::newestHolding (const std::string& co
     if (share == nullptr || ! share->isInStockConnect || yesterday < model.listedDay (*share))
         return std::nullopt;
 
-    // Circulating shares can be traded. If a company doubles its shares by giving new ones to all owners,
-    // nobody has bought any. So the holdings of all days are computed with yesterday's number of circulating shares.
+    // Foreign investors own a part of the circulating shares (those that can be traded), such as 2%. For every day,
+    // this part is multiplied by yesterday's number of shares. Otherwise, if a company gave each owner a second share
+    // for free, foreign investors would seem to have bought many.
     const double circulatingShares = model.circulatingShares (*share, yesterday);
     const auto newest = holdingOn (*share, yesterday, circulatingShares);
     const auto dayBefore = holdingOn (*share, yesterday - 1, circulatingShares);
@@ -479,9 +486,10 @@ MarginFigures ShareFigures::borrowedShares (const Share& share, const std::vecto
     const double owed = sharesOwed (lastDay.day, circulatingShares, model.seedOf (share));
     const double owedBefore = sharesOwed (dayBefore.day, circulatingShares, model.seedOf (share));
 
-    // If more shares are owed than the day before, more were sold than returned.
+    // If 500 shares are owed, and 300 were owed the day before, 200 more were sold than returned.
     const double moreSold = std::max (owed - owedBefore, 0.0), moreReturned = std::max (owedBefore - owed, 0.0);
 
+    // Even if no more shares are owed than the day before, 100 may have been sold and 100 returned: `soldAndReturned`.
     const double tradedShares = static_cast<double> (lastDay.units.lotsToShares (lastDay.lots));
     const double soldAndReturned = sharesSoldAndReturned (tradedShares, random);
     return { .shortBalance = std::floor (owed * lastDay.units.priceToYuan (lastDay.close)),

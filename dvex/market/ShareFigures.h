@@ -75,7 +75,7 @@ private:
     double priceEarningsAt (double price, const Share& share, int day, int64_t time) const;
     void addPriceEarnings (const Share& share, const DayBar& bar, int64_t timeOfReports, std::vector<DayFigure>& list) const;
     double ratioBeforeOpening (const Share& share, const DayBar& today) const;
-    void useProfitOfThisMorning (const Share& share, const DayBar& today, DayFigure& yesterday) const;
+    void useNewestProfit (const Share& share, const DayBar& today, DayFigure& yesterday) const;
     std::vector<DayFigure> priceEarningsOf (const Share& share, int first, int last) const;
     std::vector<DayFigure> priceEarningsBefore (int64_t time, const Share& share, int count) const;
     template <typename RatiosOf>

@@ -37,15 +37,15 @@ static v1::HisQuote tradeOfDayUntil (int64_t time, const std::vector<v1::HisQuot
 // prices in the article.
 static TradeAt::State stateAt (int64_t timeOfArticle, int64_t latestOpenedDay, const v1::ObjInfo& subject)
 {
-    // The latest day with trade is an earlier one: on the day of the article, trade hadn't begun, or there was none.
+    // For example, when an article was written on Monday at 8:00, the latest day on which trade had begun was Friday.
     if (latestOpenedDay < beijingMidnight (timeOfArticle))
         return TradeAt::State::beforeOpening;
     if (timeOfArticle >= latestOpenedDay + clock_times::close)
         return TradeAt::State::closed;
 
-    // An article must always read the same, also when it is opened days later. During trade, an article on a share tells
-    // the price of its minute. The true minutes of an index or a sector are only kept until the next day, so an article
-    // on these tells the opening price, which doesn't change any more.
+    // An article must still tell the same price when it is opened days later. The prices of each minute are kept for
+    // shares, so an article on a share tells the price at which it was written. For indices and sectors, the prices
+    // of each minute are only kept until the next day, so an article on an index or a sector tells the opening price.
     const bool areMinutesKept = subject.type == securityTypes::share;
     return areMinutesKept ? TradeAt::State::duringTrade : TradeAt::State::onlyOpeningKnown;
 }
@@ -126,6 +126,8 @@ void Trend::findCloses (const std::vector<v1::HisQuote>& finishedDays, const Tra
     if (! latestTrade.isDayOver())
         closes.push_back (latestTrade.price);
 
+    // A dividend lowers the price of a share. If there is one today, yesterday's close in `finishedDays` is too high to
+    // be compared with today's price. closeOfLastFinishedDay() gives a close that can be compared.
     addClosesBackwards (finishedDays, latestTrade.closeOfLastFinishedDay());
     std::ranges::reverse (closes);
 }
@@ -151,13 +153,13 @@ void Trend::addClosesBackwards (const std::vector<v1::HisQuote>& finishedDays, d
 // `streak` is 3, after three days of falls -3, and after a day without change 0.
 void Trend::findStreak (double latestChange)
 {
-    // After a day without change, `latestChange` is exactly 0, but the last two `closes` may differ by a rounding
-    // error. So the direction of the latest day is taken from `latestChange`.
+    // The latest day decides whether rises or falls are counted. If the price hasn't changed on this day,
+    // `latestChange` is exactly 0, while the last two `closes` may differ by a rounding error.
     const int direction = directionOf (latestChange);
     if (direction == 0)
         return;
 
-    // Go back to the latest day on which the price didn't move in this direction.
+    // Go back to the latest day on which the price didn't move in this direction, as `closes` tell.
     for (size_t day = closes.size() - 1; day > 0; --day)
     {
         const double changeOfDay = closes[day] - closes[day - 1];

@@ -76,14 +76,13 @@ private:
         deliverBars (readNewestBars (exchange, asked, snapshotBars));
     }
 
-    // Sends a chart those bars that are new or have changed since the last message. A bar shows the prices of a minute,
-    // a day or another period. Until this is over, each trade can change the bar.
+    // Sends a chart the bars that are new or have changed since the last message. A bar shows the prices of a period,
+    // such as a minute or a day. Each trade can change the bar of the running period.
     void sendChanges() override
     {
         const auto message = readLastSentBarAndNewer();
 
-        // A message has each bar three times, twice with prices that are adjusted for dividends. The `unadjusted` bars
-        // have the prices that were really paid, and show what is new.
+        // Finds the first bar to send. `unadjusted` has the prices that were really paid, not adjusted for dividends.
         const auto firstToSend = firstNewOrChanged (message->unadjusted, lastSent);
         if (firstToSend == message->unadjusted.end())
             return;

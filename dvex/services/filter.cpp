@@ -237,17 +237,20 @@ void giveCodes (const std::string& answer, dvex::getter_indicator status, const 
 void filter::QZdata_f10Filter (std::string id, std::vector<std::string> blocks, Condi condition, std::vector<std::string> stocks,
                                const Callback& callback)
 {
+    // The first step finds the shares, and returns a text with their codes, such as ["SH600000","SZ000001"].
     const auto findCodes = [=] (Library& library)
     {
         const auto shares = sharesOf (library.exchange, blocks, stocks);
         return json::Array (Filter (library.exchange, shares, condition).chooseShares()).text();
     };
-    const service::TextCallback useAnswer = [=] (const std::string& answer, dvex::getter_indicator status)
+
+    // The second step gets the text from the first, and gives the codes to the caller.
+    const service::TextCallback passCodesOn = [=] (const std::string& textWithCodes, dvex::getter_indicator status)
     {
-        giveCodes (answer, status, id, callback);
+        giveCodes (textWithCodes, status, id, callback);
     };
 
-    // service::answer() calls findCodes() later, and then useAnswer() with the text that findCodes() has returned.
+    // Have both steps done later, on another thread.
     const service::Arguments argumentsForLog { runtime::joined (blocks, ","), condition.conditionText, std::to_string (stocks.size()) + " stocks" };
-    service::answer ("filter::QZdata_f10Filter", argumentsForLog, useAnswer, findCodes);
+    service::answer ("filter::QZdata_f10Filter", argumentsForLog, passCodesOn, findCodes);
 }

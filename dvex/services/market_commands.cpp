@@ -105,11 +105,11 @@ static json::Value describeSecurity (Library& library, const v1::ObjInfo& securi
     if (const auto company = exchange.financial (security.code))
         result.add ("figures", describeCompany (*company));
 
-    // isIndex() is true of indices and of sectors.
+    // A security is a share, an index or a sector. isIndex() is true of indices and of sectors.
     const bool isShare = ! security.isIndex();
 
-    // Add what only some securities have. A sector or an index has members, the shares of which it consists. A share
-    // has signals and buyers. An index whose members are unknown has neither.
+    // For a sector or an index, add the shares of which it consists (its members), if they are known. For a share, add
+    // its signals and buyers.
     if (const auto* group = exchange.findBlock (security.code))
         result.add ("members", json::Array (group->members));
     else if (isShare)

@@ -23,7 +23,7 @@ struct Paper
     int64_t firstDay = 0;                                // of that close; 0: no result yet
     double  firstClose = 0, latestClose = 0;             // adjusted for what happened since
     double  change = 0, indexChange = 0;                 // percent; the index is the CSI 300
-    std::vector<double> leadAfterDays;                   // percent by which the share was ahead of the index after 0, 1, 2 ... trading days
+    std::vector<double> leadsByDay;                      // percent by which the share was ahead of the index after 0, 1, 2 ... trading days
 };
 
 using DayBars = std::span<const v1::HisQuote>;
@@ -54,7 +54,8 @@ std::vector<double> compareWithIndex (DayBars share, DayBars index)
     return leads;
 }
 
-// Finds out how a share has done since a research paper on it, compared with the index.
+// Finds out how the price of a share has moved since a research paper on it, and compares this with a stock index,
+// which shows how the whole market has moved.
 void findResult (Paper& paper, DayBars shareDays, DayBars indexDays)
 {
     const auto share = daysSince (paper.article.time, shareDays);
@@ -62,15 +63,20 @@ void findResult (Paper& paper, DayBars shareDays, DayBars indexDays)
         return;
     const auto firstDay = share.front().time;
     const auto index = daysSince (firstDay, indexDays);
+
+    // A change needs two days. The days of the index are counted, as a share isn't traded on every day.
     const bool isTooNew = index.size() < 2;
     if (isTooNew)
         return;
+
     paper.firstDay = firstDay;
     paper.firstClose = share.front().close;
     paper.latestClose = share.back().close;
     paper.change = 100 * (paper.latestClose / paper.firstClose - 1);
     paper.indexChange = 100 * (index.back().close / index.front().close - 1);
-    paper.leadAfterDays = compareWithIndex (share, index);
+
+    // For each day since the paper: by how many percentage points the share was ahead of the index.
+    paper.leadsByDay = compareWithIndex (share, index);
 }
 
 // The first of the latest trading days, which include today.
@@ -143,9 +149,9 @@ std::vector<double> leadsAfter (const std::vector<Paper>& papers, size_t days)
     for (const auto& paper : papers)
     {
         // For newer papers, that day is still to come.
-        const bool isLeadKnown = days < paper.leadAfterDays.size();
+        const bool isLeadKnown = days < paper.leadsByDay.size();
         if (isLeadKnown)
-            leads.push_back (paper.leadAfterDays[days]);
+            leads.push_back (paper.leadsByDay[days]);
     }
     return leads;
 }

@@ -85,8 +85,8 @@ json::Value makeBars (Library& library, const std::string& code, int64_t day, in
     const int lastDayNumber = dayNumber + daysAfter;
     std::erase_if (bars, [=] (const v1::HisQuote& bar) { return market::tradingDayNumber (bar.time) > lastDayNumber; });
 
-    // Add figures such as the price-earnings ratio to each bar. The exchange only lists them for the latest days, so
-    // barsWithFigures() has to read `daysToRead` days, too.
+    // Add figures such as the price-earnings ratio to each bar. Like the bars, these figures are read back from today,
+    // so `daysToRead` days reach the first bar of the chart.
     return codeAndName (*info).add ("bars", barsWithFigures (exchange, *info, bars, daysToRead));
 }
 

@@ -105,7 +105,7 @@ Picks purchasesOf (Buyer buyer, const Library& library, const Days& days, const 
 
 // Each purchase has two marks, which tell something else of each kind of buyer.
 constexpr auto firstMark = &market::Purchase::meetsFirstSearchCondition, secondMark = &market::Purchase::meetsSecondSearchCondition;
-constexpr auto anyMark = &market::Purchase::meetsAnyCondition;
+constexpr auto atLeastOneOfBoth = &market::Purchase::meetsAnyCondition;
 constexpr auto executiveBoughtTwoDaysInARow = firstMark, severalExecutivesBought = secondMark;
 constexpr auto brokerHasShortTermSuccess = firstMark, brokerHasMediumTermSuccess = secondMark;
 constexpr auto boughtFarMoreThanSold = firstMark, boughtMuchOfAllTrade = secondMark;
@@ -118,14 +118,14 @@ PurchaseCondition conditionOfPool (const std::string& pool)
         // Every kind of buyer has a pool with all purchases, and one with the best.
         { "基础", everyPurchase }, { "综合优选", &market::Purchase::isBestChoice },
 
-        // Executives
-        { "连续增持", executiveBoughtTwoDaysInARow }, { "集中增持", severalExecutivesBought }, { "连续+集中", anyMark },
+        // Executives: a pool for each of two conditions, and one for purchases that meet at least one of both.
+        { "连续增持", executiveBoughtTwoDaysInARow }, { "集中增持", severalExecutivesBought }, { "连续+集中", atLeastOneOfBoth },
 
-        // Brokers
-        { "短期", brokerHasShortTermSuccess }, { "中期", brokerHasMediumTermSuccess }, { "短期+中期", anyMark },
+        // Brokers: the same three pools, with other conditions.
+        { "短期", brokerHasShortTermSuccess }, { "中期", brokerHasMediumTermSuccess }, { "短期+中期", atLeastOneOfBoth },
 
-        // Large investors
-        { "火速增持", boughtFarMoreThanSold }, { "主导增持", boughtMuchOfAllTrade }, { "火速+主导", anyMark } };
+        // Large investors: the same three pools, with other conditions.
+        { "火速增持", boughtFarMoreThanSold }, { "主导增持", boughtMuchOfAllTrade }, { "火速+主导", atLeastOneOfBoth } };
 
     // A pool with an unknown name stays empty.
     const auto found = conditions.find (pool);
@@ -575,11 +575,14 @@ void yjsd::getHistoryResult (TypeGroup combination, const std::string& start, co
                      searchForSignals (signals, withinFiveDays), nameOfSearch);
 }
 
-// 北向优选: the past picks by northbound money, and what became of them.
+// The page 北向优选 lists shares of which foreign investors, who buy through Hong Kong ("northbound"), have bought much.
+// This answers with the shares that were picked for the page in the past, and how their prices have moved since.
 void bxzj::getHistoryResult (const std::string& start, const std::string& end, qzxg::PastResultOrder order, bool descending,
                              JsonCallback callback, int page, int pageSize)
 {
     const PageRequest request { start, end, order, descending, page, pageSize };
+
+    // A share may be picked on many days in a row. Only the first of these days counts.
     answerPastPicks ("bxzj::getHistoryResult", request, std::move (callback), withoutRepeats (northboundPicks));
 }
 

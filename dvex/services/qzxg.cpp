@@ -202,10 +202,10 @@ std::vector<market::Purchase> requestedPurchases (Library& library, Buyer buyer,
 }
 
 // Marks in the record of a share whether it is also in one of the pools by company figures ("msjcMb"), and in the pool `choice` ("msjcJx").
-struct OtherPools
+struct PoolMarks
 {
-    explicit OtherPools (Library& library) : poolsByFigures (poolFlagsByCode (library)), choices (choice.codes (library)) {}
-    json::Object& addMarksTo (json::Object& record, const std::string& code) const
+    explicit PoolMarks (Library& library) : poolsByFigures (poolFlagsByCode (library)), choices (choice.codes (library)) {}
+    json::Object& addTo (json::Object& record, const std::string& code) const
     {
         return record.add ("msjcMb", poolsByFigures.contains (code) ? 1 : 0).add ("msjcJx", choices.contains (code) ? 1 : 0);
     }
@@ -226,15 +226,16 @@ std::string writeConditions (const qzxg::StrategyPoolRequest& request)
     return "{" + runtime::joined (conditionsOfKinds, ",") + "}";
 }
 
-// Answers with the shares that one kind of buyer bought, and how much he paid. Each record also tells in which other pools the share is.
+// Answers with the shares that one kind of buyer, such as brokers, bought, and for how much money. Each record also has
+// marks that tell whether the share is in certain pools: the program's lists of shares that may be worth buying.
 std::string answerPurchases (Library& library, const KindOfBuyer& kind, const qzxg::StrategyPoolRequest& request)
 {
-    const OtherPools otherPools (library);
+    const PoolMarks poolMarks (library);
     json::Array list;
     for (const auto& purchase : requestedPurchases (library, kind.buyer, request))
     {
         json::Object record { { "marketCode", purchase.code }, { kind.moneyKey, purchase.money } };
-        list.add (otherPools.addMarksTo (record, purchase.code));
+        list.add (poolMarks.addTo (record, purchase.code));
     }
     return listAnswer (list);
 }
@@ -315,7 +316,7 @@ void qzxg::QZdata_getIntersection (const StrategyPoolRequest& request, JsonCallb
         std::vector<std::pair<std::string, BoughtShare>> shares (sharesByCode.begin(), sharesByCode.end());
         if (byFunds)
             std::ranges::stable_sort (shares, std::greater(), [] (const auto& codeAndShare) { return codeAndShare.second.money; });
-        const OtherPools otherPools (library);
+        const PoolMarks poolMarks (library);
         json::Array list;
         for (const auto& [code, share] : shares)
         {
@@ -325,7 +326,7 @@ void qzxg::QZdata_getIntersection (const StrategyPoolRequest& request, JsonCallb
                                   { "gaoguan", share.buyers.contains (Buyer::executives) ? 1 : 0 } };
 
             // Also tell whether the share is in other pools: the program's lists of shares that may be worth buying.
-            list.add (otherPools.addMarksTo (record, code));
+            list.add (poolMarks.addTo (record, code));
         }
         return listAnswer (list);
     });

@@ -7,7 +7,7 @@ namespace service
 namespace
 {
 using market::Exchange, market::ExecutiveTrade, market::isPurchase;
-constexpr int daysRead = 30, daysOfNewest = 5;           // trading days, today included
+constexpr int daysOfPage = 30, daysOfNewest = 5;         // trading days, today included
 
 double moneyOf (const ExecutiveTrade& trade) { return trade.shares * trade.price; }      // below 0: sold
 
@@ -79,7 +79,7 @@ void listTrades (const Exchange& exchange, const std::vector<ExecutiveTrade>& tr
                       { "至今涨跌", Kind::percent } };
     for (const auto& trade : trades | std::views::take (maxTableRows))
     {
-        const double change = PriceHistory (exchange, trade.code, daysRead).changeSince (trade.day);
+        const double change = PriceHistory (exchange, trade.code, daysOfPage).changeSince (trade.day);
         table.rows.push_back (rowOf (exchange, trade.code, { market::dateText (trade.day), trade.name, trade.post, trade.shares, trade.price,
                                                              moneyOf (trade), orNull (change) }, reasonOf (exchange, trade)));
     }
@@ -93,10 +93,12 @@ void listNewest (const Exchange& exchange, const std::vector<ExecutiveTrade>& tr
     listTrades (exchange, newest, table);
 }
 
+// Fills a table with trades of executives, those for the most money first. A table has room for 100 trades:
+// listTrades() leaves out the others, and noteIfTooMany() tells users so.
 void listLargest (const Exchange& exchange, std::vector<ExecutiveTrade> trades, FigureTable& table)
 {
     std::ranges::stable_sort (trades, std::greater(), [] (const auto& trade) { return std::abs (moneyOf (trade)); });
-    table.note = "近" + std::to_string (daysRead) + "个交易日，共" + std::to_string (trades.size()) + "笔" + noteIfTooMany (trades.size(), "金额最大", "笔");
+    table.note = "近" + std::to_string (daysOfPage) + "个交易日，共" + std::to_string (trades.size()) + "笔" + noteIfTooMany (trades.size(), "金额最大", "笔");
     listTrades (exchange, trades, table);
 }
 }
@@ -105,7 +107,7 @@ void listLargest (const Exchange& exchange, std::vector<ExecutiveTrade> trades, 
 void rankExecutives (Library& library, const std::string& kind, FigureTable& table)
 {
     const auto& exchange = library.exchange;
-    const auto start = tradingDaysAgo (exchange, daysRead - 1);
+    const auto start = tradingDaysAgo (exchange, daysOfPage - 1);
     const auto trades = exchange.buyers().executiveTrades (start, exchange.now());
     const auto purchases = tradesWhere (trades, isPurchase), sales = tradesWhere (trades, std::not_fn (isPurchase));
     table.facts = { factOfAllTrades ("近30日增持", purchases), factOfBusiestCompany ("增持最多", exchange, purchases),

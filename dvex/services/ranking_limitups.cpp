@@ -114,8 +114,8 @@ void listNextDay (const Exchange& exchange, const std::vector<LimitUp>& shares, 
     // Today's price is called the latest one, as it may still change. That of an earlier day is the closing price.
     const auto* titleOfPrice = dayName == "今日" ? "最新价" : "收盘价";
 
-    // The columns: limitUpsInRow (days at the limit), change to `open`, change to `high`, `last` (price), change to
-    // `last`, `amount` (money of all trades), and in words whether the share was at its limit again.
+    // The titles of the seven columns: days at the limit in a row, opening, highest price, last price, change, money of
+    // all trades, and whether the share was at its limit again. The title of the last column is the name of the day.
     table.columns = { { "连续涨停", Kind::number }, { dayName + "开盘", Kind::percent }, { dayName + "最高", Kind::percent }, { titleOfPrice, Kind::price },
                       { dayName + "涨跌", Kind::percent }, { "成交额", Kind::number }, { dayName } };
 
@@ -127,6 +127,8 @@ void listNextDay (const Exchange& exchange, const std::vector<LimitUp>& shares, 
 
         // The opening and the highest price are shown as changes in percent, compared with the close of the day before.
         const auto changeTo = [&] (double price) { return valueIf (wasTraded, 100 * (price / quote.previousClose - 1)); };
+
+        // The seven cells of a row, in the order of the titles.
         const std::vector<json::Value> cells { share.limitUpsInRow, changeTo (quote.open), changeTo (quote.high), valueIf (wasTraded, quote.last),
                                                changeTo (quote.last), valueIf (wasTraded, quote.amount), whetherAtLimitAgain (quote) };
         table.rows.push_back (rowOf (exchange, share.code, cells));

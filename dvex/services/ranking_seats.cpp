@@ -122,12 +122,12 @@ json::Value pictureOfRisesAndFalls (const Exchange& exchange, const SeatList& ne
     const int numberOfNewestDay = newestTradedDay (exchange);
     const auto newestDay = market::midnightOf (numberOfNewestDay), dayBefore = market::midnightOf (numberOfNewestDay - 1);
 
-    // If the newest day is a Tuesday, the picture needs Monday's list. That is the newest list until trade ends on
-    // Tuesday. Then Tuesday's list is published, and Monday's has to be read again.
+    // For example, the newest day is a Tuesday, and the picture needs Monday's list. During Tuesday's trade,
+    // `newestList` is Monday's. In the evening, `newestList` is Tuesday's, and Monday's list must be read again.
     const bool isNewestListWanted = newestList.day == dayBefore;
     const auto listOfDayBefore = isNewestListWanted ? newestList : SeatList (exchange, dayBefore);
 
-    // In Monday's list, `nextDayChange` is the change on Tuesday, the newest day.
+    // In Monday's list, `nextDayChange` tells how the price of a share changed on the next day, Tuesday.
     std::vector<double> changesOnNewestDay;
     for (const auto& share : listOfDayBefore.shares)
         changesOnNewestDay.push_back (share.nextDayChange);
