@@ -467,23 +467,33 @@ static Exhibit tableOfInstitutions (const Exchange& exchange, std::span<const In
     return table;
 }
 
-// Describes which shares institutions bought and sold most. The exchange names the largest traders ("seats") of only a few shares each day.
+// Tells which shares institutions, such as funds, bought and sold most today. This is only known of a few shares: those
+// whose largest buyers and sellers, called seats, the exchange has published.
 void Reporter::describeInstitutions()
 {
     auto shares = exchange.buyers().sharesWithSeats (today);
-    std::erase_if (shares, [&] (const ShareWithSeats& share) { return ! mayBeNamed (share.code); });
+
+    // Some shares may only be mentioned in articles of their own, so this article leaves them out of its numbers, too.
+    std::erase_if (shares, [&] (const ShareWithSeats& share) { return ! canMention (share.code); });
     auto mostBoughtFirst = tradesOfInstitutions (shares);
     if (mostBoughtFirst.size() < 2)
         return;
+
+    // The flag chooses the sentences of the article, and the texts fill their gaps.
     setFlag ("aboutInstitutions");
     setText ("date", dayText (today));
     setText ("sharesPublished", std::to_string (shares.size()));
     setText ("tradedByInstitutions", std::to_string (mostBoughtFirst.size()));
+
+    // A sentence isn't used if the text for one of its gaps is empty. `net` is above 0 if institutions bought more than
+    // they sold.
     const auto &mostBought = mostBoughtFirst.front(), &mostSold = mostBoughtFirst.back();
     setText ("mostBought", mostBought.net > 0 ? exchange.find (mostBought.share.code)->name : "");
     setText ("mostBoughtMoney", mostBought.net > 0 ? moneyText (mostBought.net) : "");
     setText ("mostSold", mostSold.net < 0 ? exchange.find (mostSold.share.code)->name : "");
     setText ("mostSoldMoney", mostSold.net < 0 ? moneyText (mostSold.net) : "");
+
+    // The table only has the first five and the last five shares of the list.
     keepFirstAndLastFive (mostBoughtFirst);
     addExhibit ("seats", tableOfInstitutions (exchange, mostBoughtFirst, today));
 }

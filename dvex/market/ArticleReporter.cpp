@@ -274,7 +274,7 @@ std::vector<Quote> Reporter::pricesOf (const std::vector<std::string>& codes) co
     std::vector<Quote> quotes;
     const auto found = exchange.pricesAt (codes, timeOfPrices());
     for (size_t i = 0; i < codes.size(); ++i)
-        if (found[i].price > 0 && mayBeNamed (codes[i]))
+        if (found[i].price > 0 && canMention (codes[i]))
             quotes.push_back (quoteOf (codes[i], found[i]));
     std::ranges::stable_sort (quotes, std::greater(), &Quote::change);
     return quotes;
@@ -286,7 +286,7 @@ std::vector<Quote> Reporter::pricesAndAmountsOf (const std::vector<std::string>&
     std::vector<Quote> quotes;
     for (const auto& found : exchange.quotesAt (codes, timeOfPrices()))
     {
-        if (found.last <= 0 || ! mayBeNamed (found.code))
+        if (found.last <= 0 || ! canMention (found.code))
             continue;
         auto& quote = quotes.emplace_back (quoteOf (found.code, { found.last, found.open, found.previousClose, found.limitUp, found.limitDown }));
         quote.amount = found.amount;

@@ -84,7 +84,7 @@ private:
     std::string moveOrOpeningText (double percent) const { return isAboutOpening() ? openingText (percent) : moveText (percent); }
     unsigned businesses() const;
     // Shares whose last days the exchange makes up anew at each start are only named in articles of their own.
-    bool mayBeNamed (const std::string& code) const { return code == security.code || ! exchange.showsRareEvent (code); }
+    bool canMention (const std::string& code) const { return code == security.code || ! exchange.showsRareEvent (code); }
     int64_t timeOfSession() const { return kind == ArticleKind::sectorDuringTrade ? today : article.time; }
     int64_t timeOfPrices() const { return isAboutOpening() || isAboutClose() ? session.day + clock_times::afterHoursEnd : article.time; }
     Quote quoteOf (const std::string& code, const SharePrices& prices) const;

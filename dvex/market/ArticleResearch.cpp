@@ -932,8 +932,8 @@ private:
             explainNewRating (companyBefore);
     }
 
-    // Explains why a research paper rates a company higher or lower than the last paper did.
-    // `companyBefore` has the company's figures on the day of the last paper.
+    // Explains why a research paper rates a company higher or lower than the last paper did. The rating is the advice
+    // to buy or sell the share. `companyBefore` has the company's figures on the day of the last paper.
     void explainNewRating (const AnalystView& companyBefore)
     {
         const bool isHigher = company.rating() > companyBefore.rating();
@@ -947,7 +947,7 @@ private:
         describeFormerPrice (companyBefore);
         compareGrowthWithLastPaper (companyBefore.ratedGrowth(), company.ratedGrowth());
 
-        // The new rating replaces all topics found so far. Only news, which is looked up later, can still become the headline.
+        // The paper's headline will be about one of `possibleTopics`. The new rating replaces all topics found so far.
         possibleTopics = { "about_newRating" };
     }
 

@@ -148,13 +148,18 @@ static int64_t dayWithArticleIn (uint64_t intervalNumber, int64_t midnight, cons
     return hasArticle ? drawnDay : 0;
 }
 
-// Finds the last day before `midnight` on which an article appeared on a share, or 0 if there was none.
-// Searches backwards, one interval of days after the other, until `daysToSearch` days are covered.
+// Finds the last day before `midnight` on which an article on a share appeared. The search goes back `daysToSearch`
+// days or a little more, and the result is 0 if it finds nothing. Time is divided into intervals of, for example, 16
+// days, and each interval has one article or none.
 static int64_t lastDayWithArticle (int64_t midnight, const Interval& interval, const v1::ObjInfo& share, uint64_t seed, uint64_t daysToSearch)
 {
     const auto shareHash = hashText (share.code), today = calendarDayOf (midnight);
+
+    // Intervals are numbered: the one after number 7 is number 8.
     const auto newestInterval = numberOfInterval (today, interval, shareHash);
     const auto oldestInterval = numberOfInterval (today - daysToSearch, interval, shareHash);
+
+    // The first article found is the newest one, as the search goes back in time.
     for (auto number = newestInterval; number >= oldestInterval; --number)
         if (const auto day = dayWithArticleIn (number, midnight, interval, shareHash, seed); day != 0)
             return day;

@@ -373,15 +373,18 @@ static size_t countToLookFor (const std::vector<Subject>& subjects, size_t first
     return areAllWanted || areFoundQuickly ? everything : first + count + 1;
 }
 
-// Finds one page of a list of articles, newest first: `count` articles from the place `first` on.
-// The list has articles that appeared at the time `since` or later, about the securities with these codes or, without
-// codes, about the whole market.
+// Finds one page of a list of articles, newest first: `count` articles from the place `first` on. The list has the
+// articles on some subjects, such as research, that appeared at the time `since` or later. They are about the
+// securities with these codes or, if `codes` is empty, about the whole market.
 Articles::Part Articles::latest (const std::vector<Subject>& subjects, size_t first, size_t count,
     const std::vector<std::string>& codes, int64_t since) const
 {
     if (codes.empty())
         return latestOfMarket (subjects, first, count, since);
     auto entries = entriesSince (codes, subjects, since);
+
+    // For most subjects, the search ends soon after the page is full, to save time. Announcements and research papers
+    // are found so quickly that the search always goes on to the end of the list.
     return makePage (newestOf (entries, countToLookFor (subjects, first, count)), first, count);
 }
 

@@ -29,7 +29,7 @@ double BlockDays::usualValueOf (int indexOrSector) const
 }
 
 // Turns what the members of an index or a sector are worth into its points. Prices fall when a dividend is `paid`: the factor makes up for that.
-double BlockDays::findPointsPerValue (int indexOrSector, double paid) const
+double BlockDays::findPointsFactor (int indexOrSector, double paid) const
 {
     return 100 * startingPoints (indexOrSector) / usualValueOf (indexOrSector) * dividendFactor (paid) / valueSteps;
 }
@@ -123,9 +123,8 @@ static bool isListed (const DayFacts& share) { return share.bar.previousClose !=
 static BlockMember makeMember (int shareNumber, const DayFacts& share)
 {
     const auto& today = share.bar;
-    const bool hasOnlyWholeDays = share.isFromFile;      // files have no minutes
     return { .share = shareNumber, .traded = today.traded, .valueOfPriceStep = findValueOfPriceStep (share),
-             .previousClose = today.previousClose, .units = today.units, .hasOnlyWholeDays = hasOnlyWholeDays };
+             .previousClose = today.previousClose, .units = today.units, .isFromFile = share.isFromFile };
 }
 
 // Lists the shares that count in an index or a sector on a new day: those that can be traded by then.
@@ -142,16 +141,19 @@ void BlockDays::findMembers (State& state, int indexOrSector) const
 // The points of an index or a sector on a former day. Dividends lower the prices of its members, but not its points.
 static int pointsOn (const DayFacts::Past& day, double perYuan) { return inHundredths (day.value * (perYuan * dividendFactor (day.dividends))); }
 
-// Adds up what the companies of an index or a sector were worth on some days before, and averages their dividends.
+// Adds up what the companies of an index or a sector were worth one, three and five trading days before `day`. Also
+// finds their average dividend, in which large companies count more than small ones.
 FormerValues BlockDays::findFormerValues (int indexOrSector, int day) const
 {
-    const double valueOfAll = usualValueOf (indexOrSector);
+    const double valueOfAllCompanies = usualValueOf (indexOrSector);
     FormerValues sums;
     for (const int number : directory.memberShares (indexOrSector))
     {
         const auto& share = shareOf (number);
-        const double partOfAll = share.usualValue() / valueOfAll;
-        sums.add (shareDays.facts (share, day), partOfAll);
+
+        // A company with a tenth of the value of all companies counts a tenth in the average dividend.
+        const double dividendWeight = share.usualValue() / valueOfAllCompanies;
+        sums.add (shareDays.facts (share, day), dividendWeight);
     }
     return sums;
 }
@@ -159,18 +161,25 @@ FormerValues BlockDays::findFormerValues (int indexOrSector, int day) const
 // How many points an index or a sector had at the beginning of 2024 for each yuan that its companies were worth.
 double BlockDays::startingPointsPerYuan (int indexOrSector) const { return startingPoints (indexOrSector) / usualValueOf (indexOrSector); }
 
-// Prepares the points of an index or a sector for a new day: finds those of some days before, to compare with, and the
-// factor that turns what the companies are worth into today's points.
+// Prepares the points of an index or a sector for a new day. Points are what all its companies are worth, times a
+// factor. The factor grows with each dividend: otherwise, the points would fall, as a share's price falls when a
+// dividend is paid.
 void BlockDays::preparePoints (State& state, int indexOrSector, int day) const
 {
     const auto values = findFormerValues (indexOrSector, day);
-    const double pointsPerYuan = startingPointsPerYuan (indexOrSector);
-    state.close3Days = pointsOn (values.threeDaysAgo, pointsPerYuan);
-    state.close5Days = pointsOn (values.fiveDaysAgo, pointsPerYuan);
+
+    // Finds the points of former days, to compare today's points with them. `startingFactor` is the factor at the
+    // beginning of 2024, and pointsOn() raises it for the dividends since then.
+    const double startingFactor = startingPointsPerYuan (indexOrSector);
+    state.close3Days = pointsOn (values.threeDaysAgo, startingFactor);
+    state.close5Days = pointsOn (values.fiveDaysAgo, startingFactor);
 
     // Changes are computed in percent of yesterday's points, which therefore must not be 0.
-    state.previousClose = std::max (1, pointsOn (values.yesterday, pointsPerYuan));
-    state.todaysPointsPerValue = findPointsPerValue (indexOrSector, values.dividendsUpToToday);
+    state.previousClose = std::max (1, pointsOn (values.yesterday, startingFactor));
+
+    // The factor for today is kept apart: it already contains the dividends, and is for values in ten-thousandths of a
+    // yuan.
+    state.todaysFactor = findPointsFactor (indexOrSector, values.dividendsUpToToday);
 }
 
 // Prepares an index or a sector for a day, unless that has been done. After each trade that a user enters by hand, it is done again.
@@ -325,13 +334,16 @@ static void addPricesAndVolumes (MinuteSums& sums, const BlockMember& company, c
         addVolumes (sums, company, minutes);
 }
 
-// Adds one company to the sums of its index or sector, for each minute in `sums`.
+// Adds one company to the sums of its index or sector: what it was worth in each minute in `sums`, and its trade.
 void BlockDays::addMember (MinuteSums& sums, const BlockMember& company, int day) const
 {
     const auto& share = shareOf (company.share);
+
+    // Without trade, the price stays the same all day. A file only tells the total trade of a day, which the simulation
+    // has spread over made-up minutes: so for a company from a file, all minutes are needed to find the total again.
     if (! company.traded)
         addSteadyPrice (sums, company, company.previousClose);
-    else if (company.hasOnlyWholeDays)
+    else if (company.isFromFile)
         addCompanyFromFile (sums, company, minutesOf (share, day, 0, tradingMinutesPerDay - 1));
     else
         addPricesAndVolumes (sums, company, minutesOf (share, day, firstMinuteNeeded (sums, company), lastMinuteOf (sums)));
@@ -443,37 +455,39 @@ Flows BlockDays::flowsBefore (int minute, const BlockMember& company, int day) c
     return flowsInYuan (snapshot.flows, company.units);
 }
 
-// Adds the money that has flowed into and out of a company's shares since the opening to the totals of its index or
-// sector. There is a total for the end of each minute from `firstMinute` on.
+// Adds the money that investors have moved into and out of a company's shares, called flows, to the totals of its index
+// or sector. `totals` has one total for each minute from `firstMinute` on: the flows from the opening to its end.
 void BlockDays::addFlows (std::vector<Flows>& totals, const BlockMember& company, int day, int firstMinute) const
 {
     if (! company.traded || ! shareOf (company.share).hasKnownInvestors())
         return;
     const int endMinute = firstMinute + static_cast<int> (totals.size());
 
-    // Files have no minutes: the flows of the whole day count in each of them.
-    if (company.hasOnlyWholeDays)
+    // If a company's trade comes from a file, only the flows of the whole day are known. They are added to each total.
+    if (company.isFromFile)
         return addToEach (totals, flowsBefore (endMinute, company, day));
     if (totals.size() > 1)
         return addFlowsByMinute (totals, company, day, firstMinute);
 
-    // A single total is found faster than those of many minutes.
+    // A single total is found faster without counting minute by minute.
     totals.front() += flowsBefore (endMinute, company, day);
 }
 
-// Adds the money that has flowed into and out of a company's shares since the opening to the totals of its index or
-// sector. There is a total for the end of each minute from `firstMinute` on.
+// Adds the money that investors have moved into and out of a company's shares, called flows, to the totals of its index
+// or sector. `totals` has one total for each minute from `firstMinute` on: the flows from the opening to its end.
 void BlockDays::addFlowsByMinute (std::vector<Flows>& totals, const BlockMember& company, int day, int firstMinute) const
 {
     const auto& share = shareOf (company.share);
     const int endMinute = firstMinute + static_cast<int> (totals.size());
-    const auto& minutes = minutesOf (share, day, 0, endMinute - 1);
 
-    // The counter starts at the opening, so it must also count the minutes before `firstMinute`.
+    // Every total begins at the opening, so the minutes before `firstMinute` are counted, too.
+    const auto& minutes = minutesOf (share, day, 0, endMinute - 1);
     auto counter = shareDays.flowCounterAtOpening (share, shareDays.facts (share, day).bar);
     for (int minute = 0; minute < endMinute; ++minute)
     {
         counter.addMinute (minutes[minute], minutes.firstPriceOf (minute), shareDays.randomBitsOfFlows (share, day, minute));
+
+        // The counter counts in the units of the share's prices and trade, but `totals` are in yuan.
         if (minute >= firstMinute)
             totals[static_cast<size_t> (minute - firstMinute)] += flowsInYuan (counter.soFar(), company.units);
     }
@@ -538,10 +552,13 @@ void BlockDays::simulateMinute (State& state, int day, int minute) const
 // The latest, highest and lowest points of an index or a sector in the minute that still runs.
 BlockMinute BlockDays::runningMinute (State& state, int day, Progress now) const
 {
+    // Simulates the whole minute, up to its end: what all companies together are worth after each three seconds.
     simulateMinute (state, day, now.minute);
 
-    // The simulation has a value for every three seconds of the minute. Only those up to now count.
+    // Only the values up to now count: after 15 seconds, the first five values.
     const auto countUntilNow = static_cast<size_t> (now.threeSecondSlots);
+
+    // Only one minute was simulated, so `values` has a single list, with all values of this minute.
     const std::span valuesOfMinute = state.simulatedSums.values.front();
     auto points = state.pointsInMinute (valuesOfMinute.first (countUntilNow));
 
@@ -778,8 +795,13 @@ void BlockDays::simulateInAdvance (const std::vector<int>& companies, int day, P
 void BlockDays::prepareDay (int indexOrSector, int day, Progress now, unsigned wantedFigures) const
 {
     auto& state = states[indexOrSector];
+
+    // If there are many companies, the first call on a day simulates their trade in advance. This takes long, so
+    // `state` isn't locked yet: meanwhile, other threads can use it.
     if (state.isFirstCallOn (day))
         simulateInAdvance (directory.memberShares (indexOrSector), day, now, wantedFigures);
+
+    // Finds what stays the same all day, such as yesterday's points.
     std::lock_guard lock (state.mutex);
     beginDay (state, indexOrSector, day);
 }
@@ -828,7 +850,7 @@ void BlockDays::setPoints (MemberSums& members, int indexOrSector) const
 }
 
 // For some indices, a file has the points and the trade of whole days. They take the place of the simulated ones.
-void BlockDays::preferDayFromFile (BlockSnapshot& snapshot, int indexOrSector, int day) const
+void BlockDays::replacePointsByFile (BlockSnapshot& snapshot, int indexOrSector, int day) const
 {
     constexpr int firstDayOfAll = 0;
     if (const auto* file = fixedBarsOf (indexOrSector))
@@ -842,7 +864,10 @@ BlockSnapshot BlockDays::makeSnapshot (int indexOrSector, int day, Progress now,
     auto snapshot = sumUpMembers (indexOrSector, day, now, wantedFigures);
     if (withHighAndLow && snapshot.opened)
         findHighAndLow (snapshot, minutes (indexOrSector, day, now));
-    preferDayFromFile (snapshot, indexOrSector, day);
+
+    // For some indices, a file tells the points and the trade of each day. They replace the simulated ones, while
+    // figures that the file lacks stay simulated.
+    replacePointsByFile (snapshot, indexOrSector, day);
     return snapshot;
 }
 

@@ -105,7 +105,7 @@ private:
     void   prepareDay (int indexOrSector, int day, Progress now, unsigned wantedFigures) const;
     std::shared_ptr<const BlockSnapshot> keptSnapshot (int indexOrSector, int day, Progress now, unsigned wanted, bool withHighAndLow) const;
     void   setPoints (MemberSums& members, int indexOrSector) const;
-    void   preferDayFromFile (BlockSnapshot& snapshot, int indexOrSector, int day) const;
+    void   replacePointsByFile (BlockSnapshot& snapshot, int indexOrSector, int day) const;
     BlockSnapshot makeSnapshot (int indexOrSector, int day, Progress now, unsigned wantedFigures, bool withHighAndLow) const;
     void   addShare (MemberSums& sums, const Share& share, int day, Progress now, unsigned wantedFigures) const;
     BlockSnapshot sumUpMembers (int indexOrSector, int day, Progress now, unsigned wantedFigures) const;
@@ -128,7 +128,7 @@ private:
     double startingPoints (int indexOrSector) const;                            // around the beginning of 2024
     double startingPointsPerYuan (int indexOrSector) const;
     double usualValueOf (int indexOrSector) const;
-    double findPointsPerValue (int indexOrSector, double paid) const;           // paid: the members' dividends since 2024 began, by weight
+    double findPointsFactor (int indexOrSector, double paid) const;             // paid: the members' dividends since 2024 began, by weight
 
     const Directory& directory;
     const DailyModel& model;

@@ -121,8 +121,8 @@ static std::vector<DayBar> fillGaps (const std::vector<DayBar>& bars, int first,
 static auto allBarsInFile (const DailyModel& m, const Share& s, int presentDay) { return m.days (s, 0, std::max (presentDay, m.listedDay (s))); }
 
 // The bars of a share that was listed (could first be traded) after `first`. The days before get its first price.
-static std::vector<DayBar> barsFromBeforeListing (const DailyModel& model, const Share& share, int first, int last, int listedDay,
-                                                 DailyModel::Content content)
+static std::vector<DayBar> barsOfShareListedLater (const DailyModel& model, const Share& share, int first, int last, int listedDay,
+                                                  DailyModel::Content content)
 {
     // The first price comes from the listed day, so this day is needed even if it comes after `last`.
     const int lastNeededDay = std::max (last, listedDay);
@@ -133,14 +133,14 @@ static std::vector<DayBar> barsFromBeforeListing (const DailyModel& model, const
 static std::vector<DayBar> barsOfEachDay (const DailyModel& model, const Share& share, int first, int last, int presentDay,
                                          DailyModel::Content content = DailyModel::Content::wholeBars)
 {
-    // A file may lack some days.
+    // If the bars come from a file, it may lack some days.
     if (model.isFromFile (share))
         return fillGaps (allBarsInFile (model, share, presentDay), first, last);
 
-    // A share has no bars before the day on which it was listed (could first be traded).
+    // Before the day on which a share was listed (could first be traded), each day gets a bar without trade.
     const int listedDay = model.listedDay (share);
     if (listedDay > first)
-        return barsFromBeforeListing (model, share, first, last, listedDay, content);
+        return barsOfShareListedLater (model, share, first, last, listedDay, content);
     return model.days (share, first, last, content);
 }
 
@@ -177,18 +177,24 @@ static void addTrades (DailySums& sums, const DailyModel& model, const Share& sh
 }
 
 // Adds a company to the sums of its index or sector: its dividends, what it was worth on each day, and its trade.
+// In the average dividend of all companies, it has the weight `dividendWeight`: 0.1 if it has a tenth of their value.
 static void addCompany (DailySums& sums, const DailyModel& model, const Share& share, double dividendWeight, int presentDay,
                         DailyModel::Content content)
 {
-    // The dividends since 2024 began: first the total of those before `sums` begin, then each single one after that.
+    // `changeBefore` has the total of all dividends from the beginning of 2024 to the day before `sums` begin.
     const auto changeBefore = model.capitalChange (share, sums.firstDay - 1);
+
+    // `dividends` has each single dividend on the days of `sums`.
     const auto dividends = model.exRights (share, sums.firstDay, sums.lastDay);
     addDividends (sums, changeBefore.dividends, dividends, dividendWeight);
 
+    // What the company was worth on a day is the price of its share, times the number of its shares.
     const auto bars = barsOfEachDay (model, share, sums.firstDay, sums.lastDay, presentDay, content);
     const auto shareCounts = countShares (shareCountAfter (changeBefore, share), dividends, sums.firstDay, bars.size());
     for (size_t i = 0; i < bars.size(); ++i)
         sums.days[i].addValue (bars[i], shareCounts[i]);
+
+    // Bars with nothing but the last price of each day don't tell how much was traded.
     if (content == DailyModel::Content::wholeBars)
         addTrades (sums, model, share, bars, presentDay);
 }
@@ -273,16 +279,22 @@ static void setPreviousCloses (std::vector<BlockDay>& days)
     }
 }
 
-// Makes the days of an index or a sector, as charts show them, from what its companies were worth on each day.
+// Makes the days of an index or a sector, as charts show them. Its points are what all its companies are worth in yuan,
+// times a factor: the points per yuan. `content` tells whether the last points of each day are enough.
 std::vector<BlockDay> BlockDays::makeDays (int indexOrSector, int first, int last, int presentDay, DailyModel::Content content) const
 {
+    // `sums` tell for each day what the companies were worth together.
     auto sums = sumUpDays (indexOrSector, first, last, presentDay, content);
+
+    // The factor isn't the same on all days: it grows with each dividend that a company pays.
     setPointsPerYuan (sums, startingPointsPerYuan (indexOrSector));
 
     std::vector<BlockDay> days;
     for (int day = first; day <= last; ++day)
         days.push_back (makeDay (day, sums.on (day), presentDay));
     setPreviousCloses (days);
+
+    // The real highest and lowest points of a day take long to find, so they are only made up here.
     makeUpHighsAndLows (days, indexOrSector);
     return days;
 }
@@ -405,10 +417,15 @@ ValueRange findValueRange (const std::vector<CompanyDay>& companies)
 }
 } // namespace
 
-// Finds a company's prices in each minute of `day`, what its shares are worth, and its dividends since 2024 began.
+// Finds what is needed of a company to compute the points of its index or sector in each minute of `day`: its prices,
+// its dividends since 2024 began, and how much more all its shares are worth if the price rises by the smallest
+// possible step.
 static CompanyDay findCompanyDay (const DailyModel& model, const ShareDays& shareDays, const Share& share, int day, int presentDay)
 {
+    // `presentDay` only matters for a company whose prices come from a file.
     const auto bar = barsOfEachDay (model, share, day, day, presentDay).front();
+
+    // Dividends may be paid in new shares, which change the number of shares.
     const auto changeSince2024 = model.capitalChange (share, day);
     const double shareCount = std::floor (shareCountAfter (changeSince2024, share));
     return { .minutes = shareDays.minutesOfDay (share, bar), .valueOfPriceStep = valuePerPriceStep (shareCount, bar.units),
@@ -433,24 +450,26 @@ std::vector<CompanyDay> BlockDays::findCompanyDays (int indexOrSector, int day, 
     return companies;
 }
 
-// The average dividend of all companies since the beginning of 2024. Each company has its part of the average.
+// The average dividend of all companies since the beginning of 2024. Their `dividends` have already been multiplied by
+// their weights, such as 0.1 for a company with a tenth of the value of all. So the average is simply the sum.
 static double averageDividendOf (const std::vector<CompanyDay>& companies)
 {
-    double average = 0;
+    double sum = 0;
     for (const auto& company : companies)
-        average += company.dividends;
-    return average;
+        sum += company.dividends;
+    return sum;
 }
 
 // Finds exactly how high and how low the points of an index or a sector went on the day of `bar`.
-// Points are what all its companies are worth together, times a factor.
+// Points are what all its companies are worth together, times a factor. The factor grows with each dividend: otherwise,
+// the points would fall, as a share's price falls when a dividend is paid.
 void BlockDays::findExactHighAndLow (DayBar& bar, int indexOrSector, int presentDay) const
 {
     const auto companies = findCompanyDays (indexOrSector, bar.day, presentDay);
     const auto values = findValueRange (companies);
-    const double pointsPerValue = findPointsPerValue (indexOrSector, averageDividendOf (companies));
-    const int highest = roundHalfUp (static_cast<double> (values.highest) * pointsPerValue);
-    const int lowest = roundHalfUp (static_cast<double> (values.lowest) * pointsPerValue);
+    const double factor = findPointsFactor (indexOrSector, averageDividendOf (companies));
+    const int highest = roundHalfUp (static_cast<double> (values.highest) * factor);
+    const int lowest = roundHalfUp (static_cast<double> (values.lowest) * factor);
 
     // The first and the last points of the day were computed in another way, and may lie a little outside.
     bar.high = std::max ({ highest, bar.open, bar.close });
@@ -576,11 +595,14 @@ void BlockDays::findExactHighsAndLows (std::span<BlockDay> days, int indexOrSect
             findExactHighAndLow (day.bar, indexOrSector, presentDay);
 }
 
-// Finds how high and how low the points of an index or a sector went on each day that isn't complete.
-// This takes long, so the older a day is, the more roughly it is done. The oldest days stay as they are.
+// Finds how high and how low the points of an index or a sector went on each day. Until then, these two figures are
+// made up. Finding them takes long, so only the newest days get exact ones, and older days rough ones. The oldest keep
+// the made-up ones.
 void BlockDays::completeDays (std::span<BlockDay> days, int indexOrSector, int presentDay) const
 {
     const size_t companyCount = directory.memberShares (indexOrSector).size();
+
+    // Days before `firstRoughDay` keep their made-up figures.
     const int firstRoughDay = presentDay - numRoughDays;
     const int firstBetterDay = presentDay - numRecentDays (companyCount);
     const int firstExactDay = presentDay - numExactDays (companyCount);
@@ -589,6 +611,8 @@ void BlockDays::completeDays (std::span<BlockDay> days, int indexOrSector, int p
     estimateHighsAndLows (daysBetween (firstRoughDay, firstBetterDay, days), indexOrSector, numLargestCompanies, presentDay);
     estimateHighsAndLows (daysBetween (firstBetterDay, firstExactDay, days), indexOrSector, companyCount, presentDay);
     findExactHighsAndLows (daysBetween (firstExactDay, presentDay, days), indexOrSector, presentDay);
+
+    // From now on, all these days count as complete, whether their figures are exact, rough or made up.
     for (auto& day : days)
         day.isComplete = true;
 }
@@ -634,6 +658,8 @@ std::vector<BlockDay> BlockDays::historyFrom (State& state, int indexOrSector, i
     // Each day also tells the close of the day before, so the history must begin a day earlier.
     const int dayBefore = std::max (earliestDay, first - 1);
     prepareHistory (state, indexOrSector, dayBefore, presentDay);
+
+    // The wanted days end with the one before `presentDay`.
     const auto wantedDays = daysBetween (first, presentDay, state.history);
     return { wantedDays.begin(), wantedDays.end() };
 }
@@ -647,17 +673,20 @@ void BlockDays::State::replaceNewestDays (const std::vector<BlockDay>& improvedD
         std::ranges::copy_backward (improvedDays, history.end());
 }
 
-// The days of an index or a sector from `first` to yesterday. On `exactDays`, the highest and lowest points are found by
-// completeDays(): the newer a day is, the more exactly.
+// The days of an index or a sector from `first` to yesterday, copied from its history. The history begins with made-up
+// highest and lowest points, as the real ones take long to find. This improves them on `exactDays`, also in the
+// history.
 std::vector<BlockDay> BlockDays::historyWithExactDays (State& state, int indexOrSector, int first, int presentDay, DaySpan exactDays) const
 {
-    // Exact points take long to find: if several threads need the same ones, one finds them, and the others wait.
+    // If several threads need the same days, one thread improves them, and the others wait.
     std::lock_guard lock (state.exactDaysMutex);
 
-    // The history is made anew when one of these two numbers changes.
+    // Each new day, and each trade that a user enters by hand, leads to a new version of the history.
     const State::HistoryVersion version { presentDay, shareDays.manualTradeCount() };
     auto days = historyFrom (state, indexOrSector, first, presentDay);
     completeDays (daysBetween (exactDays.first, exactDays.end(), days), indexOrSector, presentDay);
+
+    // Notes the improved days in the history, unless another thread has made a new version of it in the meantime.
     state.replaceNewestDays (days, version);
     return days;
 }

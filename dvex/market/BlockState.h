@@ -24,7 +24,7 @@ struct BlockMember
     int64_t valueOfPriceStep = 0;         // by which all its shares gain when their price rises by one step
     int     previousClose = 0;
     Units   units;
-    bool    hasOnlyWholeDays = false;     // its data comes from a file without minutes
+    bool    isFromFile = false;           // its data comes from a file without minutes
 
     bool isAmountRounded() const { return units.stepsPerYuan != units.sharesPerLot; }    // to whole yuan
 };
@@ -111,7 +111,7 @@ struct BlockDays::State
 
     int day = -1;
     int previousClose = 0;
-    double todaysPointsPerValue = 0;      // of all members together
+    double todaysFactor = 0;              // turns what all members are worth into points
     double close3Days = 0, close5Days = 0;
     std::atomic<int> latestPreparedDay { -1 };
     unsigned manualTradeCount = 0;
@@ -124,7 +124,7 @@ struct BlockDays::State
     // Whether this is the first call on a day. The day is noted for the next call.
     bool isFirstCallOn (int today) { return latestPreparedDay.exchange (today) != today; }
     void startAgain (int newDay, unsigned newManualTradeCount);
-    int pointsOf (int64_t value) const { return static_cast<int> (static_cast<double> (value) * todaysPointsPerValue + 0.5); }
+    int pointsOf (int64_t value) const { return static_cast<int> (static_cast<double> (value) * todaysFactor + 0.5); }
     int equalWeightPoints (int64_t sumOfRelativePrices) const;
     BlockMinute pointsInMinute (std::span<const int64_t> values) const;
     BlockMinute makeMinute (const MinuteSums& sums, size_t i) const;

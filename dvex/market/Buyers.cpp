@@ -280,19 +280,19 @@ static bool isListed (const std::string& name, const std::vector<ShareWithSeats:
     return name != institutionSeat && std::ranges::find (list, name, &ShareWithSeats::Seat::name) != list.end();
 }
 
-// Makes up the five largest buyers or sellers of a share on a day, the largest first, and the money that each of them
-// traded. They are called seats: most are branches of brokers, and some are institutions.
+// Makes up the five largest buyers or sellers of a share on a day, called seats, and the money that each of them
+// traded. Most seats are branches of brokers, and some are institutions. The largest seat comes first.
 static std::vector<ShareWithSeats::Seat> makeUpSeats (uint64_t seedOfShare, const DayBar& bar, const Flows& flows, Side side)
 {
-    // Together, they get at most 90 percent of the money in the day's largest orders.
+    // Together, the five seats get at most 90 percent of the money in the day's largest orders.
     const auto amountOfLargestOrders = flows[side == buyers ? superLargeIn : superLargeOut];
     double moneyLeft = 0.9 * bar.units.amountToYuan (amountOfLargestOrders);
 
     std::vector<ShareWithSeats::Seat> seats;
     for (uint64_t attempt = 0; seats.size() < 5; ++attempt)
     {
-        // Each attempt has a number of its own, from which its random bits follow. A day has 64 numbers: the even ones
-        // are for sellers, and the odd ones for buyers.
+        // Each attempt has a number of its own, from which its random bits follow. A day has 64 numbers. As `side` is 0
+        // for sellers and 1 for buyers, sellers get the even numbers, and buyers the odd ones.
         const auto numberOfAttempt = bitsOf (bar.day) * 64 + 2 * attempt + side;
         const auto bits = randomBits (seedOfShare, Subject::seatNames, numberOfAttempt);
 
@@ -301,7 +301,8 @@ static std::vector<ShareWithSeats::Seat> makeUpSeats (uint64_t seedOfShare, cons
         if (isListed (name, seats))
             continue;
 
-        // The seat gets 20 to 45 percent of the money that is left.
+        // The seat gets 20 to 45 percent of the money that is left. `bits` have chosen the name, so randomBits() turns
+        // them into new random bits for the money.
         const double partOfMoneyLeft = 0.2 + 0.25 * randomFraction (randomBits (bits));
         const double money = std::floor (moneyLeft * partOfMoneyLeft);
         seats.push_back ({ name, money });
@@ -423,15 +424,18 @@ std::vector<Swing> Buyers::findSwings (const std::string& code, int first, int l
     return list;
 }
 
-// The times when a share moved so far away from its index within two or three days that its company must explain it.
-// These are called swings. If `code` is empty, finds those of all shares.
+// Finds swings: a share has a swing when it moves so far away from its index within two or three days that its company
+// must explain the move. If `code` is empty, finds the swings of all shares.
 std::vector<Swing> Buyers::swings (int64_t firstMidnight, int64_t lastMidnight, const std::string& code) const
 {
-    // No day belongs to two swings. So the search begins some days early, to know where the swing before has ended.
+    // No day belongs to two swings, so a new swing can only begin after the last one has ended. To know that day, the
+    // search begins 12 days early: this leaves room for four swings of three days, one right after the other.
     constexpr int daysBefore = 12;
     const int first = std::max (0, firstTradingDayFrom (firstMidnight) - daysBefore), last = tradingDayNumber (lastMidnight);
     cacheIndexChanges (first, last);
     auto list = findSwings (code, first, last);
+
+    // The swings in the 12 days before `firstMidnight` aren't wanted.
     std::erase_if (list, [&] (const Swing& swing) { return swing.day < firstMidnight; });
     return list;
 }
@@ -527,20 +531,22 @@ std::optional<Purchase> Buyers::purchaseOfMainForce (const Share& share, const D
 // Whether the earlier purchases of a buyer were a success.
 struct BuyerSuccess { bool inShortTerm, inMediumTerm; };
 
-// Draws at random whether the earlier purchases of a buyer were a success. The result is the same for 60 days.
-static BuyerSuccess drawSuccess (const std::string& buyer, int day)
+// Makes up whether the earlier purchases of a buyer were a success. The result is the same for 60 days.
+static BuyerSuccess makeUpSuccess (const std::string& buyer, int day)
 {
     constexpr int daysBetweenDraws = 60;
     const auto bits = randomBits (hashText (buyer), Subject::seatSuccess, bitsOf (day / daysBetweenDraws));
     return { .inShortTerm = bits % 8 == 0, .inMediumTerm = (bits >> 8) % 8 == 0 };
 }
 
-// Adds what one large buyer, called a seat, spent on a share to the purchase of all its buyers together.
-// Users can search for purchases by buyers with success in the short term, or in the medium term.
+// Adds what one large buyer, called a seat, spent on a share to `sum`, the purchase of all its large buyers together.
+// Users can search for purchases by buyers whose earlier purchases were a success.
 static void addSeat (const ShareWithSeats::Seat& buyer, int day, Purchase& sum)
 {
-    const auto success = drawSuccess (buyer.name, day);
+    const auto success = makeUpSuccess (buyer.name, day);
     sum.money += buyer.money;
+
+    // The first condition of the search is success in the short term, and the second is success in the medium term.
     sum.meetsFirstSearchCondition |= success.inShortTerm;
     sum.meetsSecondSearchCondition |= success.inMediumTerm;
 }
@@ -552,6 +558,7 @@ bool Buyers::areSeatsPublished (const Share& share, const DayBar& bar, int64_t t
 }
 
 // What the largest buyers of a share, called seats, spent on it on a day. The result is empty if that isn't published.
+// Users can search for such purchases by two conditions: the buyers' success in the short term, and in the medium term.
 std::optional<Purchase> Buyers::purchaseOfSeats (const Share& share, const DayBar& bar, int64_t time) const
 {
     if (! areSeatsPublished (share, bar, time))
@@ -561,7 +568,7 @@ std::optional<Purchase> Buyers::purchaseOfSeats (const Share& share, const DayBa
         if (buyer.money > 0)
             addSeat (buyer, bar.day, sum);
 
-    // Users have one purchase as an example, which every search must find.
+    // One purchase is an example for users. It meets both conditions, so that every search finds it.
     if (isExampleForUsers (model, share, bar.day))
         sum.meetsFirstSearchCondition = sum.meetsSecondSearchCondition = true;
     return sum;
@@ -602,7 +609,8 @@ std::optional<Purchase> Buyers::purchaseOfExecutives (const Share& share, const 
     if (purchases.empty())
         return {};
 
-    // Executives who buy together do so on one day only. So it is enough to look at the first buyer, who may be alone.
+    // Only an executive who buys alone can have bought on the day before, too: several buyers together always buy on a
+    // single day. So it is enough to look at the first buyer.
     const bool hasBoughtTwoDaysInARow = hasExecutiveBoughtOnDay (purchases.front().name, model, share, bar.day - 1);
     const bool haveSeveralBought = purchases.size() > 1;
     return Purchase { .day = midnightOf (bar.day), .money = moneySpentOn (purchases),
@@ -693,7 +701,7 @@ static void removeOldPurchasesByUnsuccessfulBrokers (std::vector<Purchase>& purc
 }
 
 // Removes the mark for a broker's success in the short term from older purchases: it only counts on the newest day.
-static void forgetOldShortTermSuccess (std::vector<Purchase>& purchases, int64_t newestDay)
+static void ignoreShortTermSuccessOfOldPurchases (std::vector<Purchase>& purchases, int64_t newestDay)
 {
     // For purchases by brokers, the first search condition is success in the short term.
     for (auto& purchase : purchases)
@@ -719,11 +727,12 @@ std::vector<Purchase> Buyers::latestPurchases (Buyer kind, int64_t time) const
     const int dayCount = kind == Buyer::largeInvestors ? 1 : 20;
     auto list = purchases (kind, firstOfDays (dayCount, newestDay), newestDay, time);
 
-    // Before the newest day, only purchases by successful brokers are worth telling.
+    // Each purchase tells whether the broker's earlier purchases were a success: in the short term, and in the medium
+    // term. Before the newest day, only success in the medium term counts, and purchases without it are left out.
     if (kind == Buyer::brokers)
     {
         removeOldPurchasesByUnsuccessfulBrokers (list, newestDay);
-        forgetOldShortTermSuccess (list, newestDay);
+        ignoreShortTermSuccessOfOldPurchases (list, newestDay);
     }
     return addUpByShare (list, newestDay);
 }

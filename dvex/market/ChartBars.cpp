@@ -164,18 +164,21 @@ struct Charts::Question
     v1::HisQuote barOf (const Day& day) const;
 };
 
-// On which days a chart needs the exact highest and lowest points of an index, which take long to find. If each bar is a
-// day, the caller says how many past days need them. Today needs them, too, unless the caller asks for none at all.
+// Finds the days on which a chart needs the exact highest and lowest points of an index. They take long to find, so the
+// caller says for how many bars he needs them: `barsWithHighAndLow`.
 DaySpan Charts::Question::daysWithExactHighAndLow (int firstDay) const
 {
-    // The highest point of a week is the highest one of all its days.
+    // A bar for a week needs the exact points of all its days, as its highest point is the highest one of them all.
     const bool areBarsLongerThanDay = request.period > dayPeriod;
     if (areBarsLongerThanDay)
         return { firstDay, lastDay() };
 
+    // Each bar is a day. If the caller needs no exact points, the result is empty.
     const auto pastDayCount = static_cast<int> (std::min (request.count, request.barsWithHighAndLow));
     if (pastDayCount == 0)
         return {};
+
+    // The days that the caller counts end with yesterday. If the chart also shows today, today is added.
     return { firstOfPastDays (pastDayCount), lastDay() };
 }
 
@@ -260,8 +263,9 @@ static v1::HisQuote withFlowsOfSingleMinute (v1::HisQuote minute, const v1::HisQ
     return minute;
 }
 
-// Joins the minutes of a day to the longer bars of a chart, for example of five minutes each. Minute 0 is the opening
-// auction, which finds the first price of the day: it belongs to the first bar.
+// Joins the minutes of a day to the longer bars of a chart. Minute 0 is the opening auction, which finds the first
+// price of the day, and belongs to the first bar. With five minutes per bar, the first bar has minutes 0 to 5, and the
+// next 6 to 10.
 static std::vector<v1::HisQuote> joinMinutes (const std::vector<v1::HisQuote>& minutes, size_t minutesPerBar)
 {
     // The auction alone doesn't make a bar.
@@ -270,7 +274,7 @@ static std::vector<v1::HisQuote> joinMinutes (const std::vector<v1::HisQuote>& m
     std::vector<v1::HisQuote> bars { minutes[0] };
     size_t lastMinuteOfBar = minutesPerBar;
 
-    // Some shares are also traded after the close: these minutes are left out.
+    // The usual trade ends with minute 240. Some shares are also traded later, which this chart leaves out.
     for (size_t m = 1; m < minutes.size() && m < tradingMinutesPerDay; ++m)
     {
         // In `minutes`, purchases and sales are counted since the opening: for example, 500 yuan after one minute and
