@@ -147,7 +147,7 @@ void CodeField::askForCode()
     });
 }
 
-// Returns the number of the request by which the server is asked to send a code to the user's phone.
+// Returns the number of the request that asks the server to send a code to the user's phone.
 int CodeField::getRequestForCode() const
 {
     // A captcha is a picture whose digits the user has typed. With a captcha, the request is the same for all purposes.
@@ -295,7 +295,7 @@ void AccountForm::focusFirstEmptyOrLast()
     else if (isShowing())
         button.grabKeyboardFocus();
 
-    // If the window has no keyboard yet, focusOfChildComponentChanged() calls this function again once it has.
+    // If the window doesn't have the keyboard yet, focusOfChildComponentChanged() calls this function again later.
     isCursorPlaced = hasKeyboardFocus (true);
 }
 

@@ -78,8 +78,8 @@ public:
     {
         CQZCommonDialog::globalFocusChanged (focused);
 
-        // The login dialog blocks other windows only because another dialog would have blocked the login dialog.
-        // Once that other dialog has closed, there is no reason left to block any window.
+        // While another dialog blocks all windows, the login dialog must do the same, or it would be blocked, too.
+        // Once the other dialog has closed, the login dialog needn't block any window.
         const bool isOnlyBlockingDialog = isCurrentlyModal() && getNumCurrentlyModalComponents() == 1;
         if (isOnlyBlockingDialog)
             stopBlockingOtherWindows();

@@ -86,9 +86,9 @@ private:
     int latest = 0;
 };
 
-// For an object, the `receiver`, that asks a question again and again, and only wants the latest answer. Returns the
-// function to which the answer to a new question must be given. That function passes the answer on to `takeAnswer`, a
-// member function of the receiver, unless the receiver has asked again meanwhile.
+// The `receiver` is an object that sends requests, and only wants the answer to the latest one. Returns the function
+// that takes the answer to a new request. That function passes the answer on to `takeAnswer`, a member function of the
+// receiver, unless the receiver has sent another request meanwhile.
 template <typename Receiver, typename Member> auto passOnLatest (Receiver& receiver, RequestNumber& requests, Member takeAnswer)
 {
     const int number = requests.startNew();

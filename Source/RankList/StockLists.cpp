@@ -94,19 +94,19 @@ void StockListComponent::openSectorMenu (const TabEvent& tab, v1::eBlockType typ
     });
 }
 
-// Lists the shares of the sector that the user has chosen from the menu of a tab, and writes its name on the tab.
-// If he has closed the menu without a choice, `code` is empty, and the previous tab becomes the current one again.
+// Lists the shares of the sector that the user has chosen from the menu of a tab, and writes the sector's name on the
+// tab. If he has closed the menu without a choice, `code` is empty, and the previous tab becomes the current one again.
 void StockListComponent::showSector (const juce::String& code)
 {
     takeKeyboardFromMenu();
     if (code.isEmpty())
         return undoTabClick();
 
-    // A tab has a name for the program, which stays the same. The sector is remembered under this name.
+    // The program knows each tab by a name that stays the same. The sector is remembered under this name.
     tabOfShownList = tabBar->getCurrentTabName();
     lastSectorOfTab[tabOfShownList] = code;
 
-    // A tab also has a text for the user. Here, it becomes the name of the sector. All other tabs get their usual text.
+    // The text that the user reads on the tab becomes the name of the sector. All other tabs get their usual text.
     tabBar->restoreTabTexts();
     tabBar->renameCurrentTab (findName (code));
     setBlock (code);

@@ -50,7 +50,7 @@ bool ChooseBlockPanel::showPanel (bool includeDefaultGroup)
 {
     refresh (includeDefaultGroup);
 
-    // The default group can't be edited. So the dialog lists this group only if the user is to choose one.
+    // The default group can't be edited. So the dialog lists the default group only if the user must choose a group.
     mustChooseGroup = isOpenedForChoice (includeDefaultGroup);
     const bool wasConfirmed = runComponentInDialog (*this, "选择板块"_s) == dialogOk;
     clearInput();

@@ -532,7 +532,7 @@ void CloudGroups::sendCodes (const MyStockGroup& localGroup)
 {
     auto& group = getSyncedGroup (localGroup.name.text);
 
-    // The server may still have the group under an older name. A group that the server lacks gets the present name.
+    // If the server has the group already, maybe under an older name, this name stays, and only the codes change.
     if (group.onServer.exists())
         storeOnServer (group, group.onServer.name, localGroup.codes);
     else if (localGroup.codes.isEmpty())

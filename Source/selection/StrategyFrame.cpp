@@ -83,7 +83,7 @@ void TeacherSelector::openLastSubPage (const juce::var& sidebarSettings, int las
     // Opens the sub-page with the number "current", or the first one to which the user has a right.
     sidebar->applyLayoutParams (settings);
 
-    // If the sidebar has become shorter since the last visit, there may be no entry with this number.
+    // If the sidebar has become shorter since the last visit, no entry may have the number "current".
     const bool isSubPageOpen = sidebar->getSelectedIndex() >= 0;
     if (! isSubPageOpen)
         openFirstSubPage();

@@ -40,6 +40,8 @@ struct CParamBoxCharacterRestriction : juce::TextEditor::InputFilter
         const auto allowedText = findAllowedPart (typedText, editor);
         if (allowedText.isNotEmpty())
             return allowedText;
+
+        // After a refused point, the next digits are refused, too.
         return beginsDecimals (typedText, editor) ? refuseWithNextDigits (editor) : refuse (editor);
     }
 

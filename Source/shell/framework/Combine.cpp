@@ -333,7 +333,7 @@ void CombineComponentEx::showInitialTab (const juce::var& settings)
     const bool hasAddButton = requestedList != ComponentParams::recentlyBrowsed;
     makeMyStockTabBar (settings["MyStockTabBar"], hasAddButton);
 
-    // If there is no tab to begin with, the first one opens. A new tab bar has marked its first tab already.
+    // If findInitialTab() finds no tab, the first one opens. A new tab bar has marked its first tab already.
     constexpr int firstTab = 0;
     const auto tab = findInitialTab (requestedList);
     if (tab)
