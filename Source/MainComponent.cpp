@@ -467,8 +467,7 @@ void MainContentComponent::goBack()
 }
 
 // Returns the window for web pages about the user's account, or the one for web pages with lessons. If there is no such
-// window yet, this makes one. `sourceOfLogin` is noted in the usage records when such a web page asks the user to sign
-// in.
+// window yet, this makes one. When a web page asks the user to sign in, the usage records note `sourceOfLogin`.
 WebUserCenter& MainContentComponent::getOrMakeWindow (std::unique_ptr<WebUserCenter>& window, const juce::String& sourceOfLogin, uint32_t browserId)
 {
     if (window != nullptr)

@@ -129,9 +129,8 @@ bool FrameActions::keyPressed (const juce::KeyPress& key)
 // Insert and Delete put a stock into the user's watch list, or take it out.
 static bool isKeyForWatchList (int keyCode) { return keyCode == juce::KeyPress::insertKey || keyCode == juce::KeyPress::deleteKey; }
 
-// Handles two cases in which a key concerns only the panel that the user works with: F10 shows data on the company
-// whose stock is in the panel, and a panel without a stock ignores Insert and Delete. False: the key is for others to
-// handle.
+// Handles a key that concerns only the panel that the user works with: F10 shows data on the company whose stock is in
+// the panel, and a panel without a stock ignores Insert and Delete. Returns false for all other keys.
 bool FrameActions::takeKeyForPanelInUse (int keyCode)
 {
     auto* panel = BaseContent::getPanelWithKeyboard();
@@ -144,6 +143,7 @@ bool FrameActions::takeKeyForPanelInUse (int keyCode)
     if (! hasStock)
         return isKeyForWatchList (keyCode);
 
+    // With a stock, only F10 is handled here. All other keys, also Insert and Delete, go on to the panels of the page.
     if (keyCode != juce::KeyPress::F10Key)
         return false;
     showCompanyData (*panel);

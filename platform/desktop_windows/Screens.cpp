@@ -59,9 +59,9 @@ static juce::Rectangle<int> getFreePixels()
         return {};
     const auto freePart = juce::Rectangle (area[0], area[1], area[2], area[3]).toDouble();
 
-    // On a desktop that shows everything twice as large, a screen of 3840 pixels is 1920 units wide. Other desktops tell
-    // the free part in units, too, but Plasma 5 tells it in pixels. Then the free part, 3840, is larger than the whole
-    // desktop, 1920. That shows that the free part is in pixels.
+    // On a desktop that shows everything twice as large, a screen of 3840 pixels is 1920 units wide. Other desktops
+    // tell the free part in units, too, but Plasma 5 tells it in pixels. Then the free part, 3840, is larger than the
+    // whole desktop, 1920. That shows that the free part is in pixels.
     const auto desktopInUnits = getDesktopArea();
     const bool isPartInPixels = ! desktopInUnits.contains (freePart);
 

@@ -25,8 +25,8 @@ public:
     ~AnswerLimit() override { stopTimer(); }
 
     // Calls a function that waits for an answer of the input method. Meanwhile, a timer on another thread counts
-    // `secondsWaited`. If that exceeds `longestWait`, the timer sends a false answer, so that the function returns, and
-    // this returns false.
+    // `secondsWaited`. When that exceeds `longestWait`, the timer sends a false answer, so that the function returns.
+    // False: this was necessary.
     template <typename Function> bool call (Function function)
     {
         startTimeLimit();
@@ -126,7 +126,7 @@ struct InputMethod::Bridge : private juce::Timer
         // empties the event if the toolkit should ignore it: a key that is repeated by mistake, for instance.
         const int result = xNextEvent.formerFunction (connection, event);
 
-        // This is kept for repeatLatestKey(): a key that opens a text field is also typed there.
+        // If a key opens a text field, repeatLatestKey() types the key there, too. So the latest event is kept.
         latestEvent = *event;
 
         const bool isEmpty = event->type == 0;
@@ -195,8 +195,7 @@ struct InputMethod::Bridge : private juce::Timer
             return false;
         lastKeyTime = juce::Time::getMillisecondCounter();
 
-        // A key that the input method uses presses no button. So a Return that follows at once isn't ignored as a
-        // repetition.
+        // A key that the input method uses presses no button. So a Return that follows at once mustn't be ignored.
         const bool isUsed = doesInputMethodUse (event);
         if (isUsed)
             acceptReturnAfter (event);
@@ -259,7 +258,7 @@ struct InputMethod::Bridge : private juce::Timer
         if (! deadKeys.take (event, finishedSign))
             return false;
 
-        // The key has pressed no button. So a Return that follows at once isn't ignored as a repetition.
+        // The key has pressed no button. So a Return that follows at once mustn't be ignored.
         acceptReturnAfter (event);
         if (finishedSign.isNotEmpty())
             text->insertTextAtCaret (finishedSign);

@@ -82,8 +82,7 @@ void InnerPanel::handleMessage (const juce::Message& message)
     if (panel == nullptr || ! followsOtherPanels)
         return;
 
-    // A new panel still waits to be told which share to show. If this message names a share, the panel needn't wait any
-    // longer.
+    // A new panel waits to be told which share to show. If this message names a share, the panel needn't wait any more.
     stopWaitingIfSecurityIsTold();
     panel->handleMessage (message);
 }
