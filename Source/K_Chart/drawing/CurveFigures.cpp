@@ -69,8 +69,11 @@ Figure arc (const FigureInput& input)
     if (haveSameXOrY (start, halfway))
         return {};
 
-    // A left or right half begins straight above or below its centre, and an upper or lower half beside its centre.
+    // Each half of an ellipse, such as upperHalf, is stored as an angle.
     const float half = chooseHalf (start, halfway);
+
+    // For an upper or lower half, `start` is beside the centre, and `halfway` is straight above or below the centre.
+    // For a left or right half, `start` is straight above or below the centre, and `halfway` is beside the centre.
     const bool beginsBesideCentre = half == upperHalf || half == lowerHalf;
     const Point centre = beginsBesideCentre ? Point (halfway.x, start.y) : Point (start.x, halfway.y);
     return halfEllipse (half, centre, std::abs (start.x - halfway.x), std::abs (start.y - halfway.y));

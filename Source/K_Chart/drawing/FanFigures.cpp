@@ -134,7 +134,7 @@ Figure quarterChannels (const FigureInput& input)
 }
 
 // Draws an endless line, and parallels of the line all over the chart. The nearest one passes through a given point.
-static void addFence (Figure& figure, const Line& line, Point pointOnNearest, const FigureChart& chart)
+static void addLineAndParallels (Figure& figure, const Line& line, Point pointOnNearest, const FigureChart& chart)
 {
     figure.addLine (extendToBounds (line, chart));
     addParallels (figure, line, pointOnNearest, chart);
@@ -147,7 +147,7 @@ Figure fence (const FigureInput& input)
     if (input.numPoints() < 3)
         return Figure (extendToBounds (line, input.chart));
     Figure figure;
-    addFence (figure, line, input.at (2), input.chart);
+    addLineAndParallels (figure, line, input.at (2), input.chart);
     return figure;
 }
 
@@ -161,11 +161,15 @@ Figure gannGrid (const FigureInput& input)
     if (! isSlanted (side))
         return Figure (extendToBounds (side, input.chart));
 
-    // Two sides of the diamond meet at the first corner. The side opposite to each begins where the other one ends.
+    // For example, the user has placed the left and the upper corner. Then otherNextCorner is the lower corner.
     const auto otherNextCorner = mirrorAtHeight (corner.y, nextCorner);
+
+    // Draw the line from the left to the upper corner, and parallels. The nearest passes through the lower corner.
     Figure figure;
-    addFence (figure, side, otherNextCorner, input.chart);
-    addFence (figure, { corner, otherNextCorner }, nextCorner, input.chart);
+    addLineAndParallels (figure, side, otherNextCorner, input.chart);
+
+    // Draw the line from the left to the lower corner, and parallels. The nearest passes through the upper corner.
+    addLineAndParallels (figure, { corner, otherNextCorner }, nextCorner, input.chart);
     return figure;
 }
 }

@@ -84,11 +84,15 @@ private:
         if (isSolid)
             return visiblePart;
 
-        // The pattern runs on from line to line. If it began on an earlier line, this one is extended to its own start.
+        // How much of `line` is hidden before its visible part begins.
         const float hiddenLength = line.getStart().getDistanceFrom (visiblePart.getStart());
+
+        // The pattern runs on from line to line, so the length of the earlier lines (lengthBeforeLine) counts, too.
         const float lengthSincePatternBegan = std::fmod (lengthBeforeLine + hiddenLength, patternLength);
-        const float newStart = std::max (hiddenLength - lengthSincePatternBegan, 0.0f);
-        return { line.getPointAlongLine (newStart), visiblePart.getEnd() };
+
+        // Go back by this length to where the pattern began, but not beyond the start of `line`.
+        const float lengthBeforeNewStart = std::max (hiddenLength - lengthSincePatternBegan, 0.0f);
+        return { line.getPointAlongLine (lengthBeforeNewStart), visiblePart.getEnd() };
     }
 
     juce::Path& path;

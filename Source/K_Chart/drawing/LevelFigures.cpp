@@ -94,10 +94,14 @@ Figure goldenMultiples (const FigureInput& input)
     return figure;
 }
 
-// Horizontal lines between the bars of both points: at their prices, and dashed at golden ratios of the way from the first price to the second.
+// Marks prices on a chart by horizontal lines, which reach from the first point that the user has placed to the second.
 Figure goldenSpan (const FigureInput& input)
 {
-    auto figure = shortLevelsOfPoints (input);           // the lines at both prices
+    // One line is at the price of the first point, and one at the price of the second.
+    auto figure = shortLevelsOfPoints (input);
+
+    // Dashed lines are at golden ratios of the way from the first price to the second. For the prices 10 and 20, the
+    // ratio 0.618 gives a line at 16.18, and the ratio 1.618 a line at 26.18.
     const double first = input.points[0].price, second = input.points[1].price;
     if (first != second)
         for (const float ratio : spanRatios)
@@ -256,9 +260,11 @@ FallingLine findLineThroughCrossings (const Circle& first, const Circle& second)
 // Of the two places where a line crosses a circle, finds the one farther right.
 juce::Point<double> findCrossingFartherRight (const FallingLine& line, const Circle& circle)
 {
-    // With the y of the line, the circle's equation (x - centre.x)² + (y - centre.y)² = radius² has only x as unknown.
-    // Multiplied out, the equation becomes a * x² + b * x + c = 0.
+    // The points of the circle fulfil (x - centre.x)² + (y - centre.y)² = radius², and those of the line fulfil
+    // y = heightAtZero - slope * x. Where both cross, (x - centreX)² + (height - slope * x)² = radius².
     const double height = line.heightAtZero - circle.centre.y, centreX = circle.centre.x;
+
+    // Multiplied out, this equation becomes a * x² + b * x + c = 0.
     const double a = 1 + line.slope * line.slope;
     const double b = -2 * (centreX + line.slope * height);
     const double c = centreX * centreX + juce::square (height) - circle.radius * circle.radius;
@@ -281,11 +287,12 @@ static Point findThirdCorner (Point left, Point right)
     const double sineAtLeft = std::sin (juce::degreesToRadians (105.0)), sineAtRight = std::sin (juce::degreesToRadians (45.0));
     const double sineAtThird = std::sin (juce::MathConstants<double>::pi / 6);
 
-    // Each side is proportional to the sine of the angle opposite it.
+    // Each side is proportional to the sine of the opposite angle: leftToThird, for example, to the sine at the right.
     const float leftToRight = left.getDistanceFrom (right);
     const double leftToThird = leftToRight * sineAtRight / sineAtThird, rightToThird = leftToRight * sineAtLeft / sineAtThird;
-    const auto corner = findCrossingFartherRight (Circle { left.toDouble(), leftToThird }, Circle { right.toDouble(), rightToThird });
 
+    // The third corner is where a circle around the left corner crosses a circle around the right corner.
+    const auto corner = findCrossingFartherRight (Circle { left.toDouble(), leftToThird }, Circle { right.toDouble(), rightToThird });
     return { static_cast<float> (std::trunc (corner.x)), static_cast<float> (std::trunc (corner.y)) };
 }
 

@@ -177,15 +177,17 @@ double CLine_Manager::findPrice (juce::Point<float> place) const
 // of one period, such as a day.
 FigureChart CLine_Manager::getChart() const
 {
-    // Drawings divide by the distance of the bars, so it is never 0.
+    // Drawings divide by the distance between two bars, so this distance is never 0.
     constexpr float narrowestStep = 0.01f;
 
-    // Drawings call this to find the height of a price on the screen. The chart can only place a price together with a
-    // time, so a drawing also passes one of its points, whose time is used.
+    // Drawings call this to find the height of a price on the screen. The chart only answers where a price stands at a
+    // certain time. So a drawing also passes one of its points, which has a time.
     const auto findYOfPrice = [this] (const KeyPoint& pointWithTime, double price) { return findY (pointWithTime, price); };
 
     // Drawings call this to find the price at a place on the screen.
     const auto findPriceAt = [this] (juce::Point<float> place) { return findPrice (place); };
+
+    // Drawings call requestBarsBetween() to get the bars between two places on the chart.
     return { .width = (float) getWidth(), .height = (float) getHeight(),
              .barStep = std::max (narrowestStep, requestBarStep().step), .decimals = findSecurity (code).getDecimal(),
              .yOfPrice = findYOfPrice, .priceAt = findPriceAt, .barsBetween = requestBarsBetween };
@@ -447,17 +449,21 @@ void CLine_Manager::moveDraft (juce::Point<float> mouse, bool mustBeOnBar)
 // Places the next point of an unfinished drawing (`draft`) where the user has released the mouse on the chart.
 void CLine_Manager::placeDraftPoint (juce::Point<float> place)
 {
-    if (! findPlacedPoints())
+    // The chart may have scrolled since the user placed the earlier points, so find their new places on the screen.
+    // While the chart is still loading the bars at these points, the new point isn't placed.
+    if (! updatePlacedPoints())
         return;
+
+    // Some tools draw in a single drag of the mouse, which ends here. The others get a point by each click.
     if (draft->tool->isDrawnInOneDrag())
         finishDraggedDraft (place);
     else if (canPlaceDraftPointAt (place))
         addDraftPoint (place);
 }
 
-// Finds where the placed points of an unfinished drawing are on the screen, as the chart may have scrolled.
+// Updates where the placed points of an unfinished drawing are on the screen, as the chart may have scrolled.
 // False: the chart is still loading their bars, such as the prices of a day.
-bool CLine_Manager::findPlacedPoints()
+bool CLine_Manager::updatePlacedPoints()
 {
     layOut();
     return areOnLoadedBars (draft->points);

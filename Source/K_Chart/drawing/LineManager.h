@@ -107,7 +107,7 @@ private:
     void beginDraft (const DrawingTool& tool, juce::Point<float> place);
     void moveDraft (juce::Point<float> mouse, bool mustBeOnBar);
     void placeDraftPoint (juce::Point<float> place);
-    bool findPlacedPoints();
+    bool updatePlacedPoints();
     bool canPlaceDraftPointAt (juce::Point<float> place) const;
     void addDraftPoint (juce::Point<float> place);
     void finishDraggedDraft (juce::Point<float> place);

@@ -234,14 +234,17 @@ private:
 class CSet_Line final : public juce::Component, private juce::ListBoxModel
 {
 public:
-    // A dialog for the style of what the user has drawn on a chart, such as colours. It lists the drawing tools, as all
-    // drawings of a tool change together.
-    explicit CSet_Line (CLine_Manager& linesOnChart) : manager (&linesOnChart)
+    // A dialog that changes the style, such as the colours, of what the user has drawn on a chart. He chooses a tool
+    // from a list, such as the one for ellipses, and changes all drawings that were made with this tool.
+    explicit CSet_Line (CLine_Manager& drawingsOnChart) : manager (&drawingsOnChart)
     {
-        const auto selected = linesOnChart.getSelectedLine();
-        for (const auto& drawing : linesOnChart.getCurrentLines())
+        // Notes are an exception: each has its own text, so only the note that is selected on the chart can be changed.
+        const auto selected = drawingsOnChart.getSelectedLine();
+        for (const auto& drawing : drawingsOnChart.getCurrentLines())
             if (canBeChanged (drawing, selected))
-                addEditableLine (drawing);
+                addEditableDrawing (drawing);
+
+        // The list has one drawing of each tool. The tool of the selected drawing is chosen at first.
         exampleOfEachTool = chooseExampleOfEachTool (selected);
         addControls();
         selectToolOf (selected);
@@ -251,9 +254,9 @@ public:
     ~CSet_Line() override
     {
         list.setModel (nullptr);
-        for (size_t i = 0; i < editableLines.size(); ++i)
+        for (size_t i = 0; i < editableDrawings.size(); ++i)
         {
-            auto& line = *editableLines[i];
+            auto& line = *editableDrawings[i];
             if (! isConfirmed)
                 line = originals[i];
             if (line.id == textNote && line.text.isEmpty())
@@ -288,7 +291,7 @@ private:
     }
 
     // Lets the user change a drawing here, and remembers how it was.
-    void addEditableLine (const std::shared_ptr<Line_Data>& line) { editableLines.push_back (line); originals.push_back (*line); }
+    void addEditableDrawing (const std::shared_ptr<Line_Data>& line) { editableDrawings.push_back (line); originals.push_back (*line); }
 
     void addControls()
     {
@@ -313,7 +316,7 @@ private:
     juce::Array<std::shared_ptr<Line_Data>> chooseExampleOfEachTool (const std::shared_ptr<Line_Data>& selected) const
     {
         juce::Array<std::shared_ptr<Line_Data>> chosen;
-        for (const auto& line : editableLines)
+        for (const auto& line : editableDrawings)
         {
             const auto sameTool = std::ranges::find_if (chosen, [&line] (const auto& other) { return other->hasSameTool (*line); });
             if (sameTool == chosen.end())
@@ -401,7 +404,7 @@ private:
         // The tool's drawings on this chart change at once. They are only hidden or shown if the user has done that
         // with `edited`.
         const bool copiesVisibility = hiddenOrShownDrawings.contains (edited);
-        for (const auto& line : editableLines)
+        for (const auto& line : editableDrawings)
             if (line->hasSameTool (*edited))
                 line->copyStyle (*edited, copiesVisibility);
     }
@@ -409,8 +412,8 @@ private:
     juce::WeakReference<CLine_Manager> manager;
     LoginLookAndFeel look;                               // dark on white
     juce::Array<std::shared_ptr<Line_Data>> exampleOfEachTool;                   // the selected one, or else the first
-    std::vector<std::shared_ptr<Line_Data>> editableLines;
-    std::vector<Line_Data> originals;                    // what each of editableLines was before
+    std::vector<std::shared_ptr<Line_Data>> editableDrawings;
+    std::vector<Line_Data> originals;                    // what each of editableDrawings was before
     std::set<std::shared_ptr<Line_Data>> changedDrawings, hiddenOrShownDrawings;       // by the user
     juce::ListBox list { {}, this };
     std::unique_ptr<CLinePropty_Component> stylePanel;

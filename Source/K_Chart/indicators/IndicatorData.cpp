@@ -250,7 +250,8 @@ bool CFormula_Data::calculate()
 // SYSPARAM tells a formula which bars are on show. Such a formula runs again whenever the user scrolls.
 bool CFormula_Data::dependsOnScrolling() const { return formula != nullptr && juce::String (formula->getSource()).containsIgnoreCase ("SYSPARAM"); }
 
-// Takes the formula's lines and drawings, moves them to later bars if the formula wants it, and adds figures that companies or exchanges published.
+// Takes the lines and drawings that a formula has computed for a chart. Some indicators also show published figures,
+// such as the growth of a company's profit, which are loaded separately.
 void CFormula_Data::onResults (const CFormula&, const CResults& results)
 {
     outputs = results;
@@ -258,8 +259,11 @@ void CFormula_Data::onResults (const CFormula&, const CResults& results)
         moveToLaterBarsIfWanted (output);
     if (publishedFigures == nullptr)
         return;
-    const bool wereFiguresAdded = publishedFigures->updateOutputs (outputs, chartBars.getBars());
-    areFiguresMissing = publishedFigures->isLoaded() && ! wereFiguresAdded;
+
+    // Add the published figures to the outputs. If none were added, either the figures are still being loaded, or there
+    // are none for the bars of this chart. Only in the second case, they count as missing.
+    const bool hasAnyFigure = publishedFigures->updateOutputs (outputs, chartBars.getBars());
+    areFiguresMissing = publishedFigures->isLoaded() && ! hasAnyFigure;
 }
 
 // A formula computes an indicator from bars: the prices of a share in each day or another period. This gives it the

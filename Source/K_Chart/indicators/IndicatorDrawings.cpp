@@ -94,15 +94,16 @@ void addIfKnown (std::vector<juce::Point<float>>& points, const std::optional<ju
         points.push_back (*point);
 }
 
-// An indicator's formula marks some bars of a chart (days, for instance) as starts of a line, and some as ends. This
-// finds the first two marked bars on show, which a straight line will connect, and returns their points.
+// An indicator's formula marks some bars of a chart (days, for instance) as starts of a line, and some as ends. A
+// straight line will connect the first two marked bars on show, even if both are starts or both are ends. This returns
+// their points.
 std::vector<juce::Point<float>> findPointsToConnect (const Canvas& canvas, const FormulaDraw& line)
 {
     std::vector<juce::Point<float>> points;
     bool hasEarlierStart = findBarBefore (canvas.firstBar, getCondition (line)) >= 0;
     for (int bar = canvas.firstBar; bar <= canvas.lastBar && points.size() < 2; ++bar)
     {
-        // An end counts only after an earlier start.
+        // An end counts only if any earlier bar is a start, on show or not.
         const bool isStart = Canvas::isTrue (getCondition (line), bar);
         const bool isEnd = hasEarlierStart && Canvas::isTrue (getEndCondition (line), bar);
         if (isEnd)

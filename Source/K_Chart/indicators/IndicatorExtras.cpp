@@ -242,15 +242,16 @@ class Rotation final : public FiguresOf<CExtend_LDQK>                           
         // Each day has a number, in which each bit stands for a kind of investor: 5 (binary 101) means two kinds.
         const auto kindsOfInvestors = getFigures (bars);
 
-        // The formula can only draw icons, which it chooses by a number. Give each icon the number of its day: for this
-        // indicator, the chart draws a badge for each bit of the number, and no icon.
+        // Formulas can't draw badges, only icons, each chosen by a number. So the formula of this indicator asks for
+        // icons, and the chart draws badges in their place: one for each bit of the icon's number. Here, each icon gets
+        // the number of its day.
         for (auto* icons : findDrawings (outputs))
-            showAsIcons (*icons, kindsOfInvestors);
+            setIconNumbers (*icons, kindsOfInvestors);
         return hasAnyValue (kindsOfInvestors);
     }
     // A formula draws icons by DRAWICON (condition, price, number of the icon). This function replaces the three
     // arguments, so that each day with a known value gets an icon, and the value is the number of the icon.
-    static void showAsIcons (FormulaDraw& icons, const DayValues& values)
+    static void setIconNumbers (FormulaDraw& icons, const DayValues& values)
     {
         auto& conditions = icons.series[conditionArgument], &prices = icons.series[priceArgument], &iconNumbers = icons.series[iconArgument];
         testValues (values, isKnown).writeTo (conditions);

@@ -126,13 +126,15 @@ bool ChartCursor::keyPressed (const juce::KeyPress& key)
 // A bar stands for a day, for instance. If the cross-hair is hidden, the key makes it appear.
 void ChartCursor::stepCrossHair (int numBars)
 {
+    // A small window can show the prices of a single day, minute by minute. If the cross-hair is hidden while this
+    // window is open, show the cross-hair on the window's day, and move it from there.
     const bool hasStart = isCrossHairOn() || showCrossHairOnDayOfMinuteWindow();
     if (hasStart)
         moveCrossHair (numBars);
     else
         showCrossHairAtEdge (/*isRightEdge*/ numBars < 0);
 
-    // A small window can show the minutes of the day under the cross-hair.
+    // The window changes to the day that is now under the cross-hair.
     if (isMinuteWindowOpen())
         openMinutesUnderCrossHair();
 }

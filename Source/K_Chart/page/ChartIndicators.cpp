@@ -404,10 +404,13 @@ void ChartIndicators::saveShownIndicators()
     listener.savedIndicatorsChanged();
 }
 
-// Shows saved indicators. Those whose formulas are no longer made for the candles move to panes below them.
+// Shows the indicators that were saved with the chart: some over its candles (the prices), others in panes below.
 void ChartIndicators::restore (const SavedIndicators& indicators)
 {
     saved = indicators;
+
+    // Since then, the user may have edited the formula of an indicator over the candles, and chosen a separate pane for
+    // the indicator. Then the indicator moves to a pane.
     moveSavedToSuitablePanes();
     showSavedIndicators();
 }

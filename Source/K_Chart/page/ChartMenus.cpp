@@ -100,7 +100,8 @@ bool ChartMenus::changeGroup (const juce::StringArray& codes, const GroupName& g
     if (openChart == nullptr)
         return true;
 
-    // A button above the chart adds its share to the main watch list, or removes it. Which one may have changed.
+    // A button above the chart offers to add the chart's share to the main watch list or, if the share is in the list,
+    // to remove it. The button must show what it offers now.
     chart.getTitle().refreshMyStockButton();
 
     // If a share to add was in the list already, changeGroupAndReport() has said nothing.

@@ -81,8 +81,11 @@ void PaneLayout::dragBorder (juce::Range<int> area, int lowerPane, int y)
     const bool wasPaneClosedMeanwhile = lowerPane > getNumPanesBelowPrice();
     if (wasPaneClosedMeanwhile)
         return;
+
+    // Usually, only the two panes beside the border change their heights. But while a pane is enlarged, dragging the
+    // bottom of the price pane changes all panes.
     if (mustResizeAllPanes (lowerPane))
-        resizePricePane (area, y);
+        resizeAllPanes (area, y);
     else
         resizeTwoPanes (area, lowerPane, y);
 }
@@ -121,7 +124,7 @@ void PaneLayout::resizeTwoPanes (juce::Range<int> area, int lowerPane, int y)
 
 // A chart has several panes, one below the other, and the price pane is on top. The user drags the bottom of the price
 // pane to the height y. The other panes share the rest of the chart. `area` tells where the chart begins and ends.
-void PaneLayout::resizePricePane (juce::Range<int> area, int y)
+void PaneLayout::resizeAllPanes (juce::Range<int> area, int y)
 {
     // The last pane usually ends with `area`. In a very low chart, the pane may reach a little further down.
     const int bottomOfLastPane = getPanes (area).back().getEnd();

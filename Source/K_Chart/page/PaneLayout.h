@@ -23,7 +23,7 @@ public:
 private:
     void shrinkAllButEnlarged (std::vector<juce::Range<int>>& panes) const;
     bool mustResizeAllPanes (int lowerPane) const;
-    void resizePricePane (juce::Range<int> area, int y);
+    void resizeAllPanes (juce::Range<int> area, int y);
     void resizeTwoPanes (juce::Range<int> area, int lowerPane, int y);
     void setFractionOfPricePane (double newFraction);
     void keepHeights (juce::Range<int> area, const std::vector<juce::Range<int>>& panes);

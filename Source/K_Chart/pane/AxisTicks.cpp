@@ -59,11 +59,13 @@ double chooseOnlyValueBesideZero (const ValueScale& scale, double endOfAxis)
 }
 
 // The axis beside a chart has labels for some of its values. If 0 is inside the axis, the labels stand at 0, one step
-// above and below 0, two steps, and so on. This chooses the step: usualStep or, if that leads beyond the axis, one that
-// leaves room for a single value beside the 0, or for none.
+// above and below 0, two steps, and so on. This chooses the step.
 double chooseStepFromZero (const ValueScale& scale, double usualStep)
 {
     const double longerSide = std::max (scale.maximum, -scale.minimum);
+
+    // If usualStep leads beyond the axis, take a step that ends near the end of the axis. If even the label at this
+    // step would touch the label of 0, the step is infinite, so that 0 gets the only label.
     const bool fitsIntoAxis = usualStep <= longerSide;
     return fitsIntoAxis ? usualStep : chooseOnlyValueBesideZero (scale, longerSide);
 }
@@ -176,16 +178,20 @@ juce::String formatLabel (double number, double unit, int decimals)
 }
 
 // Makes the labels ("ticks") of the axis beside a chart, for these values. Large numbers are divided by a unit to keep
-// them short: 25 means 25000 if one of the labels is "X1000".
+// them short. The label of the value 0 then names the unit: if it reads "X1000", the label "25" means 25000.
 std::vector<AxisTick> makePlainTicks (const ValueScale& scale, TickValues values, const AxisSettings& settings)
 {
+    // If the axis needs a unit but doesn't contain 0, add a value 0 at its bottom, only for the label "X1000".
     if (lacksLabelForUnit (scale))
         addLabelForUnit (values, scale);
+
     const double unit = getUnitForShortLabels (scale, settings.lotSize);
     const int decimals = unit > 1 ? 0 : chooseDecimals (values, settings);
 
-    // Traded shares are counted in lots of 100. For all other values, lotSize is 1.
+    // Numbers of traded shares are shown in lots of 100 shares. For all other values, lotSize is 1.
     const double divisor = unit * settings.lotSize;
+
+    // formatLabel() writes the unit for the value 0, and a number for all other values.
     std::vector<AxisTick> ticks;
     for (const auto& tick : keepReadable (values))
         ticks.push_back ({ .y = tick.y, .text = formatLabel (tick.value / divisor, unit, decimals), .colourId = skin::kline::axisText });

@@ -160,16 +160,19 @@ void CFormulaEditorComponent::loadFormula (CFormula& formula)
     updateHideCandlesBox();
 }
 
-// Shows a formula in the editor: its source, and a table of its parameters, which are numbers that users can set. The
-// source declares parameters, too. Where it differs from the table, the source is right.
+// Shows a formula in the editor: its text (the source), and a table of its parameters, which are numbers that users can
+// set. Parameters can be stored with the formula, declared in its source, or both.
 void CFormulaEditorComponent::loadParamsAndSource (const CFormula& formula)
 {
+    // The table begins with the stored parameters, as the source may not declare all of them.
     paramTable.setRows (toRows (formula.params));
+
     document.replaceAllContent (juce::String (formula.getSource()));
     constexpr bool selectsText = false;
     codeEditor.moveCaretToTop (selectsText);
 
-    // All parameters in the source count as new, as if the user had just typed them. So they are copied to the table.
+    // Then the parameters that the source declares are copied to the table, and replace stored ones of the same name.
+    // For this, they count as new, as if the user had just typed them into the source.
     lastDeclaredRows.clear();
     hasSourceChanged = true;
     hasTableChanged = false;

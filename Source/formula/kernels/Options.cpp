@@ -18,13 +18,18 @@ double getProbabilityUpTo (double x)
 
 struct BlackScholes
 {
-    // What an option is worth today: the right to buy an asset, such as a share, on a later day for a fixed price (a
-    // "call"), or to sell it for that price (a "put"). Nobody has to use this right, so it is never worth less than 0.
+    // The price of an option today. An option is the right to buy an asset, such as a share, for a fixed price on a
+    // later day (a "call"), or to sell the asset for this price (a "put"). The fixed price is called the strike price.
     double getPrice() const
     {
+        // Both values already allow for the chance that the owner of the option never uses his right.
         const double assetValue = getAssetValue(), strikeValue = getStrikeValue();
-        const double gain = isPut ? strikeValue - assetValue : assetValue - strikeValue;
-        return std::max (gain, 0.0);
+
+        // The owner of a call gets the asset and pays the strike price. The owner of a put gives the asset and is paid.
+        const double price = isPut ? strikeValue - assetValue : assetValue - strikeValue;
+
+        // Nobody has to use an option, so its price is never below 0.
+        return std::max (price, 0.0);
     }
 
     // What the asset and its fixed price (the strike price) are worth today, by the formula of Black and Scholes. Both
@@ -35,13 +40,15 @@ struct BlackScholes
     double getDelta() const { return (getProbabilityUpTo (d1) - (isPut ? 1 : 0)) * yieldFactor; }
     double getGamma() const { return getDensity (d1) / (deviation * assetPrice) * yieldFactor; }
 
-    // By how much the price of an option changes when a day passes, and nothing else happens.
+    // By how much the price of an option changes when a day passes, and nothing else happens. An option is the right to
+    // buy an asset, such as a share, for a fixed price on a later day (a "call"), or to sell one so (a "put").
     double getTheta() const
     {
         const double lostValue = getLostTimeValue(), interestOnStrike = getInterestOnStrike(), earningsOfAsset = getEarningsOfAsset();
 
-        // Less time is left to earn interest on the money for the asset. So a call, whose owner will pay, gets cheaper,
-        // and a put gets dearer. With the earnings of the asset, such as dividends, it is the other way round.
+        // Until the owner of a call pays for the asset, he earns interest on his money (interestOnStrike), but misses
+        // what the asset earns, such as dividends (earningsOfAsset). As time passes, less of both is left: a call loses
+        // the interest and gains the earnings. For a put, it is the other way round. Both also lose lostValue.
         const double changePerYear = isPut ? -lostValue + interestOnStrike - earningsOfAsset : -lostValue - interestOnStrike + earningsOfAsset;
         return changePerYear / 365;
     }

@@ -195,10 +195,12 @@ bool writeBarsOfSum (const KernelCall& call, int bar, int64_t& barsLeftToRead)
 // number of shares traded each day, for example, this is how many days it took to trade A shares.
 FirstResultBar barsOfSum (const KernelCall& call)
 {
-    // All results together may read so many bars. More would take too long.
+    // To limit the time, all results together may read this many bars. writeBarsOfSum() subtracts the bars that it
+    // reads, and returns false if too few are left.
     int64_t barsLeftToRead = 300000000;
 
-    // There must be no gaps between results. So go back from the last bar, and end at the first failure.
+    // All bars from firstResult to the last one must have a result. So go back from the last bar, and stop at a bar
+    // without a result, even if earlier bars could have one.
     int firstResult = call.barCount;
     while (firstResult > getFirstCommonBar (call) && writeBarsOfSum (call, firstResult - 1, barsLeftToRead))
         --firstResult;

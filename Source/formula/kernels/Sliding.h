@@ -10,25 +10,28 @@
 #include <vector>
 
 // A window is a row of `length` neighbouring bars. Its sum is written at its last bar, unless the series ends before.
-inline void writeSumOfWindow (int firstBar, int length, double sum, double* out, int count)
+inline void writeAtEndOfWindow (int firstBar, int length, double sum, double* out, int count)
 {
     const int lastBar = firstBar + length - 1;
     if (lastBar < count)
         out[lastBar] = sum;
 }
 
-// Begins the sums of all windows that contain a certain bar, the common bar: each gets its values up to there.
-// Instead of adding two values, `combine` may also choose the larger one, for example.
+// Begins the sums of all windows (rows of `length` bars) that contain commonBar, without the values after commonBar.
+// If `length` is 3 and commonBar is 10, out[12] gets the value of bar 10, out[11] the sum of bars 9 and 10, and out[10]
+// the sum of bars 8 to 10. `combine` adds two values or, for example, chooses the larger one.
 template <typename Combine, typename GetValue>
 void addUpToCommonBar (int commonBar, GetValue getValue, double* out, int count, int length, Combine combine)
 {
-    // The last of these windows begins at the common bar, the one before begins a bar earlier, and so on.
+    // The first sum is for the window that begins at commonBar. It is written at the last bar of this window.
     double sum = getValue (commonBar);
-    writeSumOfWindow (commonBar, length, sum, out, count);
+    writeAtEndOfWindow (commonBar, length, sum, out, count);
+
+    // Each further window begins one bar earlier, so its sum has one more value.
     for (int firstBar = commonBar - 1; firstBar > commonBar - length; --firstBar)
     {
         sum = combine (sum, getValue (firstBar));
-        writeSumOfWindow (firstBar, length, sum, out, count);
+        writeAtEndOfWindow (firstBar, length, sum, out, count);
     }
 }
 
@@ -48,14 +51,20 @@ template <typename Combine, typename GetValue> void addValuesFrom (int start, in
     }
 }
 
-// Writes at each bar of a chart the sum of the last `length` values, or what else `combine` makes of them.
+// Writes at each bar of a chart the sum of the last `length` values. `combine` adds two values or, for example, chooses
+// the larger one: then the largest of the last values is written.
 template <typename Combine, typename GetValue> void slideWindow (GetValue getValue, double* out, int first, int count, int length, Combine combine)
 {
-    // To be fast, this computes `length` neighbouring sums together. They all contain the last value of the first sum.
+    // To be fast, each round computes `length` neighbouring sums, which all contain commonBar. If `length` is 3 and
+    // commonBar is 10, these are the sums of bars 8 to 10, 9 to 11, and 10 to 12.
     for (int commonBar = first + length - 1; commonBar < count; commonBar += length)
     {
         const int endOfSums = std::min (commonBar + length, count);
+
+        // Begin the three sums with bars 8 to 10, bars 9 and 10, and bar 10.
         addUpToCommonBar (commonBar, getValue, out, count, length, combine);
+
+        // Complete the second sum with bar 11, and the third with bars 11 and 12.
         addValuesFrom (commonBar + 1, endOfSums, getValue, out, combine);
     }
 }
@@ -69,19 +78,22 @@ inline auto getDifferences (const double* series, int bar)
     return [values = series + bar, valueAtBar = zeroIfMissing (series[bar])] (int distance) { return values[distance] - valueAtBar; };
 }
 
-// Adds up values step by step on both sides of a base bar. sumsUpToBase gets `length` sums that end at the base bar,
-// the longest first. sumsFromBase gets `countFromBase` sums that begin there, the shortest first.
+// Adds up values on both sides of a base bar. If this is bar 10 and `length` is 3, sumsUpToBase gets the sums of bars 8
+// to 10, 9 to 10, and 10, and sumsFromBase those of bars 10, 10 to 11, and 10 to 12, or only the first countFromBase of
+// these. For each series, getDifference (2) is the value two bars after the base bar, less the value at the base bar.
 template <typename Sums, typename... GetDifference>
 void addUpBothSides (Sums* sumsUpToBase, int length, Sums* sumsFromBase, int countFromBase, GetDifference... getDifference)
 {
     Sums backwards, forwards;
 
-    // This is `step` as a double, as some kinds of sums multiply values by their distance.
+    // Some kinds of sums multiply each value by its distance from the base bar. This is `step` as a double.
     double distance = 0;
     for (int step = 0; step < length; ++step, ++distance)
     {
         backwards = backwards + Sums::ofBar (-distance, getDifference (-step)...);
         sumsUpToBase[length - 1 - step] = backwards;
+
+        // Near the end of the chart, fewer than `length` sums are wanted from the base bar on.
         if (step >= countFromBase)
             continue;
         forwards = forwards + Sums::ofBar (distance, getDifference (step)...);
@@ -90,19 +102,23 @@ void addUpBothSides (Sums* sumsUpToBase, int length, Sums* sumsFromBase, int cou
 }
 
 // Calls writeResult (bar, sums, baseBar) for each bar of a chart, with sums over the last `length` values of one or
-// more series. To keep rounding errors small, the value at baseBar is subtracted from each value before.
+// more series. To keep rounding errors small, the value at baseBar is first subtracted from each value.
 template <typename Sums, typename WriteResult, typename... Series>
 void slideSums (int start, int end, int length, WriteResult writeResult, const Series*... series)
 {
     std::vector<Sums> sumsUpToBase (static_cast<size_t> (length)), sumsFromBase (sumsUpToBase);
 
-    // To be fast, this computes `length` neighbouring sums together. They all contain the base bar.
+    // To be fast, each round computes `length` neighbouring sums, which all contain baseBar. If `length` is 3 and
+    // baseBar is 10, these are the sums of bars 8 to 10, 9 to 11, and 10 to 12.
     for (int baseBar = start; baseBar < end; baseBar += length)
     {
         const int resultCount = std::min (length, end - baseBar);
+
+        // First compute two parts of each sum. sumsUpToBase gets the sums of bars 8 to 10, bars 9 and 10, and bar 10.
+        // sumsFromBase gets the sums of bar 10, bars 10 and 11, and bars 10 to 12.
         addUpBothSides (sumsUpToBase.data(), length, sumsFromBase.data(), resultCount, getDifferences (series, baseBar)...);
 
-        // Each sum has two parts, which meet at the base bar. The base bar adds 0 to both, so it doesn't count twice.
+        // Then add both parts. Bar 10 doesn't count twice, as its value minus the value at baseBar is 0.
         VECTORISE_LOOP
         for (int i = 0; i < resultCount; ++i)
             writeResult (baseBar + i, sumsUpToBase.data()[i] + sumsFromBase.data()[i], baseBar);

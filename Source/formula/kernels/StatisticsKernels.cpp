@@ -60,7 +60,7 @@ double zeroIfNegative (double number) { return nanIfInfinite (std::max (number, 
 // keep rounding errors small, one number is subtracted from all values of a series first. So this is only for results
 // that tell how much values vary, which stays the same.
 template <typename Sums, typename GetResult, typename... Series>
-void writeVariations (double* out, int start, int end, int length, GetResult getResult, const Series*... series)
+void writeFromSums (double* out, int start, int end, int length, GetResult getResult, const Series*... series)
 {
     const auto writeResult = [=] (int bar, const Sums& sums, int /*baseBar*/) { out[bar] = getResult (sums); };
     slideSums<Sums> (start, end, length, writeResult, series...);
@@ -72,7 +72,7 @@ void sumSquaresExactly (const double* x, double* out, int start, int end, int le
 {
     // Rounding may have made a sum of 0 slightly negative.
     const auto getResult = [length] (const SquareSums& sums) { return zeroIfNegative (sums.getSquaredDistancesFromMean (length)); };
-    writeVariations<SquareSums> (out, start, end, length, getResult, x);
+    writeFromSums<SquareSums> (out, start, end, length, getResult, x);
 }
 
 // To tell how widely values are spread, this writes at each bar of a chart, such as each day, the sum of the squared
@@ -216,8 +216,11 @@ template <bool wantsSlope> FirstResultBar regression (const KernelCall& call, in
     const double barsToMiddle = (length - 1) / 2.0, squaredDistances = getSquaredBarDistances (length);
     const auto getResult = [=] (const LastValues& values)
     {
-        // This is the usual formula for the slope, the method of least squares.
+        // The method of least squares gives the slope: multiply each value by the distance of its bar from the middle
+        // of the `length` bars, add up the products, and divide by the sum of the squared distances.
         const double slope = values.sumTimesDistanceFromMiddle (values.newestBar - barsToMiddle) / squaredDistances;
+
+        // A slope that is tiny compared with the newest value counts as a rounding error, and becomes 0.
         return getSlopeOrEnd<wantsSlope> (values.getMean(), zeroIfRoundingError (slope, values.newestValue), barsToMiddle);
     };
     return writeFromLastValues (call, length, getResult);
@@ -233,13 +236,13 @@ template <auto function> FirstResultBar computeWindows (const KernelCall& call, 
 }
 
 // How two series A and B vary in a window, alone and together.
-struct Moments { double covariance = 0, varianceA = 0, varianceB = 0; };
+struct Variances { double covariance = 0, varianceA = 0, varianceB = 0; };
 
-bool hasMissingValue (const Moments& window) { return std::isnan (window.varianceA + window.varianceB); }
-double getCovariance (const Moments& window) { return window.covariance; }
+bool hasMissingValue (const Variances& window) { return std::isnan (window.varianceA + window.varianceB); }
+double getCovariance (const Variances& window) { return window.covariance; }
 
 // RELATE: the correlation of two series A and B, from -1 to 1. By definition it is 1 if A doesn't change, and else 0 if B doesn't change.
-double getCorrelation (const Moments& window)
+double getCorrelation (const Variances& window)
 {
     if (window.varianceA <= smallestNonZero)
         return 1;
@@ -248,7 +251,7 @@ double getCorrelation (const Moments& window)
 }
 
 // BETA2: by how much A changes when B changes by 1. 0 if B doesn't change.
-double getBeta (const Moments& window) { return window.varianceB > smallestNonZero ? window.covariance / window.varianceB : 0; }
+double getBeta (const Variances& window) { return window.varianceB > smallestNonZero ? window.covariance / window.varianceB : 0; }
 
 // Sums over two series: of the values a and b, of their squares, and of a times b.
 struct PairSums
@@ -260,7 +263,7 @@ struct PairSums
 };
 
 // The covariance and the variances of two series in a window.
-Moments getMoments (const PairSums& window, double valueCount)
+Variances getVariances (const PairSums& window, double valueCount)
 {
     const double factor = 1 / valueCount, meanA = window.a * factor, meanB = window.b * factor;
     const double covariance = window.ab * factor - meanA * meanB;
@@ -272,13 +275,16 @@ Moments getMoments (const PairSums& window, double valueCount)
 // the prices of two shares. `compare` computes the result, such as the correlation: 1 if both moved alike.
 template <auto compare> FirstResultBar compareInWindows (const KernelCall& call, int length)
 {
+    // The sums tell how much each series varied (its variance), and how much both varied together (the covariance).
     const auto compareLastValues = [length] (const PairSums& sums)
     {
-        const Moments variations = getMoments (sums, length);
-        return hasMissingValue (variations) ? NAN : compare (variations);
+        const Variances variances = getVariances (sums, length);
+        return hasMissingValue (variances) ? NAN : compare (variances);
     };
+
+    // Write the result of compareLastValues() at each bar that has enough values before it.
     const int firstResult = getFirstCommonBar (call) + length - 1;
-    writeVariations<PairSums> (call.out, firstResult, call.barCount, length, compareLastValues, call.argument1.values, call.argument2.values);
+    writeFromSums<PairSums> (call.out, firstResult, call.barCount, length, compareLastValues, call.argument1.values, call.argument2.values);
     return firstResult;
 }
 

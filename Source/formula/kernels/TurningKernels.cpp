@@ -162,7 +162,7 @@ template <bool wantsBarsAgo> FirstResultBar writeNthLatest (size_t n, const std:
     if (points.size() < n)
         return noResult;
 
-    // The first bar with a result is that of the Nth point.
+    // The first bar with a result is that of the Nth point. Before this bar, there are n - 1 points.
     size_t pointsSoFar = n - 1;
     const int firstResult = points[n - 1].bar;
     for (int bar = firstResult; bar < barCount; ++bar)
@@ -170,6 +170,8 @@ template <bool wantsBarsAgo> FirstResultBar writeNthLatest (size_t n, const std:
         const bool hasNewPoint = pointsSoFar < points.size() && points[pointsSoFar].bar == bar;
         if (hasNewPoint)
             ++pointsSoFar;
+
+        // Of 5 points so far, the latest is points[4], and the 2nd latest points[3], which is points[5 - 2].
         const TurningPoint& nthLatest = points[pointsSoFar - n];
         out[bar] = wantsBarsAgo ? bar - nthLatest.bar : nthLatest.value;
     }

@@ -205,8 +205,12 @@ FirstResultBar replaceByAdaptiveAverages (const KernelCall& call, int firstSum, 
 // follows X quickly while X goes straight up or down, and slowly while X goes to and fro.
 FirstResultBar adaptiveAverage (const KernelCall& call, int length)
 {
+    // First write at each bar the length of the way that X went in its last N steps. From 5 to 8, the straight way has
+    // the length 3. If the way was longer, X went to and fro.
     const int firstStep = call.argument1.firstValid + 1;
     const int firstSum = writeSumsOfLastValues (call, firstStep, length, getSteps (call));
+
+    // Then replace each of these lengths by the average. The longer the way, the more slowly the average follows X.
     return replaceByAdaptiveAverages (call, firstSum, length);
 }
 
