@@ -177,7 +177,8 @@ private:
 class SecondBlock::Level_TipComponent final : public juce::Component
 {
 public:
-    // A click on the button lets a visitor sign in. Other users see how they can get the right.
+    // Makes the notice, which is a button. If the user hasn't signed in (a visitor), a click lets him sign in.
+    // Any other user gets to a page about the kind of account that may see the figures.
     Level_TipComponent()
     {
         addAndMakeVisible (button);
@@ -279,17 +280,18 @@ void SecondBlock::showLegendAt (int64_t time)
     title->update (time);
 }
 
-// Places the parts of a pane below the price line, which shows an indicator: lines or bars that are calculated from the
-// trades. Their scale, `valueAxis`, stands at the left.
+// Places the parts of a pane that shows an indicator: lines or bars that are calculated from the trades. The pane
+// stands below the chart of the price.
 void SecondBlock::resized()
 {
+    // The scale of the indicator stands at the left.
     auto area = getLocalBounds();
     valueAxis.setBounds (area.removeFromLeft (axisWidth));
 
-    // The price line above has a second scale at the right. The room below that one stays empty.
+    // The chart of the price has a second scale, at the right. Below that scale, the pane stays empty.
     area.removeFromRight (axisWidth);
 
-    // These two are never visible together. The notice says that the user's account may not see the indicator.
+    // The view draws the indicator. If the user's account may not see the indicator, a notice replaces the view.
     view->setBounds (area);
     notice->setBounds (area);
 
@@ -301,5 +303,7 @@ void SecondBlock::resized()
     // The button stands at the right end of the title, inside the frame of the pane.
     auto insideFrame = titleRow.withTrimmedRight (frame).withTrimmedTop (frame);
     learnButton.setBounds (insideFrame.removeFromRight (learnButton.getPreferredWidth()));
+
+    // Calculate for the new size where the lines and bars of the indicator are drawn.
     relayout();
 }

@@ -101,8 +101,8 @@ MinuteView::~MinuteView()
         usage->endAllVisits();                           // the usage records count a full chart and its indicators as pages that the user visits
 }
 
-// Builds the chart as `settings` describe it, which come from the file of its page. A small chart has no buttons or
-// menus. A full chart again shows the days and overlays (other securities over the price line) of the last visit.
+// Builds a chart of prices by the minute. The `settings` come from a file that describes the page of the chart. They
+// tell whether this is a small chart, which has no buttons and menus, or a full one.
 void MinuteView::applyLayoutParams (const juce::var& settings)
 {
     isSmallChart = settings["isLite"];
@@ -111,20 +111,26 @@ void MinuteView::applyLayoutParams (const juce::var& settings)
     showsIndexOfSecurity = settings["onlyIndexStock"];
     isInScrollingColumn = settings["isInColumn"];
     pageSettings = settings;
+
+    // In a small chart that shows nothing but prices, the figures above the price line have no captions.
     pricePane.compactLegend = isForPricesOnly();
     BaseComponent::applyLayoutParams (settings);
     if (! isSmallChart)
         addControlsOfFullChart (settings);
 
-    // Add the indicators that the user chose last, or else those of the settings. They are lines or bars that are
-    // calculated from the trades, and his account may not have the right to all of them.
+    // Add indicators, which are lines or bars that are calculated from the trades: those that the user chose last, or
+    // else those of the settings. refreshRights() hides indicators that his account may not see.
     restoreArchive (settings);
     refreshRights();
+
+    // Show the security (a share, for instance) that the settings name.
     if (const auto code = settings["defaultStock"].toString(); code.isNotEmpty())
         setStockCode (code);
     if (isSmallChart)
         return;
 
+    // If the user comes back to the page, the full chart shows as many days as when he left, and the same overlays:
+    // other shares, whose prices are drawn over the price line.
     const auto daysAndOverlays = getStateToRestore();
     setDays (readInt (daysAndOverlays, "Days", 1));
     for (const auto& code : readTexts (daysAndOverlays["Overlays"]))
@@ -338,14 +344,20 @@ void MinuteView::matchVolumeIndicator()
     refreshIndicatorTabs();
 }
 
-// Shows or hides the cross-hair, and the box with the figures at its place (`tips`), which small charts don't have.
+// Shows or hides the cross-hair: two lines that cross at a minute and a price. The figures of this minute stand in a
+// box, `tips`, which small charts don't have.
 void MinuteView::showCrossHair (bool isOn)
 {
     crossStar.setVisible (isOn);
     if (tips != nullptr)
         tips->setVisible (isOn);
+
+    // If the user has moved the cross-hair by the arrow keys, its time and its price also stand at the edges of the
+    // chart. When the cross-hair is hidden, hide this time and this price, too.
     if (! isOn)
         hideAxisValuesOfArrowKeys();
+
+    // The figures above the lines are those at the cross-hair, or else the latest ones.
     refreshLegends();
 }
 

@@ -69,10 +69,12 @@ void MainPercentY::computeRange()
     const double previousClose = data.getPreviousClose();
     rangesOfLines.setRange (CalcMaxMinValue::mainSecurity, getPriceRange(), previousClose);
 
-    // getRange() converts the prices of other shares to the level of this one: with a previous close of 10 here, a
-    // share that has risen by 10 percent counts as 11. toChanges() turns this price into the change for the axis.
-    const auto pricesOfAllLines = rangesOfLines.getRange();
-    showRange (toChanges (pricesOfAllLines, previousClose));
+    // Find the highest and the lowest price of all lines. The prices of other shares are converted to the level of
+    // this share: with a previous close of 10 here, another share that has risen by 10 percent counts as 11.
+    const auto comparablePrices = rangesOfLines.getRange();
+
+    // Turn both prices into percentages: 11 becomes 10 percent.
+    showRange (toChanges (comparablePrices, previousClose));
 }
 
 // Finds the range of prices for the scale beside a chart. If the price has hardly moved, the range is made wider:

@@ -79,13 +79,15 @@ std::span<const double> valuesOfPeriod (const Series& values, const Series& peri
     return valuesSinceFirstPeriod.last (std::min ((size_t) period, valuesSinceFirstPeriod.size()));
 }
 
-// Computes each result from the values of the bar's period. An unlimited period takes in all values so far, whose results are given.
-template <typename Function> Series eachPeriod (const Series& x, const Series& periods, const Series& resultsSoFar, Function function)
+// Computes a result for each bar of a chart (each minute, for instance), such as the highest of the latest 5 values of
+// `x`. `periods` tells for each bar how many values count: 5 in the example. If the period of a bar is unlimited, all
+// values so far count, and the caller has already computed the result.
+template <typename Function> Series eachPeriod (const Series& x, const Series& periods, const Series& resultsOfUnlimitedPeriods, Function function)
 {
     Series result (x.size(), missingValue);
     for (size_t bar = firstValidIndex (x); bar < x.size(); ++bar)
         if (isUnlimited (periods[bar]))
-            result[bar] = resultsSoFar[bar];
+            result[bar] = resultsOfUnlimitedPeriods[bar];
         else
             result[bar] = function (valuesOfPeriod (x, periods, bar));
     return result;

@@ -35,25 +35,30 @@ int ShownRows::getFirstRowOfLastPage() const
 int ShownRows::getFirst() const { return isOnLastPage ? getFirstRowOfLastPage() : firstRow; }
 int ShownRows::getEnd() const { return isOnLastPage ? listLength : std::min (firstRow + rowsPerPage, listLength); }
 
-// The panel has become higher or lower, and has room for another number of rows. The last row on show stays on show.
+// A panel that shows some rows of a list has become higher or lower. The last row on show stays on show: if the panel
+// showed the rows 10 to 19, and has room for 5 rows now, it shows the rows 15 to 19.
 void ShownRows::setRowsPerPage (int numRowsThatFit)
 {
+    // Find out what is on show before the number of rows changes: in the example, endOfShownRows is 20. If the list
+    // ends there, isOnLastPage keeps the panel at the end of the list.
     const int endOfShownRows = getEnd();
-
-    // If the end of the list is on show, the panel moves on with each new row. Otherwise, the same rows stay on show.
     isOnLastPage = isLastRowOnShow();
+
     rowsPerPage = std::max (0, numRowsThatFit);
     firstRow = std::max (0, endOfShownRows - rowsPerPage);
 }
 
-// The list has changed, and the first row on show may have another place in it. If the panel shows the last page, it
-// moves on to the new end of the list. Otherwise, it keeps the same rows, unless there is a reason to show the end.
+// A panel shows some rows of a list, and the list has changed. If the panel was at the end of the list, it shows the
+// new end. Otherwise, it goes on showing the same rows, and `newPlaceOfFirstRow` tells where the first one is now.
 void ShownRows::listChanged (int newLength, int newPlaceOfFirstRow)
 {
     const bool hasNewRows = newLength > listLength;
     listLength = newLength;
     firstRow = newPlaceOfFirstRow;
-    if (areShownRowsGone() || isTooLowForReading() || (hasNewRows && followsNewRows))
+
+    // The panel also goes to the end of the list if the rows on show are gone, if it has room for two rows at most, or
+    // if rows were added after the user had paged down to the last row.
+    if (areShownRowsGone() || hasRoomForTwoRowsAtMost() || (hasNewRows && followsNewRows))
         isOnLastPage = true;
 }
 

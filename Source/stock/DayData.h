@@ -26,7 +26,7 @@ private:
     int getFirstRowOfLastPage() const;
     bool isLastRowOnShow() const { return getEnd() == listLength; }
     bool areShownRowsGone() const { return firstRow >= listLength; }
-    bool isTooLowForReading() const { return rowsPerPage < 3; }          // then the latest rows are shown after each change
+    bool hasRoomForTwoRowsAtMost() const { return rowsPerPage < 3; }     // then the latest rows are shown after each change
 
     int rowsPerPage = 0, listLength = 0;
     int firstRow = 0;                                    // on show, unless the last page is

@@ -219,8 +219,8 @@ void Stock_Detail::loadView (const juce::String& name, const std::function<void 
 // charts ("Panels"), and what is wanted of the view (openingRequest).
 juce::var Stock_Detail::makeOptionsWith (const juce::var& chartStates) const
 {
-    // The options may name an article for the analysis panel beside the view. withoutAnalysisOptions() leaves out the
-    // article, because the view would open it, too.
+    // The options may name an article, which opens in the analysis panel beside the view. withoutAnalysisOptions()
+    // takes the article out, so that the view doesn't open the same article a second time.
     const bool areOptionsGiven = openingRequest.options.getDynamicObject() != nullptr;
     const auto options = areOptionsGiven ? withoutAnalysisOptions (openingRequest.options) : makeObject ({});
     options.getDynamicObject()->setProperty ("Panels", chartStates);

@@ -337,10 +337,11 @@ private:
     }
     void discardUnfinishedNumber (size_t i) { rows[i]->spinner.show (averages[i].days); }
 
-    // In a dialog, the user has changed a parameter of an indicator. Each row of the dialog shows one parameter.
+    // In a dialog, the user has changed a parameter of an indicator, such as the number of days that an average price
+    // is calculated from. Each row of the dialog shows one parameter.
     void valueChanged (size_t row, float value)
     {
-        // Most indicators have no `averages`. Their parameters have the same order as the rows.
+        // Most indicators have no `averages`. Their formulas have the parameters in the order of the rows.
         if (averages.empty())
         {
             formula->params[row].userValue = value;
@@ -348,8 +349,8 @@ private:
         }
         else
         {
-            // The indicator draws moving averages, such as the average price of the last 5 days. The user can turn each
-            // average on or off. The formula needs the averages that are on first, so writeAverages() sorts them.
+            // Each row is about one average price, which the user can turn on or off. In the formula, the averages that
+            // are turned off stand behind all others. So writeAverages() sorts the averages when it stores them.
             averages[row].days = value;
             writeAverages (*formula, averages);
         }

@@ -113,19 +113,23 @@ void CK_Data::addNewestBars (const norvek::GluedK& answer)
         startReloading (newest);
 }
 
-// While the chart loads all its bars again (the prices of each day, for instance), this adds new ones that arrive.
+// A chart shows bars: the prices of one day each, for instance. While the chart loads all its bars again, from the
+// newest back to the oldest, trading goes on. This adds the `newest` bars, which have just arrived.
 void CK_Data::continueReloading (const HeldBars::Bars& newest)
 {
-    const bool fitToReloadedBars = reloadedBars.areContinuedBy (newest, period);
-    if (! fitToReloadedBars)
+    // Give up reloading if bars are missing between the reloaded and the newest ones, or if past prices have changed.
+    const bool canBeAdded = reloadedBars.areContinuedBy (newest, period);
+    if (! canBeAdded)
         return cancelReloading();
     reloadedBars.addNewest (newest, period);
-    keepLoadingEarlierBars();
+
+    // Older bars are still to come. If the last request for older bars has failed, repeat the request.
+    repeatFailedRequestForEarlierBars();
 }
 
-// Reloading goes back from the newest bars to earlier ones. If the last request for earlier bars has failed, this
-// repeats the request. While an answer is still on its way, nothing happens.
-void CK_Data::keepLoadingEarlierBars() { requestEarlierBars(); }
+// A chart that loads all its bars again requests earlier and earlier bars. If the last request has failed, this repeats
+// the request. If the answer is still on its way, nothing happens.
+void CK_Data::repeatFailedRequestForEarlierBars() { requestEarlierBars(); }
 
 // Adds earlier bars to the chart, or to the reloaded bars that it will show soon.
 void CK_Data::earlierBarsArrived (const norvek::GluedK& answer, dvex::getter_indicator status)

@@ -67,7 +67,7 @@ private:
     bool isReloading() const { return ! reloadedBars.isEmpty(); }
     void startReloading (const HeldBars::Bars& newest) { reloadedBars.addNewest (newest, period); requestEarlierBars(); }
     void continueReloading (const HeldBars::Bars& newest);
-    void keepLoadingEarlierBars();
+    void repeatFailedRequestForEarlierBars();
     void cancelReloading() { reloadedBars.clear(); }
     void keepSameBarsOnShow (int numAdded);
     void earlierBarsArrived (const norvek::GluedK& answer, dvex::getter_indicator status);

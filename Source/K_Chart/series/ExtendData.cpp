@@ -366,12 +366,18 @@ CExtend_Valuation::Series CExtend_Valuation::align (const Bars& bars) const
     auto ratios = ratiosOfTradedDays (shareRatios, bars);
     if (ratios.empty())
         return {};
+
+    // Estimate the share's ratios of the newest days from its price, if these ratios aren't published yet.
     addEstimatedRatios (ratios, bars);
 
+    // For a day without a published ratio, the industry gets the last ratio published before.
     const auto newestRatios = std::span (ratios).last (std::min (ratios.size(), (size_t) dayCount));
     Series result { .share = withoutDays (newestRatios), .industry = findIndustryRatiosOnSameDays (industryRatios, newestRatios) };
-    const bool isTodayPublished = shareRatios.contains (dayOf (bars.back()));
-    if (! isTodayPublished)
+
+    // If the share has no published ratio of today, the industry's ratio of today is estimated, too: the ratio changes
+    // by as many percent as the prices of the industry have changed today.
+    const bool isShareRatioOfTodayPublished = shareRatios.contains (dayOf (bars.back()));
+    if (! isShareRatioOfTodayPublished)
         estimateToday (result.industry, industryChangeToday);
     return result;
 }

@@ -25,16 +25,20 @@ bool wasAdjusted (const v1::HisQuote& before, const v1::HisQuote& now)
 }
 }
 
-// Tells whether new bars (the prices of a day, for instance) fit to those that are held. They don't if bars are missing
-// in between, or if past prices have changed, as they do after a dividend. All bars must then be loaded again.
+// A chart holds bars: the prices of one day each, for instance. This tells whether the newest bars can be added to the
+// held ones. If bars are missing in between, or a dividend has changed past prices, all bars must be loaded again.
 bool HeldBars::areContinuedBy (const Bars& newest, int period) const
 {
-    // The new bars replace the held ones from here on.
+    // The newest bars replace the held bars of the same days, and all later ones. Find the first bar that is replaced.
     const auto firstReplaced = findFirstNotBefore (bars, newest.front().time, period);
     const bool areAllReplaced = firstReplaced == bars.begin();
     const bool isNoneReplaced = firstReplaced == bars.end();
+
+    // If all held bars are replaced, no bar with an outdated price is left.
     if (areAllReplaced)
         return true;
+
+    // If no held bar is replaced, all newest bars are later than the held ones, and bars may be missing in between.
     if (isNoneReplaced)
         return ! mayBarsBeMissingBefore (newest);
 
@@ -84,19 +88,23 @@ int HeldBars::indexOfTime (int64_t time) const
     return found != bars.end() && found->time == time ? static_cast<int> (found - bars.begin()) : -1;
 }
 
-// A bar of minutes has the time at which it ends, and covers the time since the bar before: 10:02 belongs to the bar of
-// 10:05. Longer bars, such as days, cover only their own period.
-static bool coversTimeSinceBarBefore (int period) { return period < dayBars; }
+// Whether each bar of a chart holds the prices of some minutes. The other charts have bars of a day, a week or longer.
+static bool areBarsOfMinutes (int period) { return period < dayBars; }
 
-// Returns the index of the bar to which a time belongs, or -1 if there is none.
-// A bar holds the prices of a period, such as a day or five minutes.
+// Returns the index of the bar that holds the prices of this time, or -1 if there is none. All bars of a chart have the
+// same `period`, such as a day or five minutes.
 int HeldBars::indexCovering (int64_t time, int period) const
 {
+    // Find the bar of the same day (or week, and so on), or else the next later bar.
     const auto bar = findFirstNotBefore (bars, time, period);
     if (bar == bars.end())
         return -1;
 
-    const bool isInPeriodOfBar = getPeriodNumber (period, bar->time) == getPeriodNumber (period, time);
-    const bool isSinceBarBefore = bar != bars.begin() && coversTimeSinceBarBefore (period);
-    return isInPeriodOfBar || isSinceBarBefore ? static_cast<int> (bar - bars.begin()) : -1;
+    // getPeriodNumber() returns the same number for all times of a day. But for bars of minutes, each time has its own.
+    const bool hasSameNumber = getPeriodNumber (period, bar->time) == getPeriodNumber (period, time);
+
+    // A bar of minutes has the time at which it ends. So 10:02 belongs to the bar of 10:05, unless the
+    // bar of 10:05 is the first one.
+    const bool isInMinutesBeforeBar = bar != bars.begin() && areBarsOfMinutes (period);
+    return hasSameNumber || isInMinutesBeforeBar ? static_cast<int> (bar - bars.begin()) : -1;
 }

@@ -85,14 +85,13 @@ bool CalcKRang::zoomIn (BarWindow& window, int numLoaded)
     return true;
 }
 
-// Zooms out, so that the chart has room for more bars (days, for instance).
-// Returns false if it has enough room already.
+// Zooms out, so that the chart has room for more bars (days, for instance). Returns false if the chart has room enough.
 bool CalcKRang::zoomOut (BarWindow& window, int numLoaded, int usualBarCount)
 {
-    // Even a chart with very few bars can be zoomed out until it has room for as many as usual.
-    const bool hasRoomForAll = window.barCapacity > numLoaded;
+    // The chart has room enough if a part of it stays empty beside all bars, and if the usual number of bars would fit.
+    const bool hasEmptyPart = window.barCapacity > numLoaded;
     const bool hasUsualRoom = window.barCapacity >= usualBarCount;
-    if (hasRoomForAll && hasUsualRoom)
+    if (hasEmptyPart && hasUsualRoom)
         return false;
 
     // If the user has zoomed in to bars that he had marked, zooming out leads back to what was on show before.
