@@ -17,7 +17,8 @@ void CQuotationWithHistory::applyLayoutParams (const juce::var& settings)
     chosenDay = readInt64 (listStateToRestore, "Day");
 }
 
-// Keeps for when the user comes back to the page what the list is like, and which day it shows.
+// Describes how the user leaves the page, so that the page can look the same when he comes back. The list on the page
+// can show the prices of a past day: this adds the day that he has chosen to the description of the list.
 juce::var CQuotationWithHistory::getPageState() const
 {
     const auto state = CQuotationViewBase::getPageState();

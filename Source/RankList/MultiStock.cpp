@@ -215,19 +215,24 @@ void MultiStockComponent::selectCellOf (const juce::String& code)
         select (static_cast<int> (cell - cells.begin()));
 }
 
-// The user has chosen a security in another panel, or has opened this page with one. The charts show it.
+// The user has chosen a security (a share, for instance) in another panel, or has opened this page with a security. The
+// command names the security, and can bring the list from which the user has chosen. The charts show the security.
 void MultiStockComponent::commandArrived (const ComponentCommand& command)
 {
     const auto code = command.getText ("Code");
     if (! command.is (HubCommand::stockChosen) || code.isEmpty())
         return;
-    readList (command);
+    rememberListOfSecurities (command);
+
+    // Either all charts show the chosen security, each by another period, such as days or weeks. Or one chart shows the
+    // chosen security, and the other charts show its neighbours in the list.
     if (showsPeriodsOfOneSecurity)
         showInAllCharts (code);
     else
         showWithNeighbours (code);
 
-    // Only the first command after the user has come back to the page restores what he saw there.
+    // stateToRestore describes what the charts showed when the user left the page. Only the first command after he has
+    // come back makes the charts show the same again. Later commands show what he chooses.
     stateToRestore = juce::var();
     updateOtherPanels();
 }
@@ -243,7 +248,7 @@ void MultiStockComponent::showWithNeighbours (const juce::String& code)
 }
 
 // Remembers the list in which the user has chosen a security. The charts show the securities of this list.
-void MultiStockComponent::readList (const ComponentCommand& stockChosen)
+void MultiStockComponent::rememberListOfSecurities (const ComponentCommand& stockChosen)
 {
     // typeLinkage is the kind of the list, such as a watch list. sourceLinkage says which one of this kind it is.
     params.typeLinkage = stockChosen.getInt ("TypeLinkage");

@@ -48,7 +48,7 @@ private:
     void select (int index);
     bool isKeyboardInChart() const { constexpr bool orChild = true; return hasKeyboardFocus (orChild) && ! hasKeyboardFocus (! orChild); }
     void selectCellOf (const juce::String& code);
-    void readList (const ComponentCommand& stockChosen);
+    void rememberListOfSecurities (const ComponentCommand& stockChosen);
     void updateFromWatchList();
     bool showsWatchList() const { return ! showsPeriodsOfOneSecurity && params.typeLinkage == ComponentParams::watchListGroup; }
     bool hasStateToRestore() const { return stateToRestore.isObject(); }

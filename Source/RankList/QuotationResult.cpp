@@ -161,13 +161,15 @@ bool CQuotationViewWithResult::isNewOrderRequested() const
     return sortedBlock != nullptr && isSameOrder (sortedBlock->list->getRequest(), model->getRequest());
 }
 
-// Asks the market data library for the order that the user has chosen. When the order arrives, the list is sorted.
+// The user wants this list, such as the result of a search, in another order: by price, for instance. The market data
+// library can sort only a whole block, such as all shares. So this requests `sortedBlock`, and when the block arrives,
+// the list gets the same order.
 void CQuotationViewWithResult::requestNewOrder()
 {
+    // If the block was already requested in this order, request it again only if the library didn't know the block.
     if (isNewOrderRequested())
         return sortedBlock->askAgainIfBlockWasUnknown();
 
-    // The library can't sort a search result, only a whole block, such as all shares. This list copies the order there.
     const auto& order = model->getRequest();
     sortedBlock = std::make_unique<SortedBlock> (*this);
     sortedBlock->list->request ({ .blockId = blockToSort.toStdString(), .sortField = order.sortField, .descending = order.descending });
@@ -180,10 +182,13 @@ void CQuotationViewWithResult::showInNewOrder (std::vector<std::string> codes)
     model->setStockList (sortLikeRows (codes, sortedBlock->list->getAllRows()));
 }
 
-// A hidden list needs no new prices. Nor does the block from which this list takes its order.
+// The list has appeared or disappeared. While the list is hidden, it gets no new prices.
 void CQuotationViewWithResult::visibilityChanged()
 {
     CQuotationViewBase::visibilityChanged();
+
+    // The list may have the order of `sortedBlock`: a longer list, such as all shares, which the market data library
+    // sorts by price, for instance. While this list is hidden, the longer one gets no new prices either.
     if (sortedBlock != nullptr)
         sortedBlock->list->setActive (isVisible());
 }

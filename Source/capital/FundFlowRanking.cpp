@@ -258,6 +258,7 @@ void CFundFlowListComplex::applySkinColours()
 // Places the search field, and beside it the fields for the first and the last day that the ranking is about.
 void CFundFlowListComplex::layOutTopRow (juce::Rectangle<int> row)
 {
+    // The first number is the gap at the left of a part, and the second one its width. A label is as wide as its text.
     const RowPart timeLabel = makeLabelPart (customTimeLabel, 14);
     const RowPart otherParts[] { { startDateBar, 8, 140 }, makeLabelPart (toLabel, 8), { endDateBar, 8, 140 },
                                  { computeButton, 20, 47 }, { restoreLink, 16, 76 } };

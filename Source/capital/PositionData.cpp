@@ -103,15 +103,19 @@ bool PositionData::updateCategory (const juce::String& category, const juce::var
     return readCapitalScores (content, scores.capital);
 }
 
-// The exchange has answered. One category is today's advice, which is added to the history. The others are scores that explain the advice.
+// The exchange has sent today's advice on holding shares, and the scores that explain the advice. The answer has
+// several categories: one contains the advice, and each of the others contains scores, such as those of the trend.
 void PositionData::readScores (const juce::var& answer)
 {
+    // Keep the scores, and add the advice to the history, which has the advice of each day.
     int numUpdated = 0;
     for (const auto* category : categories)
         if (updateCategory (category, answer[category]))
             ++numUpdated;
     if (numUpdated == 0)
         return scoresQuestion.askAgainLater();
+
+    // Tell the views that show the scores or the history.
     scoresChanged.call();
     historyChanged.call();
 }

@@ -72,18 +72,20 @@ void RankingView::focusOfChildComponentChanged (FocusChangeType cause)
 RankingPage::RankingPage (const PanelContext& context, PanelFactory::Maker maker, ColumnSets sets)
     : BaseComponent (context), listMaker (std::move (maker)), columnSets (sets) {}
 
-// Makes both lists of a page that ranks shares: the sectors (groups of shares, such as an industry), and below them the
-// shares of the sector that the user selects. Most tabs show only shares.
+// Builds a page that ranks shares. The page has tabs, and most tabs show a list of shares. The other tabs show a list
+// of sectors (groups of shares, such as an industry), and below it the shares of the sector that the user selects.
 void RankingPage::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
     makeListIn (sectorPanel, "_sectors", columnSets.ofSectors, settings);
     makeListIn (sharePanel, "_stocks", columnSets.ofShares, settings);
 
-    // If a search finds nothing, the page says so in place of the lists.
     for (auto* list : { &getSectorList(), &getShareList() })
     {
+        // If a search finds nothing, the page says so in place of the lists.
         list->onNothingFound = [this] { showLists (Lists::none); };
+
+        // When the user begins to work in one of the lists, remember which one.
         list->onKeyboardFocus = [this] { rememberListInUse(); };
     }
 
@@ -190,17 +192,21 @@ void RankingPage::restoreListStates (const juce::var& pageState)
     isSectorListInUse = readBool (pageState, "UsesSectors", true);
 }
 
-// Lists all members of a block, which is a group of shares or of sectors, such as industries. A search ends.
+// Lists all members of a block, which is a group of shares or of sectors, such as industries. If the page shows the
+// result of a search, the search ends.
 void RankingPage::showBlock (const juce::String& blockId)
 {
     const bool wasKeyboardInShareList = isKeyboardInShareList();
+
+    // An empty searchedCode means that there is no search.
     searchedCode = {};
     blockIdOfTab = blockId;
     if (blockIdOfTab.isEmpty())
         return;
     showAllMembers();
 
-    // During a search, the keyboard works in the list of shares. Now it goes back to the list that was in use before.
+    // During a search, the user's keys work in the list of shares. Now that the search has ended, they work again in
+    // the list that he used before: that of the shares or that of the sectors.
     if (wasKeyboardInShareList)
         focusListInUse();
 }

@@ -13,17 +13,21 @@ inline bool isNextClick (const juce::MouseEvent& click, juce::Time doubleClick)
     return pause.inMilliseconds() < juce::MouseEvent::getDoubleClickTimeout() && click.getNumberOfClicks() >= 3;
 }
 
-// Four quick clicks are two double clicks. But the toolkit reports three: after the second, the third and the fourth
-// click. This recognises the one after the third click, so that it can be ignored. Call this once for each report.
+// Four quick clicks are two double clicks. But the toolkit reports three: at the second, the third and the fourth
+// click. This returns true for the report at the third click, which must be ignored. Call this once for each report.
 inline bool isThirdClick (const juce::MouseEvent& reportedDoubleClick)
 {
-    static std::optional<juce::Time> latestDoubleClick;
-    if (latestDoubleClick.has_value() && isNextClick (reportedDoubleClick, *latestDoubleClick))
+    // The time of the second click, until the third one has come.
+    static std::optional<juce::Time> secondClick;
+    if (secondClick.has_value() && isNextClick (reportedDoubleClick, *secondClick))
     {
-        latestDoubleClick.reset();
+        // This is the third click. Forget the second one, or else the fourth click would count as a third one, too.
+        secondClick.reset();
         return true;
     }
-    latestDoubleClick = reportedDoubleClick.mouseDownTime;
+
+    // This is the second click, or the fourth one, which is the second click of another double click.
+    secondClick = reportedDoubleClick.mouseDownTime;
     return false;
 }
 

@@ -101,7 +101,7 @@ static std::vector<juce::uint8> makeEmptyLevels (juce::Rectangle<int> area)
 }
 
 // Moves an outline sideways before it is enlarged to its size on the screen.
-static juce::AffineTransform shiftFirst (float shift, const juce::AffineTransform& toPixels)
+static juce::AffineTransform moveThenEnlarge (float shift, const juce::AffineTransform& toPixels)
 {
     return juce::AffineTransform::translation (shift, 0).followedBy (toPixels);
 }
@@ -112,7 +112,8 @@ static juce::Rectangle<int> findArea (const juce::Font& font, int glyph, const j
     return getGlyphOutline (font, glyph).getBoundsTransformed (toPixels).getSmallestIntegerContainer();
 }
 
-// Measures how much a character covers of each pixel on which it stands, so that it can be drawn quickly from then on.
+// Measures which parts of the pixels a character covers, so that it can be drawn quickly from then on. Each pixel is
+// divided into eight subpixels, side by side. Each subpixel gets a level, from 0 (free) to 255 (covered).
 GlyphShapes::Shape GlyphShapes::measure (int glyph) const
 {
     // A space has no outline, nor has an emoji, which is a picture.
@@ -120,10 +121,12 @@ GlyphShapes::Shape GlyphShapes::measure (int glyph) const
     if (outline.isEmpty())
         return {};
 
-    // A bold character is painted as two copies, a little apart, and any other character as one.
+    // Find the pixels on which the character stands. `toPixels` enlarges its outline to the size on the screen.
     const auto area = findArea (shownFont, glyph, toPixels);
     auto levels = makeEmptyLevels (area);
+
+    // A bold character is painted as two copies, a little to the left and to the right. Others are painted once.
     for (const auto shift : getShiftsOfCopies (shownFont))
-        raiseLevels (levels, paintSubpixels (outline, shiftFirst (shift, toPixels), area));
+        raiseLevels (levels, paintSubpixels (outline, moveThenEnlarge (shift, toPixels), area));
     return { area, std::move (levels) };
 }

@@ -58,8 +58,8 @@ void subTabBarComponent::handleAsyncUpdate()
     const auto textsOn = getToggledTexts();
     const auto turnedOn = without (textsOn, textsOnAtLastReport), turnedOff = without (textsOnAtLastReport, textsOn);
 
-    // If the user has only turned tabs off, nothing is reported yet. Suppose he turns off tab A, and later turns on
-    // tab B: textsOnAtLastReport still contains A then, and the report says that B has replaced A.
+    // If the user has only turned off a tab, A, there is no report yet, and textsOnAtLastReport keeps A on purpose. So
+    // when he turns on another tab, B, the report will say that B has replaced A.
     if (turnedOn.isEmpty())
         return;
     textsOnAtLastReport = textsOn;

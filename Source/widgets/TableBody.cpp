@@ -195,9 +195,14 @@ void TableBody::mouseWheelMove (const juce::MouseEvent& event, const juce::Mouse
 void TableBody::mouseDown (const juce::MouseEvent& event)
 {
     const int row = findClickedRow (event);
+
+    // Both clicks of a double click count for the row of the first click, even if the rows move in between. So only a
+    // first click is remembered: its row, or that it was on no row.
     const bool isFirstClick = event.getNumberOfClicks() == 1;
     if (isFirstClick)
         rememberClickedRow (row);
+
+    // If the click is on no row, `row` is negative.
     if (row < 0)
         return reportBackgroundClick (event);
 

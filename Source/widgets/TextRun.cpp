@@ -7,15 +7,19 @@
 TextRun::TextRun (const juce::String& textToShow, const juce::Font& fontToUse, float maxWidth)
     : text (textToShow), font (fontToUse), allowedWidth (maxWidth)
 {
-    // Find the shape of each character, which is a number in the font, and where each character begins. The last place
-    // is the end of the text.
+    // Find the shape of each character, which is a number in the font, and the place where each character begins. The
+    // last of the places is the end of the text.
     juce::Array<int> shapes;
     juce::Array<float> places;
     getGlyphs (font, text, shapes, places);
     uncutWidth = neededWidth = places.getLast();
 
+    // If the text is too wide, replaceEndByDots() finds out how many characters stay before the dots. The function also
+    // adds the dots to what is drawn, and sets neededWidth to the width of the shorter text.
     const bool isTooWide = uncutWidth > allowedWidth;
     const int numShown = isTooWide ? replaceEndByDots (places) : shapes.size();
+
+    // Add the characters themselves to what is drawn.
     addCharacters (numShown, shapes, places);
 }
 

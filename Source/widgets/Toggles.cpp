@@ -307,7 +307,9 @@ COffButton::COffButton (const juce::String& caption, juce::Colour textColour) : 
         setUnscaledPictures (cross, picture, picture);
         crossWidth = picture.getWidth();
     }
-    cross.onClick = [this] { runCallback (onOff, captionButton.getButtonText()); };
+
+    // A click on the cross tells the owner to take the caption away.
+    cross.onClick = [this] { runCallback (onCrossClicked, captionButton.getButtonText()); };
 
     // Unlike addAndMakeVisible, this leaves the cross hidden at first.
     addChildComponent (cross);

@@ -68,14 +68,19 @@ SampleTable::SampleTable()
     table.setRowCount (numSecurities);
 }
 
-// A security with an invented name, such as 东方科技: two of the first characters, and an ending of two characters.
+// Invents a share (a security) for a table with which developers try out how tables look.
 SampleTable::Security SampleTable::inventSecurity (const juce::String& code)
 {
+    // Make up a name, such as 东方科技: two of the `characters` (东 and 方), and one of the `endings`, which have two
+    // characters each (科技).
     static const juce::String characters = "东方华夏长江南海北辰金石远山清河明珠天元"_s, endings = "科技股份银行能源电子医药"_s;
+
+    // `pick` chooses one of so many things at random: a number from 0 to count - 1.
     const auto pick = [this] (int count) { return (int) (random() % (unsigned) count); };
     const int first = pick (characters.length()), second = pick (characters.length()), ending = 2 * pick (endings.length() / 2);
     const auto name = characters.substring (first, first + 1) + characters.substring (second, second + 1) + endings.substring (ending, ending + 2);
 
+    // Make up the price at the end of the day before, the price now, and how many shares were traded today.
     const double previousClose = 3.0 + pick (9000) / 100.0;
     const double price = previousClose * (0.95 + pick (100) / 1000.0);
     const double volume = 1000.0 * (1 + pick (100000));
