@@ -477,9 +477,9 @@ WebUserCenter& MainContentComponent::getOrMakeWindow (std::unique_ptr<WebUserCen
     // When the user clicks a button or a link in a web page, the page can call these functions of the program.
     window->onRegister = [this] { showRegisterWindow(); };
     window->onLogin = [this, sourceOfLogin] { showLoginWindow ({ .source = sourceOfLogin, .showHomePage = false }); };
-    window->onOpenLessons = [this] (const juce::String& path) { openUserCenter (path); };
-    window->onOpenArticle = [this] (const juce::String& path) { openUrlInStockDetail (path); };
-    window->onOpenMinuteChart = [] (const juce::String& code, const juce::StringArray& codes)
+    window->onGrowthClass = [this] (const juce::String& path) { openUserCenter (path); };
+    window->onExpertAnalysis = [this] (const juce::String& path) { openUrlInStockDetail (path); };
+    window->onTimePage = [] (const juce::String& code, const juce::StringArray& codes)
     {
         openStockMinute ({ .sender = "MainComponent", .params = { .code = code, .stockList = codes } });
     };

@@ -137,14 +137,14 @@ public:
     void reload (const juce::String& url) { loadPage (url); }
 
     std::function<void()> onRegister, onLogin, onClosed;
-    std::function<void (const juce::String& path)> onOpenLessons, onOpenArticle;
-    std::function<void (const juce::String& code, const juce::StringArray& codes)> onOpenMinuteChart;
+    std::function<void (const juce::String& path)> onGrowthClass, onExpertAnalysis;
+    std::function<void (const juce::String& code, const juce::StringArray& codes)> onTimePage;
 
     void toRegister() override { runCallback (onRegister); }
     void toLogin() override { runCallback (onLogin); }
-    void toGrowthClass (const juce::String& path) override { runCallback (onOpenLessons, path); }
-    void toExpertAnalysis (const juce::String& path) override { runCallback (onOpenArticle, path); }
-    void toTimePage (const juce::String& code, const juce::StringArray& codes) override { runCallback (onOpenMinuteChart, code, codes); }
+    void toGrowthClass (const juce::String& path) override { runCallback (onGrowthClass, path); }
+    void toExpertAnalysis (const juce::String& path) override { runCallback (onExpertAnalysis, path); }
+    void toTimePage (const juce::String& code, const juce::StringArray& codes) override { runCallback (onTimePage, code, codes); }
     enum TitleBarStyle { pictureTitleBar = 0, darkTitleBar = 1, redTitleBar = 2 };       // as the pages number them
     void setStyleWithUserCenter (int style) override;
 

@@ -309,7 +309,7 @@ COffButton::COffButton (const juce::String& caption, juce::Colour textColour) : 
     }
 
     // A click on the cross tells the owner to take the caption away.
-    cross.onClick = [this] { runCallback (onCrossClicked, captionButton.getButtonText()); };
+    cross.onClick = [this] { runCallback (onOff, captionButton.getButtonText()); };
 
     // Unlike addAndMakeVisible, this leaves the cross hidden at first.
     addChildComponent (cross);

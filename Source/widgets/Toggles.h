@@ -115,7 +115,7 @@ public:
 
     int getPreferredWidth() const;
     void showCross (bool shown);                         // also while the mouse is elsewhere
-    std::function<void (const juce::String& caption)> onCrossClicked;
+    std::function<void (const juce::String& caption)> onOff;
 
     void resized() override;
     void mouseEnter (const juce::MouseEvent&) override;  // also over its parts

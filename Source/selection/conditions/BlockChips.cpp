@@ -36,7 +36,7 @@ void BlockChips::addChip (const v1::stBlock& block, juce::Colour textColour)
     chip->setSize (chip->getPreferredWidth(), chipHeight);
 
     // The block is removed only when the click is over, because this also deletes the chip that was clicked.
-    chip->onCrossClicked = [this, id = block.id] (const juce::String&) { callLater (*this, [this, id] { runCallback (onRemove, id); }); };
+    chip->onOff = [this, id = block.id] (const juce::String&) { callLater (*this, [this, id] { runCallback (onRemove, id); }); };
     chipArea.addAndMakeVisible (*chip);
 }
 

@@ -14,7 +14,7 @@ CSelectedListItem::CSelectedListItem (const st_condition& condition, juce::Colou
     : groupChip (std::make_unique<COffButton> (condition.getGroupText(), juce::Colours::red)), description (condition.getDescription())
 {
     // While the mouse is over the row, `groupChip` shows a cross. A click on the cross removes the condition.
-    groupChip->onCrossClicked = [this] (const juce::String&) { runCallback (onDelete); };
+    groupChip->onOff = [this] (const juce::String&) { runCallback (onDelete); };
 
     // The description looks like plain text. A click on the text opens a box, where the user can change the condition.
     description.setFont (makeYaHeiFont (20.0f));

@@ -69,7 +69,7 @@ void CombineComponent::showInitialTab (const juce::var& settings)
     if (const auto formerTab = getFormerTab())
         openTab (*formerTab);
     else
-        showPanelOfTab (getTabOfRequestedList (settings));
+        showContentAt (getTabOfRequestedList (settings));
 }
 
 // The tab that was open when the user left the page. None: the page is opened anew, or the tab is there no more.
@@ -110,7 +110,7 @@ void CombineComponent::markTab (int index)
 }
 
 // Shows the panel of the tab. With waitsForCommand, the panel stays empty until a command tells it which group to show.
-void CombineComponent::showPanelOfTab (int tabIndex, bool waitsForCommand)
+void CombineComponent::showContentAt (int tabIndex, bool waitsForCommand)
 {
     const auto settings = contents[tabIndex];
     if (! settings.isObject())
@@ -223,7 +223,7 @@ void CombineComponent::tabClicked (const TabEvent& tab, TabClickKind kind)
         showGroupMenu (*this, tab, [this, index = tab.index] (const juce::String& group) { openGroup (index, group); });
     else if (kind == TabClickKind::tab)
     {
-        showPanelOfTab (tab.index);
+        showContentAt (tab.index);
 
         // If the tab contains the watch list, the list shows the group that the user saw last.
         showGroupInWatchList (shownGroup.getName());
@@ -246,7 +246,7 @@ void CombineComponent::tabChanged (const TabEvent& tab)
     if (tab.isMinimizeButton())
         toggleMinimized();
     else if (tab.text.isNotEmpty())
-        showPanelOfTab (tab.index);
+        showContentAt (tab.index);
 }
 
 void CombineComponent::toggleMinimized()
@@ -338,7 +338,7 @@ void CombineComponentEx::showInitialTab (const juce::var& settings)
     const auto tab = findInitialTab (requestedList);
     if (tab)
         markTab (*tab);
-    showPanelOfTab (tab.value_or (firstTab));
+    showContentAt (tab.value_or (firstTab));
 }
 
 // The tab that the user left open, or else the tab with the list for which he has opened the page, if there is one.
@@ -388,7 +388,7 @@ void CombineComponentEx::tabClicked (const TabEvent& tab, TabClickKind kind)
     {
         // The watch list loads no stocks before it is told the group.
         constexpr bool beginsEmpty = true;
-        showPanelOfTab (findTabOf ("MyStockList"), beginsEmpty);
+        showContentAt (findTabOf ("MyStockList"), beginsEmpty);
         showGroupInWatchList (tab.text);
     }
     else if (kind == TabClickKind::addStock)

@@ -29,7 +29,7 @@ public:
 protected:
     virtual void showInitialTab (const juce::var& settings);                     // the bar and the first panel
 
-    void showPanelOfTab (int tabIndex, bool waitsForCommand = false);            // true: the panel shows nothing until it is told its group
+    void showContentAt (int tabIndex, bool waitsForCommand = false);            // true: the panel shows nothing until it is told its group
     void showGroupInWatchList (const juce::String& group) { content.showGroup (group); }
     std::optional<int> getFormerTab() const;
     void markTab (int index);                                                    // reports nothing
@@ -46,7 +46,7 @@ private:
     PanelContext makeContext (const juce::String& panelName) const;
     void showAssociatedContent (const juce::var& entryInPageFile);
     bool showContent (const juce::String& name, const juce::var& settings, bool waitsForCommand = false);
-    void openTab (int index) { showPanelOfTab (index), markTab (index); }
+    void openTab (int index) { showContentAt (index), markTab (index); }
     void openGroup (int tabIndex, const juce::String& group);
     const CombineComponent& getInnermostCombination() const;
     void toggleMinimized();

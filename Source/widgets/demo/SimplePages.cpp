@@ -197,7 +197,7 @@ void addToggles (FlowPage& page)
         {
             for (auto* button : radioButtons)
                 button->addToParent (this);
-            removableCaption.onCrossClicked = [this] (const juce::String&) { removableCaption.setVisible (false); };
+            removableCaption.onOff = [this] (const juce::String&) { removableCaption.setVisible (false); };
             addAndMakeVisible (removableCaption);
         }
         void resized() override
