@@ -37,7 +37,7 @@ void recordUserType()
 {
     // The levels 1, 2, 4, 8 and so on belong to the 1st, 2nd, 3rd, 4th type. `bit_width` finds this place in the list.
     const auto level = static_cast<unsigned> (CUserMgr::getInstance()->getUserLevel());
-    const size_t placeInList = std::bit_width (level);
+    const auto placeInList = static_cast<size_t> (std::bit_width (level));
 
     // Level 0 has no type.
     if (placeInList > 0 && placeInList <= std::size (UserTypeNames))
