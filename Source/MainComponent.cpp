@@ -474,7 +474,7 @@ WebUserCenter& MainContentComponent::getOrMakeWindow (std::unique_ptr<WebUserCen
         return *window;
     window = std::make_unique<WebUserCenter> (browserId);
 
-    // When the user clicks a button or a link in a web page, the page can call these functions of the program.
+    // The web pages in the window can call these functions of the program.
     window->onRegister = [this] { showRegisterWindow(); };
     window->onLogin = [this, sourceOfLogin] { showLoginWindow ({ .source = sourceOfLogin, .showHomePage = false }); };
     window->onGrowthClass = [this] (const juce::String& path) { openUserCenter (path); };

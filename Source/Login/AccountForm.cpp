@@ -150,7 +150,7 @@ void CodeField::askForCode()
 // Returns the number of the request that asks the server to send a code to the user's phone.
 int CodeField::getRequestForCode() const
 {
-    // A captcha is a picture whose digits the user has typed. With a captcha, the request is the same for all purposes.
+    // A captcha is a picture whose digits the user has to type. With a captcha, the request is the same for all purposes.
     if (needsCaptcha)
         return codeRequestWithCaptcha;
     return purpose == Purpose::registration ? registrationCodeRequest : codeRequest;
@@ -295,7 +295,8 @@ void AccountForm::focusFirstEmptyOrLast()
     else if (isShowing())
         button.grabKeyboardFocus();
 
-    // If the window doesn't have the keyboard yet, focusOfChildComponentChanged() calls this function again later.
+    // If the window doesn't have the keyboard yet, focusOfChildComponentChanged() calls this function again when the
+    // window gets it, unless the user has clicked a field.
     isCursorPlaced = hasKeyboardFocus (true);
 }
 

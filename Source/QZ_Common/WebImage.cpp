@@ -250,7 +250,6 @@ void WebImageCache::fetch (const juce::String& address, std::function<void (cons
     if (path.isEmpty() || hasIpv6Server (address))
         return toMessageThread (onFetched) (juce::Image());
 
-    // Ask the server for the picture.
     const auto takeAnswer = [file = getFile (address), onFetched] (const std::string& content, const std::string&, dvex::getter_indicator status)
     {
         const bool hasFailed = status == dvex::getter_indicator::failed;

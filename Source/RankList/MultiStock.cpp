@@ -231,8 +231,8 @@ void MultiStockComponent::commandArrived (const ComponentCommand& command)
     else
         showWithNeighbours (code);
 
-    // stateToRestore describes what the charts showed when the user left the page. Only the first command after he has
-    // come back makes the charts show the same again. Later commands show what he chooses.
+    // stateToRestore describes what the charts showed when the user left the page. It only counts for the first command
+    // after he has come back.
     stateToRestore = juce::var();
     updateOtherPanels();
 }

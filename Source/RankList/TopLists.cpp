@@ -210,8 +210,6 @@ void BlockTopDoubleComponnet::makeList (size_t number, const juce::var& settings
     // The list stays the same when the user selects a share in another panel.
     auto& placeOfList = listHolders[number];
     placeOfList.followsOtherPanels = false;
-
-    // makeTopList() creates the list. describeList() returns the name of the list, and its former state.
     placeOfList.show (describeList (number, formerState), settings, makeTopList);
     showSelectedShareInOtherPanels (number);
 }

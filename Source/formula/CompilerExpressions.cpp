@@ -283,7 +283,7 @@ int FuncParser::compileArgumentVariable (int functionId)
     if (token.kind != Token::name || getMeaning (token.word).kind != Meaning::variableOrUnknown)
         throwError (variableExpected);
 
-    // All variables of a formula are numbered: the first one is 0, the next one 1, and so on.
+    // All variables of a formula are numbered.
     const size_t variableNumber = findDefinedVariable (token.word);
 
     // These functions work on the elements of an array, or of a series, which has one number for each step in time of a
@@ -292,8 +292,8 @@ int FuncParser::compileArgumentVariable (int functionId)
     if (isSingleValue && functionId != getFunctionId ("SETLBOUND"))
         throwError (wrongType);
 
-    // The function gets `variableNumber` as its argument, in the bits of a floating-point constant. So the argument's
-    // type is always a number, even if the variable is a series.
+    // The function gets the number of the variable as its argument, in the bits of a floating-point constant. So the
+    // argument's type is always a number, even if the variable is a series.
     emitVariable (opPushConstant, variableNumber);
     readNextToken();
     return typeNumber;

@@ -282,16 +282,13 @@ struct Match
 class MatchFinder
 {
 public:
-    // Prepares the search for earlier bytes that a text repeats. All earlier places are kept in a search tree, with
-    // which each new place of the text is compared.
+    // Prepares the search for earlier bytes that a text repeats.
     explicit MatchFinder (std::string_view textToSearch) : text (textToSearch)
     {
         // Blanks stand before the text, so that even the first bytes of the text can repeat something.
         putBlanksBeforeText();
         loadFirstBytes();
         addBlanksToSearchTree();
-
-        // Find the match for the first place of the text.
         addPlaceAndFindMatch (beginOfText);
     }
 

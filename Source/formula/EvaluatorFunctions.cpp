@@ -370,7 +370,7 @@ Value Evaluator::callTurning (int id, Arguments arguments)
     if (arguments[0].isNumber())
         return findTurnsOfChosenPrices (id, arguments);
 
-    // Some functions accept no smallest turn below 1: PEAK (CLOSE, 0, 1), for example, has no result.
+    // Most of these functions need a smallest turn: PEAK (CLOSE, 0, 1), for example, has no result.
     if (! isSmallestTurnAccepted (arguments))
         return Value::makeInvalidSeries();
     return computeForAllBars (id, arguments);

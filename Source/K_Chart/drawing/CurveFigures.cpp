@@ -69,7 +69,7 @@ Figure arc (const FigureInput& input)
     if (haveSameXOrY (start, halfway))
         return {};
 
-    // Each half of an ellipse, such as upperHalf, is stored as an angle.
+    // Each half of an ellipse, such as upperHalf, is stored as the angle at which it begins.
     const float half = chooseHalf (start, halfway);
 
     // For an upper or lower half, `start` is beside the centre, and `halfway` is straight above or below the centre.

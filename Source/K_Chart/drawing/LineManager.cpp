@@ -454,7 +454,8 @@ void CLine_Manager::placeDraftPoint (juce::Point<float> place)
     if (! updatePlacedPoints())
         return;
 
-    // Some tools draw in a single drag of the mouse, which ends here. The others get a point by each click.
+    // Some tools draw in a single drag of the mouse, which ends here. The others get a point whenever the user releases
+    // the mouse.
     if (draft->tool->isDrawnInOneDrag())
         finishDraggedDraft (place);
     else if (canPlaceDraftPointAt (place))

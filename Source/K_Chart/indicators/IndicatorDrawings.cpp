@@ -103,7 +103,7 @@ std::vector<juce::Point<float>> findPointsToConnect (const Canvas& canvas, const
     bool hasEarlierStart = findBarBefore (canvas.firstBar, getCondition (line)) >= 0;
     for (int bar = canvas.firstBar; bar <= canvas.lastBar && points.size() < 2; ++bar)
     {
-        // An end counts only if any earlier bar is a start, on show or not.
+        // An end counts only if an earlier bar is a start, on show or not.
         const bool isStart = Canvas::isTrue (getCondition (line), bar);
         const bool isEnd = hasEarlierStart && Canvas::isTrue (getEndCondition (line), bar);
         if (isEnd)

@@ -126,15 +126,15 @@ bool ChartCursor::keyPressed (const juce::KeyPress& key)
 // A bar stands for a day, for instance. If the cross-hair is hidden, the key makes it appear.
 void ChartCursor::stepCrossHair (int numBars)
 {
-    // A small window can show the prices of a single day, minute by minute. If the cross-hair is hidden while this
-    // window is open, show the cross-hair on the window's day, and move it from there.
+    // A small window can show the prices of a single day, minute by minute. If the cross-hair is hidden, it starts from
+    // this day. Without such a window, or if the day is out of sight, it appears at an edge of the chart.
     const bool hasStart = isCrossHairOn() || showCrossHairOnDayOfMinuteWindow();
     if (hasStart)
         moveCrossHair (numBars);
     else
         showCrossHairAtEdge (/*isRightEdge*/ numBars < 0);
 
-    // The window changes to the day that is now under the cross-hair.
+    // If the window is open, it changes to the day that is now under the cross-hair.
     if (isMinuteWindowOpen())
         openMinutesUnderCrossHair();
 }

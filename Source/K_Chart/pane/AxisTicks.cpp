@@ -181,7 +181,7 @@ juce::String formatLabel (double number, double unit, int decimals)
 // them short. The label of the value 0 then names the unit: if it reads "X1000", the label "25" means 25000.
 std::vector<AxisTick> makePlainTicks (const ValueScale& scale, TickValues values, const AxisSettings& settings)
 {
-    // If the axis needs a unit but doesn't contain 0, add a value 0 at its bottom, only for the label "X1000".
+    // If the axis needs a unit, but 0 isn't between its ends, a value 0 is added at its bottom for the label "X1000".
     if (lacksLabelForUnit (scale))
         addLabelForUnit (values, scale);
 
@@ -191,7 +191,7 @@ std::vector<AxisTick> makePlainTicks (const ValueScale& scale, TickValues values
     // Numbers of traded shares are shown in lots of 100 shares. For all other values, lotSize is 1.
     const double divisor = unit * settings.lotSize;
 
-    // formatLabel() writes the unit for the value 0, and a number for all other values.
+    // If there is a unit, formatLabel() writes it in place of the 0.
     std::vector<AxisTick> ticks;
     for (const auto& tick : keepReadable (values))
         ticks.push_back ({ .y = tick.y, .text = formatLabel (tick.value / divisor, unit, decimals), .colourId = skin::kline::axisText });

@@ -117,13 +117,11 @@ void CK_Data::addNewestBars (const norvek::GluedK& answer)
 // newest back to the oldest, trading goes on. This adds the `newest` bars, which have just arrived.
 void CK_Data::continueReloading (const HeldBars::Bars& newest)
 {
-    // Give up reloading if bars are missing between the reloaded and the newest ones, or if past prices have changed.
+    // Give up reloading if bars may be missing between the reloaded and the newest ones, or if past prices have changed.
     const bool canBeAdded = reloadedBars.areContinuedBy (newest, period);
     if (! canBeAdded)
         return cancelReloading();
     reloadedBars.addNewest (newest, period);
-
-    // Older bars are still to come. If the last request for older bars has failed, repeat the request.
     repeatFailedRequestForEarlierBars();
 }
 

@@ -26,7 +26,7 @@ bool wasAdjusted (const v1::HisQuote& before, const v1::HisQuote& now)
 }
 
 // A chart holds bars: the prices of one day each, for instance. This tells whether the newest bars can be added to the
-// held ones. If bars are missing in between, or a dividend has changed past prices, all bars must be loaded again.
+// held ones. If bars may be missing in between, or a dividend has changed past prices, all bars must be loaded again.
 bool HeldBars::areContinuedBy (const Bars& newest, int period) const
 {
     // The newest bars replace the held bars of the same days, and all later ones. Find the first bar that is replaced.
@@ -100,7 +100,7 @@ int HeldBars::indexCovering (int64_t time, int period) const
     if (bar == bars.end())
         return -1;
 
-    // getPeriodNumber() returns the same number for all times of a day. But for bars of minutes, each time has its own.
+    // All times of a day (or week, and so on) have the same number. But for bars of minutes, each time has its own.
     const bool hasSameNumber = getPeriodNumber (period, bar->time) == getPeriodNumber (period, time);
 
     // A bar of minutes has the time at which it ends. So 10:02 belongs to the bar of 10:05, unless the

@@ -93,20 +93,19 @@ double Winner_Calc::getWinner (double price) const
     if (wasNothingTraded())
         return 1;
 
-    // Each bucket holds what was bought in a small range of prices. The range of bucket 3 ends 3 bucket widths above
-    // the lowest price. If `bucketOfPrice` is 3.5, the price lies half a bucket width above that end.
+    // Each bucket holds what was bought in a small range of prices. Bucket 3, for example, stands for the price 3 bucket
+    // widths above the lowest one. If `bucketOfPrice` is 3.5, the price lies between those of the buckets 3 and 4.
     const double bucketOfPrice = (price - lowestPrice) / bucketWidth;
     const bool wasNothingBoughtAbove = bucketOfPrice >= highestUsedBucket;
     if (wasNothingBoughtAbove)
         return 1;
 
-    // A price that is no number (NaN) counts like one below all others. For NaN, `wasNothingBoughtAbove` is always
-    // false.
+    // A price that is no number (NaN) counts like one below all others.
     if (std::isnan (price) || price < lowestPrice)
         return 0;
 
-    // Add up the buckets whose whole range lies below the price, such as those up to bucket 3. The result 1 is only for
-    // all shares, so the sum stays a little below 1 here.
+    // Add up the buckets up to this price: for 3.5, those up to bucket 3. The result 1 is only for all shares, so the
+    // sum stays a little below 1 here.
     return std::min (addUpHoldings (static_cast<int> (bucketOfPrice)) / totalHoldings, nearlyAll);
 }
 
