@@ -490,8 +490,8 @@ static DayFacts::Past pastValue (const Share& share, int day, const DailyModel::
     return { .value = circulatingShares * priceAtEndOf (day, days), .dividends = changeUntilThen.dividends };
 }
 
-// Adds what a company was worth one, three and five days ago: the price of a share, times the number of shares. From
-// this, the points of a stock index on these days are computed.
+// Adds what a company was worth one, three and five days ago: the price of a share, times the number of shares that can
+// be traded. From this, the points of indices and sectors on these days are computed.
 void ShareDays::addPastValues (DayFacts& facts, const Share& share, int today, DailyModel::CapitalChange changeUntilToday,
     const std::vector<DayBar>& days) const
 {
@@ -560,8 +560,8 @@ void ShareDays::switchToDay (State& state, const Share& share, int day) const
     state.forgetKeptMinutes();
     state.facts = findFacts (share, day);
 
-    // `facts.bar` has the prices of the day that users see. This is `day`, but if the prices of a share come from a
-    // file, users see the last day in the file.
+    // `facts.bar` has the prices of the day that users see. This is `day`, or the last day in the share's file if its
+    // prices come from a file that ends earlier.
     prepareSimulation (state, share, state.facts.bar);
     state.resetSums();
 }

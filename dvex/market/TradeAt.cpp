@@ -37,7 +37,8 @@ static v1::HisQuote tradeOfDayUntil (int64_t time, const std::vector<v1::HisQuot
 // prices in the article.
 static TradeAt::State stateAt (int64_t timeOfArticle, int64_t latestOpenedDay, const v1::ObjInfo& subject)
 {
-    // For example, when an article was written on Monday at 8:00, the latest day on which trade had begun was Friday.
+    // On the day of the article, trade hadn't begun, or there was none. For an article of Sunday, or of Monday at 8:00,
+    // the latest day on which trade had begun is Friday.
     if (latestOpenedDay < beijingMidnight (timeOfArticle))
         return TradeAt::State::beforeOpening;
     if (timeOfArticle >= latestOpenedDay + clock_times::close)

@@ -130,7 +130,7 @@ void HttpClient::runTransfers()
         int runningCount = 0, messageCount = 0;
         curl_multi_perform (curlTransfers, &runningCount);
 
-        // Finish the transfers that have ended. Mostly, their callbacks get the answers.
+        // Finish the transfers that have ended: their callbacks get the answers, unless these redirect to another address.
         while (const auto* message = curl_multi_info_read (curlTransfers, &messageCount))
             if (message->msg == CURLMSG_DONE)
                 transferEnded (message->easy_handle, message->data.result);

@@ -201,8 +201,7 @@ void WaitForConnected (const std::string& useridOrToken, std::function<void (boo
     if (! library)
         return;
 
-    // Testers can list the latest calls. The list hides the secret token. `backupNetwork` is only used for this list,
-    // as the simulated market has just one network.
+    // Testers can list the latest calls. The list hides the secret token. `backupNetwork` is only used for this list.
     library->calls.record ("WaitForConnected", { service::masked (useridOrToken), std::to_string (timeoutSeconds), std::to_string (retries),
                                                  backupNetwork ? "backup" : "main" });
 

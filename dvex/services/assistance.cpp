@@ -34,9 +34,6 @@ json::Value askUser (Library& library, RoomPurpose purpose, const Account& user,
 {
     // The user's program needs the token to enter the room.
     const Adviser::Room room { .id = "8" + randomDigits (5), .userId = user.userid, .token = randomText (24), .phone = user.phone };
-
-    // A room can't be opened if its display doesn't exist. If no display was named, the folder of the rooms is at
-    // fault.
     if (! library.adviser.openRoom (purpose, room, shownDisplay))
         throw CommandError (shownDisplay.empty() ? "No room could be opened in market/rooms" : "There is no display " + shownDisplay);
 

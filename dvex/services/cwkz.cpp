@@ -32,7 +32,7 @@ std::vector<std::pair<std::string, json::Value>> listAdvice (Library& library)
         { sentiment, json::Object { { "emotionalFinalScores", scores.sentiment } } },
         { money, writeMoneyScores (scores) } };
 
-    // There may be no weight yet, if the exchange knows only a few days so far.
+    // Before the day's trade begins, there is no weight if the exchange knows too few earlier days.
     const auto latestWeights = library.positionAdvice.weights (1);
     if (! latestWeights.empty())
         list.emplace_back ("weightScores", writeWeight (latestWeights.front()));

@@ -74,8 +74,6 @@ void findResult (Paper& paper, DayBars shareDays, DayBars indexDays)
     paper.latestClose = share.back().close;
     paper.change = 100 * (paper.latestClose / paper.firstClose - 1);
     paper.indexChange = 100 * (index.back().close / index.front().close - 1);
-
-    // For each day since the paper: by how many percentage points the share was ahead of the index.
     paper.leadsByDay = compareWithIndex (share, index);
 }
 

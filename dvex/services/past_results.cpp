@@ -575,14 +575,14 @@ void yjsd::getHistoryResult (TypeGroup combination, const std::string& start, co
                      searchForSignals (signals, withinFiveDays), nameOfSearch);
 }
 
-// The page 北向优选 lists shares of which foreign investors, who buy through Hong Kong ("northbound"), have bought much.
+// The page 北向优选 lists the shares of which foreign investors, who buy through Hong Kong ("northbound"), have bought most.
 // This answers with the shares that were picked for the page in the past, and how their prices have moved since.
 void bxzj::getHistoryResult (const std::string& start, const std::string& end, qzxg::PastResultOrder order, bool descending,
                              JsonCallback callback, int page, int pageSize)
 {
     const PageRequest request { start, end, order, descending, page, pageSize };
 
-    // A share may be picked on many days in a row. Only the first of these days counts.
+    // A pick only counts if the share wasn't picked in the 10 trading days before.
     answerPastPicks ("bxzj::getHistoryResult", request, std::move (callback), withoutRepeats (northboundPicks));
 }
 

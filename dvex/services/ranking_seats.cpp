@@ -123,7 +123,7 @@ json::Value pictureOfRisesAndFalls (const Exchange& exchange, const SeatList& ne
     const auto newestDay = market::midnightOf (numberOfNewestDay), dayBefore = market::midnightOf (numberOfNewestDay - 1);
 
     // For example, the newest day is a Tuesday, and the picture needs Monday's list. During Tuesday's trade,
-    // `newestList` is Monday's. In the evening, `newestList` is Tuesday's, and Monday's list must be read again.
+    // `newestList` is Monday's. After the close, `newestList` is Tuesday's, and Monday's list must be read again.
     const bool isNewestListWanted = newestList.day == dayBefore;
     const auto listOfDayBefore = isNewestListWanted ? newestList : SeatList (exchange, dayBefore);
 

@@ -1,5 +1,5 @@
-// Decides which clicks count. The second half of a double click may not: the first half may have opened a window under
-// the mouse, which the second one would hit.
+// Decides which clicks count. The second half of a double click may not: it could undo what the first half has done, or
+// hit something that the first half has brought under the mouse.
 #pragma once
 
 #include "platform/desktop_windows/WindowManager.h"
@@ -34,8 +34,8 @@ public:
         ignoreRepeats();
     }
 
-    // Whether to ignore a click. Some users double-click where one click is enough. If the first click has opened a
-    // window under the mouse, for instance, the second one must not hit that window.
+    // Whether to ignore a click. Some users double-click where one click is enough. The second click must not undo the
+    // first, nor hit a window that the first has opened under the mouse.
     bool shouldIgnore (const XEvent& event)
     {
         if (event.type != ButtonPress)

@@ -269,9 +269,9 @@ bool WindowKeys::repeatsCommand (const XEvent& event) const
 // type Return, a letter, and Return again, faster than the toolkit works.
 static bool separatesCommands (const XKeyEvent& press) { return getSymbol (press) == XK_Escape || typesCharacter (press); }
 
-// The toolkit is about to handle a key. If that is Return on a button, for instance, the toolkit presses the button a
-// little later. A second Return that comes before would press the same button again, so it is ignored, unless the user
-// types a letter or Escape in between.
+// The toolkit is about to handle a key. If that is Return on a button, for instance, the toolkit presses the button only
+// after handling all keys that have come. A second Return among them would press the same button again, so it is
+// ignored, unless the user types a letter or Escape in between.
 void WindowKeys::willHandle (const XKeyEvent& press)
 {
     if (isCommand (getSymbol (press)))
