@@ -276,8 +276,6 @@ BrowserActions PageNavigation::linkBegan()
     // The page on show was still loading itself.
     if (state == State::partlyShown)
         state = State::linkLoads;
-
-    // In all other states, such as while the browser starts, the link changes nothing.
     return nothingToDo;
 }
 
@@ -329,8 +327,8 @@ BrowserActions PageNavigation::blankPageAppeared()
     return nothingToDo;
 }
 
-// WebKit has stopped loading a page. If this was the wanted page, which the main program or the user has asked for, the
-// page gets a second attempt.
+// WebKit has given up a page. If this was the wanted page, and another one is still on show, the wanted page gets a
+// second attempt.
 BrowserActions PageNavigation::loadInterrupted()
 {
     if (! wasWantedPageStoppedByPageOnShow())
@@ -346,8 +344,8 @@ BrowserActions PageNavigation::loadInterrupted()
     return { tell ("OnLoadEnd") };
 }
 
-// The browser has stopped loading, with or without success. A page loads for one of two reasons: the main program or
-// the user has asked for this page (the wanted page), or the user has chosen a link in the page on show.
+// The browser has stopped loading, with or without success. It was either the wanted page, which the main program or the
+// user has asked for, or one to which the page on show leads, mostly because the user has chosen a link.
 BrowserActions PageNavigation::loadEnded (const std::string& address)
 {
     if (state == State::browserStarts)

@@ -492,8 +492,6 @@ void Reporter::describeInstitutions()
     setText ("mostBoughtMoney", mostBought.net > 0 ? moneyText (mostBought.net) : "");
     setText ("mostSold", mostSold.net < 0 ? exchange.find (mostSold.share.code)->name : "");
     setText ("mostSoldMoney", mostSold.net < 0 ? moneyText (mostSold.net) : "");
-
-    // The table only has the first five and the last five shares of the list.
     keepFirstAndLastFive (mostBoughtFirst);
     addExhibit ("seats", tableOfInstitutions (exchange, mostBoughtFirst, today));
 }

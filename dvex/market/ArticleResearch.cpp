@@ -948,6 +948,7 @@ private:
         compareGrowthWithLastPaper (companyBefore.ratedGrowth(), company.ratedGrowth());
 
         // The paper's headline will be about one of `possibleTopics`. The new rating replaces all topics found so far.
+        // Only news, which is looked up later, can still be added.
         possibleTopics = { "about_newRating" };
     }
 

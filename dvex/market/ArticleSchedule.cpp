@@ -154,8 +154,6 @@ static int64_t dayWithArticleIn (uint64_t intervalNumber, int64_t midnight, cons
 static int64_t lastDayWithArticle (int64_t midnight, const Interval& interval, const v1::ObjInfo& share, uint64_t seed, uint64_t daysToSearch)
 {
     const auto shareHash = hashText (share.code), today = calendarDayOf (midnight);
-
-    // Intervals are numbered: the one after number 7 is number 8.
     const auto newestInterval = numberOfInterval (today, interval, shareHash);
     const auto oldestInterval = numberOfInterval (today - daysToSearch, interval, shareHash);
 

@@ -382,9 +382,6 @@ Articles::Part Articles::latest (const std::vector<Subject>& subjects, size_t fi
     if (codes.empty())
         return latestOfMarket (subjects, first, count, since);
     auto entries = entriesSince (codes, subjects, since);
-
-    // For most subjects, the search ends soon after the page is full, to save time. Announcements and research papers
-    // are found so quickly that the search always goes on to the end of the list.
     return makePage (newestOf (entries, countToLookFor (subjects, first, count)), first, count);
 }
 

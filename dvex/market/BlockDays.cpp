@@ -796,8 +796,7 @@ void BlockDays::prepareDay (int indexOrSector, int day, Progress now, unsigned w
 {
     auto& state = states[indexOrSector];
 
-    // If there are many companies, the first call on a day simulates their trade in advance. This takes long, so
-    // `state` isn't locked yet: meanwhile, other threads can use it.
+    // If there are many companies, the first call on a day simulates their trade in advance, in several threads.
     if (state.isFirstCallOn (day))
         simulateInAdvance (directory.memberShares (indexOrSector), day, now, wantedFigures);
 
@@ -865,8 +864,7 @@ BlockSnapshot BlockDays::makeSnapshot (int indexOrSector, int day, Progress now,
     if (withHighAndLow && snapshot.opened)
         findHighAndLow (snapshot, minutes (indexOrSector, day, now));
 
-    // For some indices, a file tells the points and the trade of each day. They replace the simulated ones, while
-    // figures that the file lacks stay simulated.
+    // This only changes indices whose days come from a file.
     replacePointsByFile (snapshot, indexOrSector, day);
     return snapshot;
 }

@@ -428,14 +428,12 @@ std::vector<Swing> Buyers::findSwings (const std::string& code, int first, int l
 // must explain the move. If `code` is empty, finds the swings of all shares.
 std::vector<Swing> Buyers::swings (int64_t firstMidnight, int64_t lastMidnight, const std::string& code) const
 {
-    // No day belongs to two swings, so a new swing can only begin after the last one has ended. To know that day, the
-    // search begins 12 days early: this leaves room for four swings of three days, one right after the other.
+    // No day belongs to two swings, so it depends on earlier swings where the next one begins. That's why the search
+    // begins some days early.
     constexpr int daysBefore = 12;
     const int first = std::max (0, firstTradingDayFrom (firstMidnight) - daysBefore), last = tradingDayNumber (lastMidnight);
     cacheIndexChanges (first, last);
     auto list = findSwings (code, first, last);
-
-    // The swings in the 12 days before `firstMidnight` aren't wanted.
     std::erase_if (list, [&] (const Swing& swing) { return swing.day < firstMidnight; });
     return list;
 }

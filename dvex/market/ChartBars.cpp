@@ -178,7 +178,7 @@ DaySpan Charts::Question::daysWithExactHighAndLow (int firstDay) const
     if (pastDayCount == 0)
         return {};
 
-    // The days that the caller counts end with yesterday. If the chart also shows today, today is added.
+    // The caller only counts days before today. If the chart also shows today, today is added.
     return { firstOfPastDays (pastDayCount), lastDay() };
 }
 

@@ -231,7 +231,8 @@ static std::vector<ExRights> dividendsOfDemo (int lastDay)
 {
     constexpr int daysBetweenDividends = 240;
 
-    // The pictures in the manual were taken on one day, and show new shares that came 300 days earlier.
+    // The pictures in the manual show a certain day, and new shares that came 300 trading days earlier. So one
+    // dividend must fall on that earlier day.
     const int dayWithNewShares = dayOfManualScreenshots() - 300;
 
     // If new shares come on day 500, there are dividends on the days 20, 260, 500, 740 and so on.
@@ -317,7 +318,7 @@ static double makeUpMove (double usualMove, uint64_t seedOfPeriod, int dayOfPeri
 {
     const auto randomBitsOfDay = randomBits (seedOfPeriod, static_cast<uint64_t> (dayOfPeriod));
 
-    // On a day with news of the share, the price moves farther.
+    // On a day with news of the share, the price mostly moves farther.
     const double typicalMove = hasNews (dayOfPeriod, randomBitsOfDay) ? 3.6 * usualMove : usualMove;
 
     // The day's random bits have already decided whether there is news, so new bits are made for the move.
@@ -761,8 +762,8 @@ Flows DailyModel::flowsOf (const Share& share, const DayBar& bar) const
     // A surplus says by how much purchases exceed half of the day's money: at 0.1, purchases are about 60 percent.
     const double usualSurplus = makeUpSurplus (bar, random);
 
-    // On one day, one share shows users a price that touches its upper limit, the highest price that the exchange
-    // allows. Many people buy on that day.
+    // On the day when the program starts, one share shows users a price that touches its upper limit, the highest price
+    // that the exchange allows. Many people buy on that day.
     const double surplus = demonstratesTouchOfLimit (bar.day, share) ? 0.26 : usualSurplus;
     const auto weights = makeUpWeights (share, random);
     return divideAmount (bar.amount, weights, makeUpSurplusBySize (surplus, random));

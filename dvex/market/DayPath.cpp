@@ -557,7 +557,7 @@ static auto selectBusyMinutes (std::span<Minute> minutes)
 // `minutes` are all but the first and the last minute, whose prices are fixed.
 static void reachExtremes (const DayBar& bar, std::span<Minute> minutes)
 {
-    // Only busy minutes can have one more price. `busyMinutes` refers to elements of `minutes`, and has no copies.
+    // `busyMinutes` refers to elements of `minutes`, and has no copies.
     auto busyMinutes = selectBusyMinutes (minutes);
     const bool opensOrClosesAtHighest = bar.high <= higherOfOpenAndClose (bar);
     const bool opensOrClosesAtLowest = bar.low >= lowerOfOpenAndClose (bar);
@@ -831,8 +831,7 @@ void DayPath::writeTotals (DayBar& bar) const
         bar.amount += minute.amount;
     }
 
-    // The money of a simulated day is made up before it is divided among the minutes. What didn't fit into any minute
-    // at its prices was kept in `amountLeftOver`, and still counts for the day.
+    // Money that fits into no minute at its prices still counts for the day.
     bar.amount += amountLeftOver;
 }
 
