@@ -177,8 +177,8 @@ private:
 class SecondBlock::Level_TipComponent final : public juce::Component
 {
 public:
-    // Makes the notice, which is a button. If the user hasn't signed in (a visitor), a click lets him sign in.
-    // Any other user gets to a page about the kind of account that may see the figures.
+    // The notice has a button. If the user hasn't signed in (a visitor), a click lets him sign in.
+    // Any other user gets to a page on which he can buy an account that may see the figures.
     Level_TipComponent()
     {
         addAndMakeVisible (button);

@@ -123,14 +123,13 @@ void MinuteView::applyLayoutParams (const juce::var& settings)
     restoreArchive (settings);
     refreshRights();
 
-    // Show the security (a share, for instance) that the settings name.
     if (const auto code = settings["defaultStock"].toString(); code.isNotEmpty())
         setStockCode (code);
     if (isSmallChart)
         return;
 
     // If the user comes back to the page, the full chart shows as many days as when he left, and the same overlays:
-    // other shares, whose prices are drawn over the price line.
+    // other securities, whose prices are drawn over the price line.
     const auto daysAndOverlays = getStateToRestore();
     setDays (readInt (daysAndOverlays, "Days", 1));
     for (const auto& code : readTexts (daysAndOverlays["Overlays"]))

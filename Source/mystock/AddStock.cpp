@@ -277,7 +277,7 @@ static void drawRequestForFile (juce::Graphics& g, juce::Rectangle<int> area)
 }
 
 // In this panel, the user finds shares for his watch lists. He searches for them, or imports them from a file: the
-// program reads the names of the shares in a picture or table. Draws the frames, and a text for the present `state`.
+// program finds the shares that a picture, text or table names. Draws the frames, and a text for the present `state`.
 void CodeListComponent::paint (juce::Graphics& g)
 {
     const auto searchRow = getLocalBounds().reduced (margin).removeFromTop (searchHeight);

@@ -112,7 +112,7 @@ bool MyEditor::finishTyping (const juce::KeyPress& key, const juce::String& type
     if (self == nullptr)
         return true;
 
-    // If the user has typed nothing into a field in a dialog, Return and Escape are meant for the dialog.
+    // If the user has typed nothing into a field in a dialog or page, Return and Escape are meant for that.
     const bool isKeyUsed = hasListenerUsedKey || ! isEmptyFieldInDialog (typedText);
     endSearchUnlessContinued();
     return isKeyUsed;

@@ -80,7 +80,8 @@ void TeacherSelector::openLastSubPage (const juce::var& sidebarSettings, int las
     if (! isFirstVisit)
         settings.getDynamicObject()->setProperty ("current", lastSubPage);
 
-    // Opens the sub-page with the number "current", or the first one to which the user has a right.
+    // Opens the sub-page with the number "current", or the first one to which the user has a right, if that comes
+    // later.
     sidebar->applyLayoutParams (settings);
 
     // If the sidebar has become shorter since the last visit, no entry may have the number "current".

@@ -260,8 +260,8 @@ void FrameActions::openWatchListCharts (const juce::String& page, const juce::St
 // the user's edition.
 static constexpr auto videoManual = "#addr#/helpvideo?pid=#level#";
 
-// The user has chosen a menu entry that opens none of the program's own pages. Does what the entry says: opens a dialog
-// or a web page, for instance.
+// The user has chosen a menu entry that names no page file. Does what the entry says: opens a dialog or a web page, or
+// shows an indicator in a chart, for instance.
 void FrameActions::runEntryAction (const stMenuItem& entry, const MenuPath& path)
 {
     // The navigation bar has this entry, too. Statistics also count it as chosen there.

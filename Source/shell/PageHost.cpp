@@ -162,8 +162,8 @@ static juce::var chooseStateToRestore (const PageRecord& earlierVisit)
     const auto& earlierState = earlierVisit.params.extend;
 
     // Usually, he finds the page as he left it on the latest visit. But if the page showed another list then, the row
-    // chosen there doesn't fit, and he finds the page as it was on the earlier visit. The stock page and web pages have
-    // no list: haveSameList() returns false for them, so they also appear as on the earlier visit.
+    // chosen there doesn't fit, and he finds the page as it was on the earlier visit, if that is known. The stock page
+    // and web pages have no list: haveSameList() returns false for them, so they also appear as on the earlier visit.
     const bool hasEarlierState = ! earlierState.isVoid();
     if (hasEarlierState && ! haveSameList (earlierVisit, latestVisit))
         return earlierState;

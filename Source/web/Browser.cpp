@@ -289,7 +289,7 @@ void CCefBrowser::embedPageWindow (uint64_t window)
 }
 
 // A video in the web page begins or ends to fill the screen. The window with the page mustn't cover the video, even if
-// the user has chosen that this window stays on top of all others.
+// this window otherwise stays on top of all others.
 void CCefBrowser::setVideoFillsScreen (bool fillsScreen)
 {
     videoFillsScreen = fillsScreen;

@@ -186,8 +186,7 @@ static void giveKeyboardToPage (juce::Component& page)
     for (const int milliseconds : { 100, 300, 1000, 3000 })
         callAfterDelay (milliseconds, [target = juce::Component::SafePointer (&page)]
         {
-            // The toolkit only notes which part of the window has the keyboard. If this is the page, the X server must
-            // be told, too, because the X server hands out the keys.
+            // Otherwise, X11 sends the keys of the window to the web page under the mouse.
             if (target != nullptr && target->hasKeyboardFocus (true))
                 platform::DesktopWindows::sendKeysToFocusedPart (*target);
         });

@@ -18,8 +18,6 @@ TextRun::TextRun (const juce::String& textToShow, const juce::Font& fontToUse, f
     // adds the dots to what is drawn, and sets neededWidth to the width of the shorter text.
     const bool isTooWide = uncutWidth > allowedWidth;
     const int numShown = isTooWide ? replaceEndByDots (places) : shapes.size();
-
-    // Add the characters themselves to what is drawn.
     addCharacters (numShown, shapes, places);
 }
 

@@ -282,7 +282,6 @@ template <auto compare> FirstResultBar compareInWindows (const KernelCall& call,
         return hasMissingValue (variances) ? NAN : compare (variances);
     };
 
-    // Write the result of compareLastValues() at each bar that has enough values before it.
     const int firstResult = getFirstCommonBar (call) + length - 1;
     writeFromSums<PairSums> (call.out, firstResult, call.barCount, length, compareLastValues, call.argument1.values, call.argument2.values);
     return firstResult;

@@ -210,7 +210,8 @@ FirstResultBar adaptiveAverage (const KernelCall& call, int length)
     const int firstStep = call.argument1.firstValid + 1;
     const int firstSum = writeSumsOfLastValues (call, firstStep, length, getSteps (call));
 
-    // Then replace each of these lengths by the average. The longer the way, the more slowly the average follows X.
+    // Then replace each of these lengths by the average, which follows X slowly if the way was much longer than the
+    // straight one.
     return replaceByAdaptiveAverages (call, firstSum, length);
 }
 

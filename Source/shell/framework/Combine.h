@@ -29,7 +29,7 @@ public:
 protected:
     virtual void showInitialTab (const juce::var& settings);                     // the bar and the first panel
 
-    void showContentAt (int tabIndex, bool waitsForCommand = false);            // true: the panel shows nothing until it is told its group
+    void showContentAt (int tabIndex, bool waitsForCommand = false);             // true: the panel shows nothing until it is told its group
     void showGroupInWatchList (const juce::String& group) { content.showGroup (group); }
     std::optional<int> getFormerTab() const;
     void markTab (int index);                                                    // reports nothing
