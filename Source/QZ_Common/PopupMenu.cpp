@@ -26,6 +26,7 @@ void CBuryPopupMenu::addItemWithKey (int id, const juce::String& text, const juc
 void CBuryPopupMenu::addSubMenu (const juce::String& text, const CBuryPopupMenu& subMenu, const juce::String& shortcut)
 {
     juce::PopupMenu::Item item (text);
+    item.itemID = 0;                                     // with another number, a click on the item would close the menu
     item.isEnabled = ! subMenu.isEmpty();
     item.shortcutKeyDescription = shortcut;
     item.subMenu = std::make_unique<juce::PopupMenu> (subMenu.menu);

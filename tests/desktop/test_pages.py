@@ -127,6 +127,9 @@ class Pages(ProgramCase):
         self.desktop.click(WIDTH - 28, 640, button=3)                            # in its chart, at the edge of the screen
         left, top, *_ = self.expect_window(MENU)
         self.glide_to_submenu(left + 20, top + 110, left - 80, top - 110)        # 周期选择: 1分钟 is up at the left
+        self.desktop.click(left + 20, top + 110)
+        time.sleep(0.3)
+        self.assertEqual(len(self.desktop.find(f"^{MENU}$")), 2, "a click on an entry with a submenu keeps both menus open")
         self.desktop.key("Escape")
 
     def glide_to_submenu(self, x, y, to_x, to_y, seconds=0.4):
