@@ -184,8 +184,7 @@ void CQuotationData::setSortingFailed (bool hasFailedNow)
 // Sorts the list by another field. The members of a block, such as a sector, are requested again in their new order.
 void CQuotationData::setSort (int field, bool descending)
 {
-    currentRequest.sortField = field;
-    currentRequest.descending = descending;
+    prepareOrder (field, descending);
     if (listKind == ListKind::block || rows.empty())
         request (currentRequest);
     else

@@ -37,6 +37,6 @@ inline void setPictures (juce::ImageButton& button, const juce::Image& normal, c
 
 inline void setPictures (juce::ImageButton& button, int id)
 {
-    if (const auto pictures = findPictures (id); ! pictures.empty())
+    if (const auto pictures = findPictures (id); pictures.size() >= 2)
         setPictures (button, pictures[0], pictures[1]);
 }

@@ -77,8 +77,7 @@ void QZ_KChart::applyLayoutParams (const juce::var& settings)
     else if (form == Form::indices)
         title.createButtons (Title_Buttons::Form::indexList, *menus);
 
-    defaults = settings;
-    loadUserSettings();
+    restoreArchive (settings);
     restoreViewOfLastVisit();
     savesChanges = true;
     showPeriod();
